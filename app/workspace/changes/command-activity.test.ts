@@ -51,6 +51,36 @@ test("what other programs saved while a formatter ran for some seconds stays, an
   await tracker.settled();
 }, 30_000);
 
+test("what one of a command's programs does between the others is the task's, and what somebody saves then is not", async () => {
+  const base = mkdtempSync(join(tmpdir(), "velmo-between-"));
+  if (!(await countsWrites(base))) return;
+  const dir = join(base, "shop");
+  for (const folder of ["shop", "shop/old"]) mkdirSync(join(base, folder));
+  for (const name of ["a.js", "b.css", "c.md", "old/d.txt", "e.csv"]) writeFileSync(join(dir, name), "mine\n".repeat(500));
+  await pause(100);
+  const tracker = new ChangeTracker(join(base, "state"));
+  await tracker.begin("ses_1", dir);
+  writeFileSync(
+    join(base, "check.sh"),
+    `work() { node -e "for (const end = Date.now() + $1; Date.now() < end; );"; }
+    work 1200 && sed -i s/m/n/ *.js *.css *.md && work 1200 && rm -r old && mv e.csv f.csv && echo new > page.html && work 2000`,
+  );
+  const command = "bash ../check.sh";
+  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: true });
+  const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, VELMO_COMMAND: "test" } });
+  const ended = new Promise((resolve) => child.once("exit", resolve));
+  while (!readdirSync(dir).includes("page.html")) await pause(50);
+  await pause(700);
+  writeFileSync(join(dir, "letter.txt"), "mine");
+  await ended;
+  await tracker.toolEnded("1", Date.now());
+  await tracker.finish("ses_1");
+  const { changes } = await tracker.list("ses_1", dir);
+  expect(changes.filter(({ shared }) => shared).map(({ path }) => path)).toEqual(["letter.txt"]);
+  expect(changes).toHaveLength(7);
+  await tracker.settled();
+}, 30_000);
+
 test("what other programs save while a command writes elsewhere is not its work", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-elsewhere-"));
   if (!(await countsWrites(base))) return;

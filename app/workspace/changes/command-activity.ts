@@ -1,27 +1,23 @@
 /**
- * When the agent's commands do nothing at all, and how much they write. What changes in a folder while a command only waits, or
- * while it writes less than that, is another program's work. Linux counts all this; elsewhere nothing is known.
+ * When the agent's commands do nothing at all, how much they write, and when their programs end. What changes in a folder while a
+ * command only waits is another program's work. Linux counts all this; elsewhere nothing is known.
  */
 import { readdirSync, readFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
+import { type Count, type Look, PAGE, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
 
 const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
-const PAGE = 4096;
-/** The disk's clock is a little behind. */
-const TICK_MS = 5;
+/** A program's last work is done this long before it ends. */
+const LAST_WORK_MS = 300;
+/** Programs that a command starts again and again, this soon after each other and for longer, end at any moment. */
+const SERIES_GAP_MS = 500;
+const SERIES_MS = 1_500;
 
-/** A file that was written, and how much of it at least. */
-export type Written = { at: number; size: number };
 export type Activity = {
   /** Whether all commands were waiting then, or null when nobody looked. */
   wasIdle: (change: { since: number; at: number }) => boolean | null;
-  /**
-   * For each of all the files that were written in a folder, whether the commands wrote too little then to have written it and what
-   * changed with it. That they wrote enough proves nothing: it may have been anywhere.
-   */
-  wroteTooLittle: (files: readonly Written[]) => boolean[];
 };
 
 /** In the environment of whatever a command of the agent started. */
@@ -38,7 +34,6 @@ export async function countsWrites(dir: string): Promise<boolean> {
   );
 }
 
-type Look = { from: number; to: number };
 const isNoted = (entry: readonly [string, string | null]): entry is readonly [string, string] => entry[1] !== null;
 
 export function createActivityWatch() {
@@ -54,9 +49,11 @@ export function createActivityWatch() {
   /** When some command did something, latest last. */
   let busy: { from: number; to: number }[] = [];
   let began = Number.POSITIVE_INFINITY;
-  /** What the commands wrote between two looks, each of which takes a moment; null when one of them ended meanwhile. */
-  let written: { after: Look; by: Look; pages: number | null }[] = [];
+  let written: Count[] = [];
   let lastLook: Look | null = null;
+  /** When programs that commands consist of ended. */
+  let programsEnds: Look[] = [];
+  let faultsOf: ReadonlyMap<string, string> = new Map();
   let pagesOf = new Map<string, number>();
   let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
@@ -98,29 +95,44 @@ export function createActivityWatch() {
     commands = new Map([...processes.keys()].flatMap((pid) => [[pid, commandOf(pid)] as const]).filter(isNoted));
   }
 
+  /** A command consists of the programs that its shells wait for. */
+  function followPrograms(ended: ReadonlyMap<string, Ended>) {
+    // A shell becomes the last program that it starts.
+    const hasOneEnded = [...ended].some(([pid, { faults }]) => (faultsOf.get(pid) ?? faults) !== faults);
+    if (hasOneEnded && last) {
+      const latest = programsEnds.at(-1);
+      if (latest && last.at - latest.to <= SERIES_GAP_MS) latest.to = Date.now();
+      else programsEnds.push({ from: last.at, to: Date.now() });
+    }
+    faultsOf = new Map([...ended].flatMap(([pid, { isShell, faults }]) => (isShell ? [[pid, faults] as const] : [])));
+  }
+
   /** How often each thread of each command has run, and how much room those that are over have taken: it only grows. */
   function look(): string {
     followProcesses();
     // The page faults of ended children are counted when their parent hears of the end; commands are children of this process.
     const pids = [...commands.keys()];
-    const ended = [OWN, ...pids].map((pid) => readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ")[8]);
+    const ended = new Map([OWN, ...pids].map((pid) => [pid, endedIn(pid)]));
+    followPrograms(ended);
     const runs = pids.flatMap((pid) => threadsOf(pid).map((id) => readOrNothing(`/proc/${pid}/task/${id}/schedstat`)));
-    return [...pids, ...ended, ...runs].join();
+    return [...pids, ...[...ended.values()].map(({ faults }) => faults), ...runs].join();
   }
 
   /** A process that is over is counted with the one that waited for it. */
   function countPages(at: number) {
     const now = new Map<string, number>();
+    let isLate = false;
     for (const [pid, command] of commands) {
-      const bytes = /^write_bytes: (\d+)/m.exec(readOrNothing(`/proc/${pid}/io`))?.[1] ?? 0;
-      now.set(command, (now.get(command) ?? 0) + Number(bytes) / PAGE);
+      const bytes = /^write_bytes: (\d+)/m.exec(readOrNothing(`/proc/${pid}/io`))?.[1];
+      isLate ||= bytes === undefined;
+      now.set(command, (now.get(command) ?? 0) + Number(bytes ?? 0) / PAGE);
     }
     const isWhole = now.size > 0 && [...pagesOf.keys()].every((command) => now.has(command));
     // Between its end and that moment it is counted nowhere.
     for (const [command, pages] of now) now.set(command, Math.max(pages, pagesOf.get(command) ?? 0));
     const pages = [...now].reduce((sum, [command, all]) => sum + all - (pagesOf.get(command) ?? 0), 0);
     const look = { from: at, to: Date.now() };
-    if (lastLook) written.push({ after: lastLook, by: look, pages: isWhole ? pages : null });
+    if (lastLook) written.push({ after: lastLook, by: look, pages: isWhole ? pages : null, isLate });
     lastLook = look;
     pagesOf = now;
   }
@@ -128,7 +140,8 @@ export function createActivityWatch() {
   function note() {
     const at = Date.now();
     const state = look();
-    countPages(Date.now());
+    // A program that began during this look is counted by the next one.
+    countPages(at);
     // A look takes a moment, and what it still saw is no news to the next one.
     const seenBy = Date.now();
     const sawNone = commands.size === 0;
@@ -142,6 +155,7 @@ export function createActivityWatch() {
     foundSince = Number.POSITIVE_INFINITY;
     last = { at, state, sawNone, before: last?.at ?? at };
     if (busy[0] && at - busy[0].to > KEPT_MS) busy = busy.slice(1);
+    if (programsEnds[0] && at - programsEnds[0].to > KEPT_MS) programsEnds = programsEnds.slice(1);
     if (written[0] && at - written[0].by.to > 2 * KEPT_MS) written = written.filter(({ by }) => at - by.to < KEPT_MS);
   }
 
@@ -162,28 +176,10 @@ export function createActivityWatch() {
       if (since < began || !last || since > last.at) return null;
       return !busy.some(({ from, to }) => from - TICK_MS <= at && since <= to);
     },
-    wroteTooLittle(files: readonly Written[]): boolean[] {
-      const answers = files.map(() => false);
-      const inOrder = files.map((file, index) => ({ ...file, index })).sort((a, b) => a.at - b.at);
-      let next = 0;
-      let group: { indexes: number[]; pages: number | null } = { indexes: [], pages: 0 };
-      for (const { after, by, pages } of written) {
-        while (next < inOrder.length && inOrder[next]!.at < after.from - TICK_MS) next++;
-        group.pages = group.pages === null || pages === null ? null : group.pages + pages;
-        let isSplit = false;
-        for (; next < inOrder.length && inOrder[next]!.at <= by.to; next++) {
-          const { at, size, index } = inOrder[next]!;
-          group.indexes.push(index);
-          if (group.pages !== null) group.pages -= Math.ceil(size / PAGE);
-          // It may have been counted at this look or at the next one.
-          isSplit = at >= by.from - TICK_MS;
-        }
-        if (isSplit) continue;
-        for (const index of group.indexes) answers[index] = group.pages !== null && group.pages < 0;
-        group = { indexes: [], pages: 0 };
-      }
-      return answers;
-    },
+    writersOf: (files: readonly Written[]) => writersOf(files, written),
+    /** Whether one of the programs that a command consists of was just ending then. */
+    wasProgramsEnd: (at: number) =>
+      programsEnds.some(({ from, to }) => to - from <= SERIES_MS && from - LAST_WORK_MS <= at && at <= to + TICK_MS),
   };
 }
 
@@ -193,6 +189,12 @@ function readOrNothing(file: string): string {
   } catch {
     return "";
   }
+}
+type Ended = { isShell: boolean; faults: string };
+/** How often the children of a process that have ended asked for room. */
+function endedIn(pid: string): Ended {
+  const [, name = "", rest = ""] = /^\d+ \((.*)\) (.*)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
+  return { isShell: /^(?:ba|da|k|z)?sh$/.test(name), faults: rest.split(" ")[8] ?? "" };
 }
 function threadsOf(pid: string): string[] {
   try {

@@ -1,8 +1,8 @@
 /** What happened in a folder between two snapshots: what was changed, added and removed, and what only got another name. */
 import { comparePaths } from "../files/walk.ts";
 import { type Content, isTakenAfter, movedPath, sameContent } from "./change.ts";
-import type { Written } from "./command-activity.ts";
 import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./snapshot.ts";
+import type { Written } from "./who-wrote.ts";
 
 /** The disk's clock ticks a little behind the computer's. */
 const CLOCK_LAG_MS = 30;
@@ -114,7 +114,7 @@ function writingOf(item: Item | undefined, last: Item | undefined, before: Folde
   if (!isWritten) return {};
   // What the disk has not taken yet is not counted a second time.
   const least = last && item.ctimeMs - last.ctimeMs < UNSAVED_MS ? 0 : 1;
-  return { written: { at: item.mtimeMs, size: last && mayBePart(item, last) ? least : item.size } };
+  return { written: { at: item.mtimeMs, least: last && mayBePart(item, last) ? least : item.size, most: item.size } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */

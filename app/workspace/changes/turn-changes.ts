@@ -572,20 +572,20 @@ export class ChangeTracker {
     }
   }
 
-  /** Where it is known how much each program writes, this tells what was surely not all a command's work. */
-  #counted(watch: Watch, { isProcess }: Writing, guessed: readonly WrittenGuess[]): readonly Guess[] {
+  /** Adds who did it, where the system tells what each program does. */
+  #withWriters(watch: Watch, { isProcess }: Writing, guessed: readonly WrittenGuess[]): readonly Guess[] {
     if (!isProcess || !watch.countsWrites) return guessed;
     const files = guessed.flatMap((guess) => (guess.written ? [{ ...guess.written, guess }] : []));
-    const answers = this.#activity.wroteTooLittle(files);
-    const others = new Set(files.flatMap(({ guess }, at) => (answers[at] ? [guess] : [])));
-    return guessed.map((guess) => ({ ...guess, isOthers: others.has(guess) }));
+    const writers = new Map(this.#activity.writersOf(files).map((writer, at) => [files[at]!.guess, writer]));
+    const writerOf = (guess: WrittenGuess) => writers.get(guess) ?? (this.#activity.wasProgramsEnd(guess.at) ? "command" : null);
+    return guessed.map((guess) => ({ ...guess, by: writerOf(guess) }));
   }
 
   /** Of what changed in a command's time, what is likely another program's work. */
   #strayOf(watch: Watch, writing: Writing, guessed: readonly WrittenGuess[], { entries, folders }: TaskChanges): string[] {
     // What lies in a folder that the command itself made, and speaks of, is its own.
     const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
-    const stray = new Set(strayChanges(writing, this.#counted(watch, writing, guessed)).map(({ path }) => path));
+    const stray = new Set(strayChanges(writing, this.#withWriters(watch, writing, guessed)).map(({ path }) => path));
     const own = guessed.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
     // One end of a move says whose the other one is.
     const surelyOwn = withPartners(

@@ -68,10 +68,13 @@ test.each([
 
 test("what a command is known not to have written is not its work, however alike", () => {
   const days = [0, 1, 3, 5, 7].map((n) => guess(`day${n}.md`, 1_000 + n * 1_000));
-  const saved = guess("day2.md", 3_500, { isOthers: true });
+  const saved = guess("day2.md", 3_500, { by: "other" });
   expect(strayChanges(command(), [...days, saved])).toEqual([saved]);
+  // Where a command is known to have written one, its others are like that.
+  const pages = [guess("a.html", 4_000, { by: "command" }), guess("b.html", 5_000), guess("c.txt", 6_000)];
+  expect(strayChanges(command(), pages).map(({ path }) => path)).toEqual(["c.txt"]);
   // A program that only runs a script is named with it.
-  const script = guess("server.js", 3_500, { sure: true, isOthers: true });
+  const script = guess("server.js", 3_500, { sure: true, by: "other" });
   expect(strayChanges(command({ command: "node --watch server.js" }), [script])).toEqual([script]);
 });
 

@@ -2,6 +2,7 @@
 import { dirname, extname, isAbsolute, relative, sep } from "node:path";
 import { folderKey } from "../../common/folders.ts";
 import type { Activity } from "./command-activity.ts";
+import type { Writer } from "./who-wrote.ts";
 
 /** The disk's clock ticks a little behind the computer's, and a command's last words may reach the disk after its end. */
 const SLACK_MS = 30;
@@ -101,8 +102,8 @@ export type Guess = {
   /** The command names it. */
   sure: boolean;
   deed: "made" | "changed" | "removed";
-  /** The system tells that commands wrote less than that then. */
-  isOthers?: boolean;
+  /** Who did it, where the system tells. */
+  by?: Writer | null;
 };
 
 /** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
@@ -120,8 +121,8 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     if (burst && change.at - burst.at(-1)!.at <= BURST_MS) burst.push(change);
     else bursts.push([change]);
   }
-  const isAtEdge = ({ at, isOthers }: T) => !isOthers && (at - start <= MARGIN_MS || end - at <= MARGIN_MS);
-  const series = new Set(changes.filter(isAtEdge).map(seriesOf));
+  const isAtEdge = ({ at, by }: T) => by !== "other" && (at - start <= MARGIN_MS || end - at <= MARGIN_MS);
+  const series = new Set(changes.filter((change) => change.by === "command" || isAtEdge(change)).map(seriesOf));
   const own = new Set<string>();
   for (const burst of bursts) {
     // In a long one there is time for somebody else's work.
@@ -129,7 +130,7 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     const isOwn = isBrief && burst.some(isAtEdge);
     for (const change of burst) {
       const isLikely = isOwn || isAtEdge(change) || series.has(seriesOf(change));
-      if (!change.isOthers && (change.sure || isLikely)) own.add(change.path);
+      if (change.by !== "other" && (change.sure || isLikely)) own.add(change.path);
     }
   }
   return changes.filter(({ path }) => !own.has(path));

@@ -13,6 +13,9 @@ type Words = {
   /** `closes` shuts one for good, and only a window of other things. */
   accounts: string;
   closes: string;
+  /** What others will read, once it is written: `gives` hands it in. */
+  remarks: string;
+  gives: string;
 };
 
 export const WORDS: Record<string, Words> = {
@@ -31,6 +34,8 @@ export const WORDS: Record<string, Words> = {
     ends: "cancel|end|terminate|stop|withdraw",
     accounts: "account",
     closes: "close",
+    remarks: "review|question|feedback|rating|testimonial|answer",
+    gives: "add|ask|leave|write|give",
   },
   de: {
     delete:
@@ -48,6 +53,8 @@ export const WORDS: Record<string, Words> = {
     ends: "beenden|auflösen|abbrechen|zurückziehen",
     accounts: "\\p{L}*(?:konto|account|depot)",
     closes: "schlie(?:ß|ss)en",
+    remarks: "bewertung|rezension|frage|feedback|rückmeldung|meinung",
+    gives: "schreiben|stellen|geben|hinzufügen|verfassen|hinterlassen",
   },
   fr: {
     delete:
@@ -65,6 +72,8 @@ export const WORDS: Record<string, Words> = {
     ends: "annule[rz]|arrête[rz]|interrompre|mettre fin",
     accounts: "compte",
     closes: "ferme[rz]|clôture[rz]",
+    remarks: "avis|question|remarque|témoignage",
+    gives: "ajoute[rz]|laisse[rz]|donne[rz]|pose[rz]|écri(?:re|vez)|dépose[rz]",
   },
   es: {
     delete: "eliminar?|borrar?|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar|dar(?:se|me)? de baja|a la papelera",
@@ -80,6 +89,8 @@ export const WORDS: Record<string, Words> = {
     ends: "cancelar?|anular?",
     accounts: "cuenta",
     closes: "cerrar|cierra",
+    remarks: "reseña|pregunta|opinión|valoración",
+    gives: "añadir|agregar|dejar?|escribir|escribe|hacer|haz|dar",
   },
   it: {
     delete:
@@ -97,6 +108,8 @@ export const WORDS: Record<string, Words> = {
     ends: "annulla(?:re)?|termina(?:re)?|interromp(?:i|ere)",
     accounts: "account|conto",
     closes: "chiud(?:i|ere)",
+    remarks: "recensione|domanda|opinione",
+    gives: "aggiung(?:i|ere)|lascia(?:re)?|scriv(?:i|ere)|fai|fare",
   },
   pt: {
     delete:
@@ -112,6 +125,8 @@ export const WORDS: Record<string, Words> = {
     ends: "cancelar|cancele|anular|terminar|encerrar",
     accounts: "conta",
     closes: "fechar",
+    remarks: "avaliação|pergunta|opinião",
+    gives: "adicionar|deixar|deixe|escrever|escreva|fazer|faça",
   },
   nl: {
     delete:
@@ -128,6 +143,8 @@ export const WORDS: Record<string, Words> = {
     ends: "annuleer|annuleren|beëindigen|stopzetten|afzeggen",
     accounts: "\\p{L}*(?:account|rekening)",
     closes: "sluiten|opheffen",
+    remarks: "recensie|review|vraag|beoordeling|feedback",
+    gives: "schrijf|schrijven|stel|stellen|geef|geven|toevoegen|achterlaten",
   },
 };
 

@@ -20,13 +20,14 @@ const rows = (words: string) => words.trim().split(/\s*\n\s*/);
 const VERB_LAST = new Set(["de", "nl"]);
 /** What stands between a verb and its thing: "your", "de l'", "meinen neuen". */
 const BETWEEN = "(?:[ '’](?!(?:and|or|und|oder|et|ou)(?!\\p{L}))\\p{L}{1,20}){0,2}[ '’]";
+function doneTo(things: string, verbs: string, language: string): string[] {
+  const [verb, thing] = [`(?:${verbs})`, `(?:${things})(?:e?[ns])?`];
+  return [`${verb}${BETWEEN}${thing}`, ...(VERB_LAST.has(language) ? [`${thing}${BETWEEN}${verb}`] : [])];
+}
 function wordsFor(category: (typeof CATEGORIES)[number], language: string): string[] {
   const own = WORDS[language]!;
   const { deals, accounts } = own;
-  const about = (verbs: string, things: string) => {
-    const [verb, thing] = [`(?:${verbs})`, `(?:${things})(?:e?[ns])?`];
-    return [`${verb}${BETWEEN}${thing}`, ...(VERB_LAST.has(language) ? [`${thing}${BETWEEN}${verb}`] : [])];
-  };
+  const about = (verbs: string, things: string) => doneTo(things, verbs, language);
   const more = {
     delete: [...about(own.ends, `${deals}|${accounts}`), ...about(own.closes, accounts)],
     "spend money": about(own.concludes, deals),
@@ -48,9 +49,12 @@ const ALSO_A_NAME =
 const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
 /** What somebody writes to another one, and nobody on a button. */
 const ASKED_FOR = /(?<!\p{L})(?:please|bitte|por favor|per favore)\s+$/iu;
-/** "Add comment" sends one, once it is written. */
+/** "Add comment" sends one, once it is written, and so does "Ask question". */
 const COMMENT = "reply|comment|antwort|kommentar|réponse|commentaire|respuesta|comentario";
-const A_COMMENT = wholeWords([COMMENT]);
+const A_REMARK = wholeWords([
+  COMMENT,
+  ...Object.entries(WORDS).flatMap(([language, { remarks, gives }]) => doneTo(remarks, gives, language)),
+]);
 const A_MESSAGE = wholeWords([COMMENT, "message|chat|nachricht|mensaje|messaggio|mensagem|bericht"]);
 /** Whether people write messages in a field of that name, where Enter sends. */
 export const isForMessages = (label: string) => label.search(A_MESSAGE) >= 0;
@@ -105,7 +109,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;
     return { category, name: line.slice(from, from + SHOWN) };
   }
-  if (isButton && isByLetter && judged.search(A_COMMENT) >= 0) return { category: "publish or send", name: line.slice(0, SHOWN) };
+  if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name: line.slice(0, SHOWN) };
   const known = !language || LANGUAGES.has(own);
   const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
   return isButton && isForeign ? { category: "unknown", name: line.slice(0, SHOWN) } : null;

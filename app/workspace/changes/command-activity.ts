@@ -177,9 +177,9 @@ export function createActivityWatch() {
       return !busy.some(({ from, to }) => from - TICK_MS <= at && since <= to);
     },
     writersOf: (files: readonly Written[]) => writersOf(files, written),
-    /** Whether one of the programs that a command consists of was just ending then. */
-    wasProgramsEnd: (at: number) =>
-      programsEnds.some(({ from, to }) => to - from <= SERIES_MS && from - LAST_WORK_MS <= at && at <= to + TICK_MS),
+    /** Whether one of the programs that a command consists of may have been just ending then. */
+    wasProgramsEnd: ({ since, at }: { since: number; at: number }) =>
+      programsEnds.some(({ from, to }) => to - from <= SERIES_MS && from - LAST_WORK_MS <= at && since <= to + TICK_MS),
   };
 }
 

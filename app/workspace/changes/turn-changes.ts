@@ -7,9 +7,11 @@ import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
-import { countsWrites, createActivityWatch } from "./command-activity.ts";
-import { compareSnapshots, type Difference, type FolderChange, type Step } from "./compare.ts";
+import { createActivityWatch } from "./command-activity.ts";
+import { compareSnapshots, type Step } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
+import { createGuesses } from "./guesses.ts";
+import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
 import { createJournals, type Journal } from "./journal.ts";
 import { keepOriginals } from "./keep-originals.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
@@ -18,12 +20,7 @@ import { changedBy } from "./put-file.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isKnown, type Limits } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
 import {
-  addDifferences,
-  addFolderChange,
-  addMovedFolder,
-  foldersAbove,
   followFolder,
-  forgetMove,
   isFolderRow,
   isMade,
   knownFolders,
@@ -33,7 +30,7 @@ import {
   type TaskChanges,
   withPartners,
 } from "./task-changes.ts";
-import { authorOf, type Guess, isNamed, strayChanges, type Writing } from "./writing.ts";
+import { authorOf, isNamed, type Writing } from "./writing.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -44,15 +41,6 @@ const LOOK_AGAIN_MS = 1_000;
 const LOOK_SHARE = 10;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
 
-/** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
-type Happening = Difference &
-  FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
-
-/** What a task did, or may have done. */
-type Claimed = Happening & { shared: boolean };
-
-type WrittenGuess = Guess & Pick<Difference, "written">;
-
 /** A folder in which tasks work, as it was when it was last looked at. */
 type Watch = {
   dir: string;
@@ -62,9 +50,7 @@ type Watch = {
   named: Set<string>;
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
-  /** What each command did that nothing but the time ascribes to it. */
-  guessed: Map<Writing, WrittenGuess[]>;
-  countsWrites: boolean | null;
+  guesses: ReturnType<typeof createGuesses>;
   /** A look that was asked for and has not begun: it will see everything that happens until then. */
   waiting: Promise<boolean> | null;
   again: NodeJS.Timeout | undefined;
@@ -430,9 +416,9 @@ export class ChangeTracker {
     const key = folderKey(dir);
     let watch = this.#watches.get(key);
     if (!watch) {
-      const nothing = { seen: null, open: [], waiting: null, again: undefined, countsWrites: null };
+      const nothing = { seen: null, open: [], waiting: null, again: undefined };
       const journal = this.#journals.of(dir);
-      watch = { dir, tasks: new Set(), named: new Set(), guessed: new Map(), journal, ...nothing };
+      watch = { dir, tasks: new Set(), named: new Set(), guesses: createGuesses(dir, this.#activity), journal, ...nothing };
       this.#watches.set(key, watch);
     }
     return watch;
@@ -492,7 +478,6 @@ export class ChangeTracker {
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
       watch.seen = now;
     }
-    watch.countsWrites ??= await countsWrites(dir);
     const changed = await this.#settle(watch, began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
@@ -536,13 +521,7 @@ export class ChangeTracker {
         const writing = writers.find((writer) => writer.task === task)!;
         if (task === null || !sameFolder(writing.dir, dir)) continue;
         claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
-        if (tasks.size > 1 || change.kind === "folder") continue;
-        const deed = change.before === null ? "made" : change.after === null ? "removed" : "changed";
-        const { written } = change;
-        watch.guessed.set(writing, [
-          ...(watch.guessed.get(writing) ?? []),
-          { path, at, sure, deed, ...(written && { written }) },
-        ]);
+        if (tasks.size === 1 && change.kind !== "folder") watch.guesses.add(writing, change, sure);
       }
       return false;
     });
@@ -552,9 +531,9 @@ export class ChangeTracker {
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;
       addHappenings(changes, own, seen!);
-      const stray = this.#markStray(watch, task, changes, lookedAt);
+      const stray = await watch.guesses.markStray(task, changes, lookedAt);
       if (own.length > 0 || stray || changes.truncated !== wasTruncated)
-        await this.#keep(task, this.#ifCutOff(watch, task, changes), { soon: true });
+        await this.#keep(task, await watch.guesses.ifCutOff(task, changes), { soon: true });
       await this.#tellOthers(task, dir, own);
     }
     return claimed.size > 0;
@@ -570,52 +549,6 @@ export class ChangeTracker {
       for (const path of theirs) changes.entries.set(path, { ...changes.entries.get(path)!, by });
       if (theirs.length > 0) await this.#keep(task, changes, { soon: true });
     }
-  }
-
-  /** Adds who did it, where the system tells what each program does. */
-  #withWriters(watch: Watch, { isProcess }: Writing, guessed: readonly WrittenGuess[]): readonly Guess[] {
-    if (!isProcess || !watch.countsWrites) return guessed;
-    const files = guessed.flatMap((guess) => (guess.written ? [{ ...guess.written, guess }] : []));
-    const writers = new Map(this.#activity.writersOf(files).map((writer, at) => [files[at]!.guess, writer]));
-    const writerOf = (guess: WrittenGuess) => writers.get(guess) ?? (this.#activity.wasProgramsEnd(guess.at) ? "command" : null);
-    return guessed.map((guess) => ({ ...guess, by: writerOf(guess) }));
-  }
-
-  /** Of what changed in a command's time, what is likely another program's work. */
-  #strayOf(watch: Watch, writing: Writing, guessed: readonly WrittenGuess[], { entries, folders }: TaskChanges): string[] {
-    // What lies in a folder that the command itself made, and speaks of, is its own.
-    const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
-    const stray = new Set(strayChanges(writing, this.#withWriters(watch, writing, guessed)).map(({ path }) => path));
-    const own = guessed.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
-    // One end of a move says whose the other one is.
-    const surelyOwn = withPartners(
-      entries,
-      own.map(({ path }) => path),
-    );
-    return [...withPartners(entries, stray)].filter((path) => !entries.get(path)!.shared && !surelyOwn.has(path));
-  }
-  /** When a command is over, this is marked. */
-  #markStray(watch: Watch, task: string, changes: TaskChanges, lookedAt: number): boolean {
-    let any = false;
-    for (const [writing, guessed] of watch.guessed) {
-      if (writing.task !== task || writing.end > lookedAt) continue;
-      watch.guessed.delete(writing);
-      for (const path of this.#strayOf(watch, writing, guessed, changes)) {
-        changes.entries.set(path, { ...changes.entries.get(path)!, shared: true });
-        any = true;
-      }
-    }
-    return any;
-  }
-  /** As they are kept while commands run, which may be cut off at any moment: what is in doubt by now is marked. */
-  #ifCutOff(watch: Watch, task: string, changes: TaskChanges): TaskChanges {
-    const entries = new Map(changes.entries);
-    for (const [writing, guessed] of watch.guessed) {
-      if (writing.task !== task) continue;
-      for (const path of this.#strayOf(watch, writing, guessed, changes))
-        entries.set(path, { ...entries.get(path)!, shared: true });
-    }
-    return { ...changes, entries };
   }
 
   #inFolder = (dir: string) => [...this.#changes.values()].filter((changes) => sameFolder(changes.dir, dir));
@@ -670,43 +603,4 @@ export class ChangeTracker {
       await watch.journal.remove();
     }
   }
-}
-
-function addHappenings(changes: TaskChanges, happenings: readonly Claimed[], seen: FolderSnapshot) {
-  const lostFolders = movesWithoutFolder(changes, happenings, seen);
-  for (const { to } of lostFolders) changes.entries.delete(to);
-  // What was put back and has been written anew since has no way back; everything else keeps it.
-  const written = happenings.flatMap(({ kind, path }) => (kind === "file" ? [path] : []));
-  for (const path of withPartners(changes.undone, written)) changes.undone.delete(path);
-  for (const { kind, path, shared, ...change } of happenings) {
-    if (kind === "folder" && !(shared && !isMade(change))) addFolderChange(changes, path, change);
-  }
-  for (const { kind, path, from, after, shared } of happenings) {
-    if (kind === "moved") addMovedFolder(changes, { path, from: from!, after: after!, shared });
-  }
-  addDifferences(
-    changes,
-    happenings.filter(({ kind }) => kind === "file"),
-  );
-  for (const move of lostFolders) {
-    const next = seen.items.get(move.to);
-    const known = changes.folders.get(move.to);
-    const newMode = next?.kind === "folder" && !isMade(known) ? next.mode & 0o777 : undefined;
-    if (newMode !== undefined) changes.folders.set(move.to, { mode: known?.mode ?? newMode });
-    forgetMove(changes, move);
-    if (newMode !== undefined) changes.folders.set(move.to, { newMode });
-  }
-}
-
-/** Folders that the task had renamed, and now removed or emptied, inner ones first. */
-function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: readonly Happening[], seen: FolderSnapshot): Step[] {
-  const moves = [...entries].flatMap(([to, { from, after }]) => {
-    const item = seen.items.get(to);
-    const isThere = !isFolderMark(after) || !isKnown(seen, to) || (item && sameContent(contentOf(item), after));
-    return isThere || from === undefined ? [] : [{ from, to }];
-  });
-  const touched = moves.length === 0 ? new Set() : foldersAbove(happenings.flatMap(({ path, from = path }) => [path, from]));
-  // Another folder that was there before may have the first name by now.
-  const isFree = ({ from }: Step) => !seen.items.has(from) || isMade(folders.get(from));
-  return moves.filter((move) => touched.has(move.to) && isFree(move)).sort((a, b) => b.to.length - a.to.length);
 }

@@ -1,16 +1,10 @@
 /** Who was writing when something changed. Only a running tool changes files for a task; the rest is the person's. */
-import { dirname, extname, isAbsolute, relative, sep } from "node:path";
+import { dirname, isAbsolute, relative, sep } from "node:path";
 import { folderKey } from "../../common/folders.ts";
 import type { Activity } from "./command-activity.ts";
-import type { Writer } from "./who-wrote.ts";
 
 /** The disk's clock ticks a little behind the computer's, and a command's last words may reach the disk after its end. */
 const SLACK_MS = 30;
-/** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
-const MARGIN_MS = 700;
-/** Changes this close to each other may be of one hand, and are so if it was soon over. */
-const BURST_MS = 300;
-const BRIEF_MS = 1_500;
 
 /** The time in which somebody may have changed something. */
 export type Writing = {
@@ -93,45 +87,4 @@ function holdsWord(text: string, word: string): boolean {
     if (!/[\w-]/.test(text[at - 1] ?? " ") && !/[\w-]/.test(text[at + word.length] ?? " ")) return true;
   }
   return false;
-}
-
-/** Something that changed while a command ran, and that may be its work. */
-export type Guess = {
-  path: string;
-  at: number;
-  /** The command names it. */
-  sure: boolean;
-  deed: "made" | "changed" | "removed";
-  /** Who did it, where the system tells. */
-  by?: Writer | null;
-};
-
-/** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
-const seriesOf = ({ path, deed }: Guess) => `${deed} ${deed === "changed" ? "" : dirname(path)} ${extname(path)}`;
-
-/**
- * Of what changed while a command ran, what may well be another program's: what the command can't have written, and what it doesn't
- * name and did far from its beginning and end, as no part of what it began or ended with. Many files at once prove nothing: a
- * person moves a folder's worth of them.
- */
-export function strayChanges<T extends Guess>({ start, end }: Writing, changes: readonly T[]): T[] {
-  const bursts: T[][] = [];
-  for (const change of [...changes].sort((a, b) => a.at - b.at)) {
-    const burst = bursts.at(-1);
-    if (burst && change.at - burst.at(-1)!.at <= BURST_MS) burst.push(change);
-    else bursts.push([change]);
-  }
-  const isAtEdge = ({ at, by }: T) => by !== "other" && (at - start <= MARGIN_MS || end - at <= MARGIN_MS);
-  const series = new Set(changes.filter((change) => change.by === "command" || isAtEdge(change)).map(seriesOf));
-  const own = new Set<string>();
-  for (const burst of bursts) {
-    // In a long one there is time for somebody else's work.
-    const isBrief = burst.at(-1)!.at - burst[0]!.at <= BRIEF_MS;
-    const isOwn = isBrief && burst.some(isAtEdge);
-    for (const change of burst) {
-      const isLikely = isOwn || isAtEdge(change) || series.has(seriesOf(change));
-      if (change.by !== "other" && (change.sure || isLikely)) own.add(change.path);
-    }
-  }
-  return changes.filter(({ path }) => !own.has(path));
 }

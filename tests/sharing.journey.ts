@@ -1,5 +1,6 @@
 import type { RpcStub } from "capnweb";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -110,6 +111,17 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await workspace.removeCollaborator(tomas, []);
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor({ state: "detached" });
   await page.getByRole("heading", { name: /access/i }).waitFor();
+});
+
+test("a share link lets a new person in, in an ordinary browser too", async () => {
+  const { key } = await workspace.createShareLink("build");
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
+  await page.addInitScript((token) => localStorage.setItem("authToken", token), people[3]!.token);
+  await page.goto(`${app.server}/workspace/${id}#share=${key}`);
+  await page.getByRole("button", { name: "Share workspace" }).waitFor();
+  expect(page.url()).toBe(`${app.server}/workspace/${id}`);
 });
 
 test("an invitation that is opened signed out leads through the sign-up to the team, which the new person joins by a press", async () => {

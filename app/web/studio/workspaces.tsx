@@ -1,5 +1,16 @@
 import { useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
-import { createContext, lazy, type ReactNode, Suspense, useCallback, useContext, useEffect, useMemo, useState } from "react";
+import {
+  createContext,
+  lazy,
+  type ReactNode,
+  Suspense,
+  useCallback,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -85,8 +96,12 @@ export function useWorkspaceList(api: AccountStub) {
   // A workspace that was just started is opened before the list knows it.
   const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
   const unknown = open !== undefined && !loading && !brimlos.some(({ id }) => id === open) ? open : null;
+  const askedFor = useRef<string | null>(null);
   useEffect(() => {
-    if (unknown) reload();
+    // It may also be gone, or another person's.
+    if (!unknown || askedFor.current === unknown) return;
+    askedFor.current = unknown;
+    reload();
   }, [unknown, reload]);
   return { brimlos, loading: loading && brimlos === NO_WORKSPACES, failed, reload };
 }

@@ -5,20 +5,22 @@ import { WorkspaceSession } from "./workspace-session.ts";
 
 const SHARE_PREFIX = "#share=";
 
-/** Takes the key of a shared link out of the address, where it would be copied along. */
-function takeShareKey(): string | null {
-  const { hash, pathname } = window.location;
-  if (!hash.startsWith(SHARE_PREFIX)) return null;
-  window.history.replaceState(window.history.state, "", pathname);
-  return hash.slice(SHARE_PREFIX.length);
+/** The key of a shared link. */
+function shareKey(): string | null {
+  const { hash } = window.location;
+  return hash.startsWith(SHARE_PREFIX) ? hash.slice(SHARE_PREFIX.length) : null;
 }
 
 /** The workspace of this page. Give the component that uses it a key for each workspace. */
 export function useWorkspaceSession(id: string) {
   const { authenticatedApi } = useAuthenticatedApi();
   const [session] = useState(
-    () => new WorkspaceSession(id, takeShareKey(), () => addToast({ title: "Invalid or expired share link.", variant: "error" })),
+    () => new WorkspaceSession(id, shareKey(), () => addToast({ title: "Invalid or expired share link.", variant: "error" })),
   );
+  // In the address it would be copied along. Only now: a page may be drawn anew before it is first shown.
+  useEffect(() => {
+    if (shareKey() !== null) window.history.replaceState(window.history.state, "", window.location.pathname);
+  }, []);
   useEffect(() => session.open(authenticatedApi), [session, authenticatedApi]);
   useEffect(() => () => session.close(), [session]);
   return { session, ...useSyncExternalStore(session.subscribe, session.get) };

@@ -140,6 +140,14 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   await app.page.evaluate(() => part.show({}));
   await open();
   await until(async () => expect((await text()).split("mark42")).toHaveLength(2));
+  // The menu has this key too, and so has every shell.
+  await app.page.keyboard.type("echo last word");
+  await app.page.keyboard.press("Control+w");
+  await app.page.keyboard.type("key\n");
+  await until(async () => expect(await text()).toMatch(/^last key/m));
+  await app.page.locator(".xterm-rows > div", { hasText: /^last key/ }).dblclick({ position: { x: 5, y: 5 }, force: true });
+  await app.page.keyboard.press("Control+Shift+C");
+  await until(async () => expect(await app.page.evaluate(() => navigator.clipboard.readText())).toBe("last"));
   await app.page.keyboard.type("exit 3\n");
   await until(async () => expect(await text()).toMatch(/\[.+\]/));
 });

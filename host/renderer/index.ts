@@ -118,7 +118,7 @@ document.addEventListener(REPORT, (event) => {
   __velmoHostCall(JSON.stringify(["report", (event as CustomEvent).detail]));
 });
 
-// Keys of the application menu are the shell's before the page sees them, and so is any key that the shell asks for.
+// A key of the application menu is the shell's once the page has left it alone; one that the shell asks for is its own before that.
 let keys = new Set(["F10"]);
 let asks = false;
 Object.defineProperty(globalThis, "__velmoHostKeys", {
@@ -141,21 +141,23 @@ function shellKeeps(event: KeyboardEvent): boolean {
   return request.responseText === "kept";
 }
 
+/** The page's scripts can make such an event too, and only a person presses keys. A page laid over this one has its own. */
+const isPressed = ({ isTrusted, target }: KeyboardEvent) => isTrusted && !(target as HTMLElement | null)?.dataset?.velmoView;
 window.addEventListener(
   "keydown",
   (event) => {
-    // The page's scripts can make such an event too, and only a person presses keys.
-    if (!event.isTrusted) return;
-    // A page laid over this one has the keys; what it leaves comes back by another way.
-    if ((event.target as HTMLElement | null)?.dataset?.velmoView) return;
-    const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
-    const pressed = [(event.ctrlKey || event.metaKey) && "Ctrl", event.altKey && "Alt", event.shiftKey && "Shift", key];
-    const name = pressed.filter(Boolean).join("+");
-    const kept = shellKeeps(event);
-    if (!kept && !keys.has(name)) return;
+    if (!isPressed(event) || !shellKeeps(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (!kept) __velmoHostCall(JSON.stringify(["key", name]));
   },
   { capture: true },
 );
+window.addEventListener("keydown", (event) => {
+  if (!isPressed(event) || event.defaultPrevented) return;
+  const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
+  const pressed = [(event.ctrlKey || event.metaKey) && "Ctrl", event.altKey && "Alt", event.shiftKey && "Shift", key];
+  const name = pressed.filter(Boolean).join("+");
+  if (!keys.has(name)) return;
+  event.preventDefault();
+  __velmoHostCall(JSON.stringify(["key", name]));
+});

@@ -1,10 +1,16 @@
 import { FitAddon } from "@xterm/addon-fit";
 import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
+import { copyToClipboard } from "../foundation/clipboard.ts";
+import { isApple } from "../ui/keys.ts";
 import { linkTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalSource } from "./terminal-source.ts";
 
 export type TerminalScreen = ReturnType<typeof openTerminalScreen>;
+
+/** Ctrl+C is the program's where it isn't the way to copy. */
+const copies = ({ key, ctrlKey, shiftKey, altKey }: KeyboardEvent) =>
+  key.toLowerCase() === "c" && ctrlKey && !altKey && !isApple() && (shiftKey || navigator.platform.startsWith("Win"));
 
 /** Draws a terminal in an element and keeps it as large as that is. */
 export function openTerminalScreen(container: HTMLElement, source: TerminalSource, show: (state: TerminalState) => void) {
@@ -35,6 +41,15 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
     show,
   );
   terminal.onData(link.type);
+  terminal.attachCustomKeyEventHandler((event) => {
+    if (!copies(event) || !terminal.hasSelection()) return true;
+    event.preventDefault();
+    if (event.type === "keydown") {
+      // What could not be copied stays selected.
+      void copyToClipboard(terminal.getSelection()).then((done) => done && terminal.clearSelection());
+    }
+    return false;
+  });
   const refit = () => {
     if (fit()) link.resize();
   };

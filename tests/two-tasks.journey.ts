@@ -164,3 +164,21 @@ test("half an answer outlives its engine and the application, and the agent goes
   await button("Go on").waitFor();
   expect(await box().inputValue()).toBe("A thought for later");
 });
+
+test("a favorite stays however many tasks come after it, and a search finds those that the list has no room for", async () => {
+  await newTask("Kept for good");
+  await newTask("Long forgotten");
+  await row("Kept for good").hover();
+  await button("Options for Kept for good").click();
+  await app.page.getByRole("menuitem", { name: "Add to favorites" }).click();
+  await app.page.evaluate(async () => {
+    const directory = await velmoDesktop.local.newTaskFolder("Many");
+    for (let count = 0; count < 50; count++) await velmoDesktop.local.call("POST", "/session", { directory }, {});
+  });
+  await until(async () => expect(await row("Long forgotten").count()).toBe(0));
+  await row("Kept for good").waitFor();
+  await app.page.keyboard.press("Control+k");
+  await app.page.keyboard.type("forgotten");
+  await app.page.getByRole("option", { name: "Long forgotten" }).click();
+  await app.page.getByRole("heading", { name: "Long forgotten" }).waitFor();
+});

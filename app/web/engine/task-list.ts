@@ -2,15 +2,17 @@
 
 import { useEffect, useState } from "react";
 import { isRecord } from "../../common/is-record.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { keepForAccount } from "../foundation/kept-for-account.ts";
 import { localStore } from "../foundation/storage.ts";
-import { callLocalEngine, getLocalBridge, type LocalBridge, requireLocalBridge } from "./engine-client.ts";
+import { callLocalEngine, ensureLocalEngine, getLocalBridge, type LocalBridge, requireLocalBridge } from "./engine-client.ts";
 import type { EngineSession } from "./engine-records.ts";
 
 /** A session of the engine. It keeps whatever else the engine's record held when it was remembered. */
 export type LocalTask = Pick<EngineSession, "id" | "directory" | "title" | "time">;
 export type ListedTask = LocalTask & { pinned: boolean };
 
+/** So many are remembered, and every favorite. */
 export const MAX_LOCAL_TASKS = 50;
 const TASKS_KEY = "velmo:local-tasks";
 const PINS_KEY = "velmo:local-task-pins";
@@ -44,7 +46,13 @@ export function readLocalTasks(): LocalTask[] {
   keepForAccount(TASKS_KEY, PINS_KEY);
   return readList(TASKS_KEY).filter(isTask);
 }
-export const writeLocalTasks = (tasks: readonly LocalTask[]) => write(TASKS_KEY, tasks.slice(0, MAX_LOCAL_TASKS));
+export function writeLocalTasks(tasks: readonly LocalTask[]) {
+  const pins = readLocalTaskPins();
+  write(
+    TASKS_KEY,
+    tasks.filter(({ id }, place) => place < MAX_LOCAL_TASKS || pins.has(id)),
+  );
+}
 
 export const readLocalTaskPins = (): Set<string> => new Set(readList(PINS_KEY).filter((id) => typeof id === "string"));
 export function setLocalTaskPin(id: string, pinned: boolean) {
@@ -90,17 +98,51 @@ export function useLocalTaskList(): readonly ListedTask[] {
   return tasks;
 }
 
+/** The person's own tasks among what the engine gave: the sessions that it made for a task's subtasks are none. */
+const tasksIn = (sessions: readonly unknown[]): LocalTask[] =>
+  newestFirst(
+    sessions
+      .filter(isTask)
+      .filter(({ parentID, time }) => !parentID && !time?.archived)
+      .map(({ id, title, directory, time }) => ({ id, title, directory, time })),
+  );
+
+const everyTask = defineAnswer(
+  async (bridge: LocalBridge) => {
+    // There are others only when the list is full, and the engine isn't started for less.
+    if (readLocalTasks().length < MAX_LOCAL_TASKS) return [];
+    await ensureLocalEngine(bridge);
+    const sessions = await callLocalEngine(bridge, "GET", "/experimental/session", { roots: true, limit: 100_000 });
+    return tasksIn(Array.isArray(sessions) ? sessions : []);
+  },
+  { what: "the tasks on this computer", freshFor: 0 },
+);
+
+/** For a search: also the tasks that are too old for the list. These are asked for while `searching`. */
+export function useEveryLocalTask(searching: boolean): { tasks: readonly LocalTask[]; loading: boolean } {
+  const bridge = searching ? getLocalBridge() : null;
+  const { value: every = [], loading } = useAnswer(everyTask, bridge);
+  const listed = useLocalTaskList();
+  return {
+    tasks: [...new Map([...every, ...listed].map((task) => [task.id, task])).values()],
+    loading: bridge !== null && loading,
+  };
+}
+
 /** Keeps the stored list as the engine has it, and tells of each change, until the returned function is called. */
 export function followTaskList(bridge: Pick<LocalBridge, "call" | "onEvent">, onChange: () => void): () => void {
   let current = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function refresh() {
-    const answer = await bridge.call("GET", "/experimental/session", { roots: true, limit: MAX_LOCAL_TASKS }).catch(() => null);
-    if (!current || !answer?.ok || !Array.isArray(answer.data)) return;
-    // The sessions that the engine made for a task's own subtasks are no tasks of the person.
-    const sessions = answer.data.filter(isTask).filter(({ parentID, time }) => !parentID && !time?.archived);
-    writeLocalTasks(newestFirst(sessions.map(({ id, title, directory, time }) => ({ id, title, directory, time }))));
+    const read = (path: string, query?: Record<string, string | number | boolean>) =>
+      bridge.call("GET", path, query).catch(() => null);
+    const answer = await read("/experimental/session", { roots: true, limit: MAX_LOCAL_TASKS });
+    if (!answer?.ok || !Array.isArray(answer.data)) return;
+    const latest = answer.data.filter(isTask);
+    const older = [...readLocalTaskPins()].filter((pin) => !latest.some(({ id }) => id === pin));
+    const favorites = await Promise.all(older.map((id) => read(`/session/${id}`)));
+    if (current) writeLocalTasks(tasksIn([...latest, ...favorites.map((favorite) => favorite?.ok && favorite.data)]));
   }
 
   const stopListening = bridge.onEvent(({ type, properties }) => {

@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
-import { useLocalTaskList } from "../../engine/task-list.ts";
+import { useEveryLocalTask } from "../../engine/task-list.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { useHasPage } from "../../foundation/open-pages.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
@@ -49,7 +49,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   /** What the person moved to, and where it stood then; null for the best one. */
   const [chosen, setChosen] = useState<{ key: string; place: number } | null>(null);
   const { hits, searching, limit } = useChatSearch(authenticatedApi, lists.workspaces, query);
-  const tasks = useLocalTaskList();
+  const { tasks, loading } = useEveryLocalTask(query.trim() !== "");
   const projects = useStudioProjects();
   const hasPage = useHasPage();
   const groups = paletteGroups({ ...lists, tasks, projects }, query, hits, hasPage);
@@ -77,11 +77,12 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
     event.preventDefault();
   }
 
-  const nothing = searching
-    ? "Searching messages…"
-    : query.trim()
-      ? `No workspaces or messages match “${query.trim()}”.`
-      : "No results.";
+  const nothing =
+    searching || loading
+      ? "Searching messages…"
+      : query.trim()
+        ? `No workspaces or messages match “${query.trim()}”.`
+        : "No results.";
   let index = 0;
   return (
     <Dialog.Root open onOpenChange={onClose}>

@@ -133,6 +133,29 @@ test("what waits for the agent can be taken back; answering leaves the keyboard 
   expect(await app.page.locator("article", { hasText: "And then" }).count()).toBe(0);
 });
 
+test("what waits when the person presses Stop says so, and is sent or taken back", async () => {
+  await newTask("Stopped");
+  await row("Stopped").click();
+  openAnswer("On my way");
+  await say("Go north");
+  await text("On my way").waitFor({ timeout: 40_000 });
+  for (const words of ["Go south", "Take a map", "And a hat"]) {
+    await say(words);
+    await text(words).waitFor();
+  }
+  await button("Stop").click();
+  await app.page.getByLabel("Task status: Stopped").waitFor();
+  await until(async () => expect(await app.page.getByText("Not read yet").count()).toBe(3));
+  await button("Take back").last().click();
+  await until(async () => expect(await box().inputValue()).toBe("And a hat"));
+  model.say({ text: "Southwards, with a map." });
+  await button("Send now").click();
+  await text("Southwards, with a map.").waitFor({ timeout: 40_000 });
+  const read = JSON.stringify(model.work().at(-1)!.body.messages);
+  expect(["Go south", "Take a map", "And a hat"].map((words) => read.includes(words))).toEqual([true, true, false]);
+  expect(await app.page.getByText("Not read yet").count()).toBe(0);
+});
+
 test("half an answer outlives its engine and the application, and the agent goes on with it", async () => {
   await newTask("Half");
   await row("Half").click();

@@ -144,8 +144,9 @@ test("what waits, what broke off, and what the person refused", () => {
   });
   const later = message("user", [text("Two")]);
   const kinds = (messages: EngineMessage[], idle: boolean) =>
-    blocksOf(messages, idle).map((block) => ("waits" in block ? "waits" : block.kind));
-  expect(kinds([asked, answer, later], false)).toEqual(["user", "tools", "waits"]);
+    blocksOf(messages, idle).map((block) => ("waits" in block ? block.waits : block.kind));
+  expect(kinds([asked, answer, later], false)).toEqual(["user", "tools", "step"]);
+  expect(kinds([asked, answer, later], true)).toEqual(["user", "tools", "broken-off", "person"]);
   expect(kinds([asked, answer], true)).toEqual(["user", "tools", "broken-off"]);
   const next = message("assistant", [text("Yes")], { time: { created: 9 } });
   expect(kinds([asked, answer, later, next], false)).toEqual(["user", "tools", "broken-off", "user", "text", "reply"]);

@@ -14,6 +14,9 @@ import {
 } from "../engine/engine-records.ts";
 import { editStats, planTodos, summarizeToolGroup, type ToolOutcome, toolCategory, toolOutcome } from "./tool-calls.ts";
 
+/** Until when: the agent's current step ends, or, since it was stopped or failed, the person has it read. */
+export type Waits = "step" | "person";
+
 /** `at` is in milliseconds since 1970, and missing when unknown. */
 export type UserBlock = {
   kind: "user";
@@ -21,8 +24,8 @@ export type UserBlock = {
   text: string;
   pictures?: { url: string; filename?: string }[];
   files?: { path: string; size: number }[];
-  /** The agent is still at its current step and has not read it. */
-  waits?: true;
+  /** The agent has not read it. */
+  waits?: Waits;
   at?: number;
 };
 export type TextBlock = { kind: "text"; id: string; text: string; at?: number };
@@ -64,7 +67,7 @@ export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };
 type KnownTurn = {
   messages: readonly EngineMessage[];
   over: boolean | null;
-  waits: boolean;
+  waits: Waits | null;
   next: string | null;
   turn: TimelineTurn;
 };
@@ -84,14 +87,14 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
   });
   const answered = messages.findLastIndex(isAnswer);
   const latest = messages[answered]?.info;
-  const isWorking = !idle && latest !== undefined && isUnderWay(latest);
+  const unread = latest && (idle ? "person" : isUnderWay(latest) ? "step" : null);
   return starts.map((start, index) => {
     const end = starts[index + 1] ?? messages.length;
     const own = messages.slice(start, end);
     const next = messages[end]?.info.id ?? null;
     // What the agent left for a later request stays as it is, whatever it does now.
     const over = idle || end <= answered || (start <= answered && latest?.brokenOff === true);
-    const waits = isWorking && start > answered;
+    const waits = (start > answered && unread) || null;
     const known = knownTurns.get(own[0]!);
     const holds = known && (known.over ?? over) === over && known.waits === waits && known.next === next;
     if (holds && sameItems(known.messages, own)) return known.turn;
@@ -192,7 +195,7 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
 /** `next`: the person's message after this turn; null in the last one. */
 function turnBlocks(
   messages: readonly EngineMessage[],
-  { over, waits, next }: { over: boolean; waits: boolean; next: string | null },
+  { over, waits, next }: { over: boolean; waits: Waits | null; next: string | null },
 ): TimelineBlock[] {
   const [{ info: opening }] = messages as [EngineMessage];
   const blocks: TimelineBlock[] = [];

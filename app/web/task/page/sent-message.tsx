@@ -4,14 +4,16 @@ import type { UserBlock } from "../timeline.ts";
 
 /**
  * What the person asked, with the pictures and files that went along. One that the agent has not read yet says so, and can be
- * taken back.
+ * taken back. `onSendNow` has the agent read all of these.
  */
 export function SentMessage({
   block: { id, text, pictures = [], files = [], waits },
   onTakeBack,
+  onSendNow,
 }: {
   block: UserBlock;
   onTakeBack: (messageId: string) => void;
+  onSendNow: (() => void) | null;
 }) {
   return (
     <div className="ml-auto grid max-w-[85%] justify-items-end gap-2">
@@ -29,21 +31,28 @@ export function SentMessage({
         </div>
       )}
       {files.length > 0 && <SentFileList files={files} />}
-      {text && <Bubble text={text} waits={waits} />}
+      {text && <Bubble text={text} waits={waits !== undefined} />}
       {waits && (
         <p className="flex items-center gap-1.5 text-small text-ink-faint">
           <Clock className="size-3.5" />
-          Read after the current step
-          <button
-            type="button"
-            className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current"
-            onClick={() => onTakeBack(id)}
-          >
-            Take back
-          </button>
+          {waits === "step" ? "Read after the current step" : "Not read yet"}
+          {waits === "person" && onSendNow && <Deed onPress={onSendNow}>Send now</Deed>}
+          <Deed onPress={() => onTakeBack(id)}>Take back</Deed>
         </p>
       )}
     </div>
+  );
+}
+
+function Deed({ onPress, children }: { onPress: () => void; children: string }) {
+  return (
+    <button
+      type="button"
+      className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current"
+      onClick={onPress}
+    >
+      {children}
+    </button>
   );
 }
 
@@ -53,7 +62,7 @@ const LINES_SHOWN = 8;
 /** A line of so many characters takes several on screen. */
 const LINE_LENGTH = 80;
 
-function Bubble({ text, waits }: { text: string; waits?: boolean }) {
+function Bubble({ text, waits }: { text: string; waits: boolean }) {
   const [open, setOpen] = useState(false);
   const lines = useMemo(() => text.split("\n"), [text]);
   const isLong = lines.length > MOST_LINES || text.length > MOST_LINES * LINE_LENGTH;

@@ -57,13 +57,28 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
   const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
   const lastStep = lastTurn?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan");
   const retryAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
+  const sendNow = useMemo(() => {
+    if (!live || busy) return null;
+    return () =>
+      void send("", [{ type: "text", synthetic: true, text: SENT_NOW }]).catch((error) => tellFailure("Could not send", error));
+  }, [live, busy, send]);
   const view = useMemo<TranscriptView>(
-    () => ({ status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack }),
-    [status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack],
+    () => ({ status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow }),
+    [status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow],
   );
   // Earlier turns are over, whatever the task does now: a long chat is not drawn anew when work begins or ends.
   const pastView = useMemo<TranscriptView>(
-    () => ({ status: "stopped", busy: false, folder, retryAt: null, retry: () => {}, retrying: false, onOpenChange, takeBack }),
+    () => ({
+      status: "stopped",
+      busy: false,
+      folder,
+      retryAt: null,
+      retry: () => {},
+      retrying: false,
+      onOpenChange,
+      takeBack,
+      sendNow: null,
+    }),
     [folder, onOpenChange, takeBack],
   );
   const tellsError = chat.error !== null && !hasError(turns, chat.error);
@@ -156,6 +171,9 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
     </>
   );
 }
+
+const SENT_NOW =
+  "You ended before you had read the person's last messages. They want you to read them now and to do what these say.";
 
 const messageBoxElement = () => document.querySelector<HTMLElement>("form textarea[aria-label=Message]:enabled");
 

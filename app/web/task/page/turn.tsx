@@ -23,6 +23,8 @@ export type TranscriptView = {
   onOpenChange: ((path: string) => void) | null;
   /** Puts a message that waits back into the box. */
   takeBack: (messageId: string) => void;
+  /** Has the agent read what waits since it ended without reading it; null while it can't. */
+  sendNow: (() => void) | null;
 };
 
 export type ReplyDeeds = {
@@ -55,7 +57,7 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
   const { status, busy, folder } = view;
   switch (block.kind) {
     case "user":
-      return <SentMessage block={block} onTakeBack={view.takeBack} />;
+      return <SentMessage block={block} onTakeBack={view.takeBack} onSendNow={view.sendNow} />;
     case "text":
       return <MarkdownMessage text={block.text} look="task" />;
     case "tools":

@@ -23,6 +23,16 @@ async function choose(path: string, item: string) {
     .getByRole("menuitem", { name: item })
     .click();
 }
+async function openWindow(): Promise<Page> {
+  const pages = () => app.browser.contexts().flatMap((context) => context.pages());
+  const before = new Set(pages());
+  await page.evaluate(() => velmoDesktop.openWindow("/"));
+  return until(() => {
+    const opened = pages().find((item) => !before.has(item) && item.url().startsWith(new URL("/", page.url()).href));
+    if (!opened) throw new Error("No second window opened.");
+    return opened;
+  });
+}
 /** Puts words in front of the file that is open. */
 async function type(words: string) {
   await editor().click();
@@ -214,4 +224,26 @@ test("edits whose file became something else are kept beside it", async () => {
   await button("Keep my edits").click();
   await page.getByRole("tab", { name: "plan (my edits).txt" }).waitFor();
   expect([read("plan (my edits).txt"), read("plan.txt")]).toEqual(["not monday\n", "\0\0"]);
+});
+
+test("two windows edit one file, and neither loses what was typed in the other", async () => {
+  write("shared.txt", "tea\n");
+  await button("Refresh files").click();
+  await row("shared.txt").click();
+  await type("first ");
+  const other = await openWindow();
+  const inOther = other.locator(".cm-content:visible");
+  // The panel is open there as it is here.
+  await other.locator('[data-path="shared.txt"]:visible').click();
+  await until(async () => expect(await inOther.innerText()).toMatch(/^tea/));
+  await inOther.click();
+  await other.keyboard.press("Control+Home");
+  await other.keyboard.type("second ");
+  await page.keyboard.press("Control+s");
+  await until(() => expect(read("shared.txt")).toBe("first tea\n"));
+  await other.reload();
+  await other.locator('[data-path="shared.txt"]:visible').click();
+  await until(async () => expect(await inOther.innerText()).toMatch(/^second tea/));
+  await other.getByText(/^This file was changed on disk .* while you had unsaved edits\./).waitFor();
+  await other.close();
 });

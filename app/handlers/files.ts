@@ -46,14 +46,16 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
       return byPerson(folder, [path], () => writeTextFile(folder, path, content, baseVersion, { bom: bom === true }));
     }),
   );
-  handleFromStudio("local:drafts-read", (_message, { dir }) =>
-    inFolder(dir, async (folder) => ({ ok: true as const, drafts: (await services.workspace?.drafts.read(folder)) ?? [] })),
+  handleFromStudio("local:drafts-read", ({ window }, { dir }) =>
+    inFolder(dir, async (folder) => {
+      return { ok: true as const, drafts: (await services.workspace?.drafts.read(window, folder)) ?? [] };
+    }),
   );
-  handleFromStudio("local:draft-keep", (_message, { dir, path, edit }) =>
+  handleFromStudio("local:draft-keep", ({ window }, { dir, path, edit }) =>
     inFolder(dir, async (folder) => {
       if (typeof path !== "string" || !(edit === null || isDraftEdit(edit)))
         return { ok: false, error: "Those are no edits." } as const;
-      return { ok: true as const, kept: (await services.workspace?.drafts.keep(folder, path, edit)) ?? false };
+      return { ok: true as const, kept: (await services.workspace?.drafts.keep(window, folder, path, edit)) ?? false };
     }),
   );
   handleFromStudio("local:file-search", (_message, { dir, query, from }) =>

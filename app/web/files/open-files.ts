@@ -1,5 +1,4 @@
 /** The files that a person has open in a folder, and what becomes of their edits. */
-import { baseName } from "../engine/paths.ts";
 
 export type TextOnDisk = { content: string; version: string; bom: boolean };
 export type OpenFile = {
@@ -65,24 +64,20 @@ export const loadedFromDisk = (path: string, read: TextOnDisk) =>
 /** The next save writes the draft over the version that is on the disk now. */
 export const keptEdits = (path: string, read: TextOnDisk) => change(path, () => fromDisk(read));
 export const removed = (path: string) =>
-  change(path, ({ status }) =>
-    status === "gone"
-      ? null
-      : { version: null, status: "gone", message: "This file was removed from the folder. Saving puts it back." },
-  );
+  change(path, ({ status, version }) => {
+    if (status === "gone") return null;
+    const message =
+      version === null
+        ? "This file is not in the folder. Saving puts it there."
+        : "This file was removed from the folder. Saving puts it back.";
+    return { version: null, status: "gone", message };
+  });
 
 /** Something that can't be edited took the file's place. Edits that are not there yet wait for the person's word. */
 export const replaced = (path: string, why: string) =>
   change(path, (file) =>
     isDirty(file) && !file.saving ? { status: "outdated", message: `${why} Your edits are still here.` } : null,
   );
-/** Where edits go whose own file can't take them: beside it, under a name of their own. */
-export const nameBeside = (path: string, attempt: number) => {
-  const name = baseName(path);
-  const dot = name.lastIndexOf(".");
-  const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
-  return `${path.slice(0, -name.length)}${stem} (my edits${attempt > 1 ? ` ${attempt}` : ""})${extension}`;
-};
 
 /** A look at the disk: a file follows it, unless it has edits that are not there yet; then it is only marked. `asked` is the version known when the look began. */
 export const seenOnDisk = (path: string, read: TextOnDisk, asked: string | null) =>

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { nameBeside } from "../../common/name-beside.ts";
 import { baseName } from "../engine/paths.ts";
 import type { Reveal } from "./code-editor.tsx";
 import { type FileKind, fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
@@ -99,7 +100,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     const file = find(path);
     if (!file || !files?.write) return;
     for (let attempt = 1; ; attempt++) {
-      const beside = change.nameBeside(path, attempt);
+      const beside = nameBeside(path, attempt);
       const answer = await files.write(folder, beside, file.draft, null, file.bom).catch((error: unknown) => ({
         ok: false as const,
         error: failureText(error, "The file could not be saved."),

@@ -1,18 +1,30 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Draft, DraftEdit } from "../../bridge/records.ts";
+import { nameBeside } from "../../common/name-beside.ts";
 import type { createPasswordVault } from "../../common/password-vault.ts";
+import { place } from "./place.ts";
 import { readTextFile } from "./text-file.ts";
 
 const KEPT_AFTER = 1_000;
 /** A page tells of what was typed a moment after the last key. */
 const LAST_KEYS = 150;
 
+async function isThere(folder: string, path: string): Promise<boolean> {
+  const at = await place(folder, path);
+  return at.ok && at.exists;
+}
+
+type Window = { isDestroyed(): boolean };
+/** `window` is where it was typed; null for what an earlier run left. */
+type Kept = { draft: Draft; window: Window | null };
+
 /**
  * What a person typed into the editor and has not saved yet, by folder, for the page that comes next. It may be the text of a
- * secret: on disk it lies sealed, and where nothing can be sealed it is kept for this run.
+ * secret: on disk it lies sealed, and where nothing can be sealed it is kept for this run. Each window has edits of its own, and
+ * what a closed one left goes to the next page that asks.
  */
 export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>, "has">) {
-  const folders = new Map<string, Map<string, Draft>>();
+  const folders = new Map<string, Kept[]>();
   /** Folders whose last edits only this run has. */
   const waiting = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
@@ -23,58 +35,83 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
     clearTimeout(timer);
     timer = undefined;
     for (const folder of waiting) {
-      const drafts = [...draftsOf(folder).values()];
+      const drafts = keptIn(folder).map(({ draft }) => draft);
       if (drafts.length === 0) vault.delete(folder);
       // There may be room for them later.
       if (drafts.length === 0 || vault.set(folder, JSON.stringify(drafts))) waiting.delete(folder);
     }
   }
 
-  function draftsOf(folder: string): Map<string, Draft> {
+  function keptIn(folder: string): Kept[] {
     const known = folders.get(folder);
     if (known) return known;
-    let kept: Draft[] = [];
+    let drafts: Draft[] = [];
     try {
-      kept = JSON.parse(vault.get(folder) ?? "[]");
+      drafts = JSON.parse(vault.get(folder) ?? "[]");
     } catch {
       // Nobody can read it any more.
     }
-    const drafts = new Map(kept.map((draft) => [draft.path, draft]));
-    folders.set(folder, drafts);
-    return drafts;
+    const kept = drafts.map((draft) => ({ draft, window: null }));
+    folders.set(folder, kept);
+    return kept;
+  }
+  function changed(folder: string) {
+    waiting.add(folder);
+    if (isEnding) write();
+    else timer ??= setTimeout(write, KEPT_AFTER);
   }
 
   async function textOf(folder: string, path: string, { version, saved }: DraftEdit): Promise<string | null> {
     if (saved !== undefined) return saved;
-    const known = draftsOf(folder).get(path);
-    if (known?.version === version) return known.saved;
+    const known = keptIn(folder).find(({ draft }) => draft.path === path && draft.version === version);
+    if (known) return known.draft.saved;
     const read = await readTextFile(folder, path);
     return read.ok && read.version === version ? read.content : null;
   }
 
-  async function keep(folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
-    const drafts = draftsOf(folder);
+  async function keep(window: Window, folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
+    const kept = keptIn(folder);
+    const own = kept.findIndex((item) => item.window === window && item.draft.path === path);
     if (edit) {
       const saved = await textOf(folder, path, edit);
       if (saved === null) return false;
       const { version, bom, start, end, insert } = edit;
-      drafts.set(path, { path, version, bom, saved, draft: saved.slice(0, start) + insert + saved.slice(end) });
-    } else if (!drafts.delete(path)) return true;
-    waiting.add(folder);
-    if (isEnding) write();
-    else timer ??= setTimeout(write, KEPT_AFTER);
+      const draft = { path, version, bom, saved, draft: saved.slice(0, start) + insert + saved.slice(end) };
+      kept.splice(own < 0 ? kept.length : own, 1, { draft, window });
+    } else if (own < 0) return true;
+    else kept.splice(own, 1);
+    changed(folder);
     return true;
   }
 
+  /** Gives a window what was typed in closed ones. Where it has edits of that file already, the others lie beside it. */
+  async function takeOver(window: Window, folder: string) {
+    const kept = keptIn(folder);
+    for (const item of kept) {
+      if (item.window === window || item.window?.isDestroyed() === false) continue;
+      const { path } = item.draft;
+      const isTaken = (name: string) => kept.some((other) => other.window === window && other.draft.path === name);
+      if (isTaken(path)) {
+        let attempt = 1;
+        let beside = nameBeside(path, attempt);
+        while (isTaken(beside) || (await isThere(folder, beside))) beside = nameBeside(path, ++attempt);
+        item.draft = { ...item.draft, path: beside, version: null, saved: "" };
+        changed(folder);
+      }
+      item.window = window;
+    }
+  }
+
   return {
-    /** What is kept, with everything that was typed before this question. */
-    async read(folder: string): Promise<Draft[]> {
-      await last;
-      return [...draftsOf(folder).values()];
+    /** What is kept for a window, with everything that was typed before this question. */
+    read(window: Window, folder: string): Promise<Draft[]> {
+      const taken = last.then(() => takeOver(window, folder));
+      last = taken.catch(() => {});
+      return taken.then(() => keptIn(folder).flatMap((item) => (item.window === window ? [item.draft] : [])));
     },
     /** Null when a file has no edits any more. False: the text that they began with is not known here, and must be given. */
-    keep(folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
-      const kept = last.then(() => keep(folder, path, edit));
+    keep(window: Window, folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
+      const kept = last.then(() => keep(window, folder, path, edit));
       last = kept.catch(() => {});
       return kept;
     },

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -224,6 +224,22 @@ test("edits whose file became something else are kept beside it", async () => {
   await button("Keep my edits").click();
   await page.getByRole("tab", { name: "plan (my edits).txt" }).waitFor();
   expect([read("plan (my edits).txt"), read("plan.txt")]).toEqual(["not monday\n", "\0\0"]);
+});
+
+test("a file whose folder was renamed under unsaved edits is put back by saving", async () => {
+  mkdirSync(join(dir, "pages"));
+  write("pages/home.txt", "welcome\n");
+  await button("Refresh files").click();
+  await row("pages").click();
+  await row("pages/home.txt").click();
+  await type("very ");
+  renameSync(join(dir, "pages"), join(dir, "site"));
+  await page.keyboard.press("Control+s");
+  await button("Keep my edits").click();
+  await page.getByText("This file was removed from the folder. Saving puts it back.").waitFor();
+  await button("Save").click();
+  await until(() => expect(read("pages/home.txt")).toBe("very welcome\n"));
+  expect(read("site/home.txt")).toBe("welcome\n");
 });
 
 test("two windows edit one file, and neither loses what was typed in the other", async () => {

@@ -113,9 +113,22 @@ test("a save replaces only the version that was edited, and says what happened o
   expect(await save("a.txt", read.version)).toEqual(conflict("This file changed on disk since you opened it."));
   expect(await save("a.txt", null)).toEqual(conflict("A file with that name appeared in the meantime."));
   expect(await save("gone.txt", read.version)).toEqual(conflict("This file was removed while you were editing it."));
-  expect(await save("gone/new.txt", null)).toEqual({ ok: false, error: "Its folder is not there." });
+  expect(await save("gone/new.txt", read.version)).toEqual(conflict("This file was removed while you were editing it."));
   expect(await save("src", read.version)).toEqual({ ok: false, error: "That is a folder, not a file." });
   expect([text("a.txt"), readdirSync(dir).sort()]).toEqual(["the agent's", [".git", "a.txt", "src"]]);
+});
+
+test("a file whose folder is gone is saved with its folder, unless something else is there now", async () => {
+  symlinkSync(".git", join(dir, "settings"));
+  expect(await writeTextFile(dir, "gone/deep\\new.txt", "mine", null)).toMatchObject({ ok: true });
+  expect(text("gone/deep/new.txt")).toBe("mine");
+  for (const path of ["a.txt/new.txt", "settings/hooks/new.txt"]) {
+    expect(await writeTextFile(dir, path, "mine", null)).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/can't be made/),
+    });
+  }
+  expect([text("a.txt"), readdirSync(join(dir, ".git"))]).toEqual(["one", ["config"]]);
 });
 
 test("a save keeps the link it goes through, the file's permissions and its byte-order mark", async () => {

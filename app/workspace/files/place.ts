@@ -12,7 +12,7 @@ export const codeOf = (error: unknown): string => (error as NodeJS.ErrnoExceptio
 export const failure = (what: string, error: unknown): string =>
   ["ENOSPC", "EDQUOT"].includes(codeOf(error)) ? `${what}. The disk is full.` : `${what} (${codeOf(error)}).`;
 export const slashed = (path: string): string => path.split(sep).join("/");
-const segmentsOf = (rel: string) => rel.split(/[/\\]+/).filter((segment) => segment !== "" && segment !== ".");
+export const segmentsOf = (rel: string) => rel.split(/[/\\]+/).filter((segment) => segment !== "" && segment !== ".");
 
 /** Whether a path names the project folder itself. */
 export const isFolderItself = (rel: unknown): boolean => typeof rel !== "string" || segmentsOf(rel).length === 0;
@@ -79,11 +79,11 @@ export async function place(dir: string, rel: unknown): Promise<Place | Refusal>
   return contains(root, abs) ? { ok: true, root, abs, exists: true } : refuse("That file is outside the project folder.");
 }
 
-/** Makes the folders above a path that are missing, and never one outside the project folder. */
+/** Makes the folders above a path that are missing, and never one outside the project folder or in `.git`. */
 export async function makeFoldersFor(dir: string, path: ExactPath): Promise<void> {
   for (let depth = 1; depth < path.length; depth++) {
     const folder = await place(dir, path.slice(0, depth));
-    if (!folder.ok) return;
+    if (!folder.ok || leadsIntoGit(folder)) return;
     if (!folder.exists) await mkdir(folder.abs).catch(() => {});
   }
 }

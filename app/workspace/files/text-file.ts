@@ -4,7 +4,18 @@ import { basename, dirname, join } from "node:path";
 import type { Result } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { decodeText, versionOf } from "./content.ts";
-import { codeOf, failure, leadsIntoGit, namesGit, type Place, place, type Refusal, refuse } from "./place.ts";
+import {
+  codeOf,
+  failure,
+  leadsIntoGit,
+  makeFoldersFor,
+  namesGit,
+  type Place,
+  place,
+  type Refusal,
+  refuse,
+  segmentsOf,
+} from "./place.ts";
 
 /** The largest file the editor opens, and the largest it saves. */
 export const MAX_FILE_BYTES = 2 * 1024 * 1024;
@@ -42,8 +53,8 @@ export async function readTextFile(dir: string, rel: unknown): Promise<TextFile>
 }
 
 /**
- * Saves a text, but only over the version that was edited; `baseVersion` is null for a file that should not exist yet. Whatever
- * happens, the disk holds the old file or the new one, whole.
+ * Saves a text, but only over the version that was edited; `baseVersion` is null for a file that should not exist yet, whose
+ * folder is made where it is missing. Whatever happens, the disk holds the old file or the new one, whole.
  */
 export async function writeTextFile(
   dir: string,
@@ -56,7 +67,13 @@ export async function writeTextFile(
   if (namesGit(rel)) return refuse(NOT_SAVED_IN_GIT);
   const bytes = Buffer.from(bom ? BYTE_ORDER_MARK + content : content);
   if (bytes.length > MAX_FILE_BYTES) return refuse("The file is larger than 2 MB, which is more than the editor saves.");
-  const at = await place(dir, rel);
+  let at = await place(dir, rel);
+  if (!at.ok && at.missing) {
+    if (baseVersion !== null) return REMOVED;
+    await makeFoldersFor(dir, segmentsOf(String(rel)));
+    at = await place(dir, rel);
+    if (!at.ok && at.missing) return refuse(NO_FOLDER);
+  }
   if (!at.ok) return refuse(at.error);
   if (leadsIntoGit(at)) return refuse(NOT_SAVED_IN_GIT);
   const mode = await checkBase(at, baseVersion);
@@ -80,19 +97,21 @@ export async function writeTextFile(
   } catch (error) {
     if (changed) return changed;
     if (!at.exists && codeOf(error) === "EEXIST") return refuse(APPEARED, { conflict: true });
+    if (codeOf(error) === "ENOTDIR") return refuse(NO_FOLDER);
     return refuse(failure("The file could not be saved", error));
   }
   return { ok: true, version: versionOf(bytes) };
 }
 
+const REMOVED = refuse("This file was removed while you were editing it.", { conflict: true });
+const NO_FOLDER = "Its folder can't be made again: something else may have its name now. Rename that, then save.";
 const APPEARED = "A file with that name appeared in the meantime.";
 
 /** The permissions of the file about to be replaced, undefined when there is none; or why it may not be replaced. */
 async function checkBase({ abs, exists }: Place, baseVersion: string | null): Promise<number | undefined | Refusal> {
-  const removed = refuse("This file was removed while you were editing it.", { conflict: true });
-  if (!exists) return baseVersion === null ? undefined : removed;
+  if (!exists) return baseVersion === null ? undefined : REMOVED;
   const info = await stat(abs).catch(() => null);
-  if (!info) return removed;
+  if (!info) return REMOVED;
   if (!info.isFile()) return refuse(A_FOLDER);
   if (baseVersion === null) return refuse(APPEARED, { conflict: true });
   try {

@@ -33,7 +33,7 @@ export function createBackups(folder: string) {
     return join(folder, `${name}${suffix}.json`);
   }
 
-  async function write(task: string, { dir, truncated, entries, folders, undone, undoing }: TaskChanges) {
+  async function write(task: string, { dir, truncated, entries, folders, undone, resting, undoing }: TaskChanges) {
     const list = (changes: Changes) => [...changes].map(([path, change]) => ({ path, ...change }));
     const lengths = [...entries.values()].map(lengthOf);
     let total = lengths.reduce((sum, length) => sum + length, 0);
@@ -44,7 +44,8 @@ export function createBackups(folder: string) {
     function* pieces() {
       const state = { dir, truncated, folders: [...folders], undoing };
       yield JSON.stringify(state).slice(0, -1);
-      for (const [name, changes] of Object.entries({ entries: list(entries).slice(first), undone: list(undone) })) {
+      const lists = { entries: list(entries).slice(first), undone: list(undone), resting: list(resting) };
+      for (const [name, changes] of Object.entries(lists)) {
         yield `,"${name}":[`;
         for (const [at, change] of changes.entries()) yield (at > 0 ? "," : "") + JSON.stringify(change);
         yield "]";
@@ -137,17 +138,20 @@ function* inBlocks(pieces: Iterable<string>) {
 async function load(file: string): Promise<TaskChanges | null> {
   try {
     const [record = "", ...lines] = (await readFile(file, "utf8")).split("\n");
-    const { dir, truncated, entries, folders, undone, undoing } = JSON.parse(record);
+    const { dir, truncated, entries, folders, undone, resting, undoing } = JSON.parse(record);
     if (typeof dir !== "string" || !Array.isArray(entries)) return null;
     const changes: TaskChanges = {
       dir,
       truncated: truncated === true,
       entries: changesIn(entries),
       folders: foldersIn(folders),
-      undone: changesIn(Array.isArray(undone) ? undone : []),
+      undone: changesIn(undone),
+      resting: changesIn(resting),
       undoing: undoing === true,
     };
     for (const line of lines) follow(changes, line);
+    // What the task wrote anew since is said by those lines alone.
+    for (const path of changes.entries.keys()) changes.resting.delete(path);
     return changes;
   } catch {
     return null;
@@ -168,8 +172,9 @@ function follow(changes: TaskChanges, line: string) {
 const foldersIn = (list: unknown): Map<string, FolderChange> => new Map(Array.isArray(list) ? list : []);
 const isContent = (value: unknown) =>
   value === null || typeof value === "string" || (isRecord(value) && typeof value.mark === "string");
-function changesIn(list: unknown[]): Changes {
+function changesIn(list: unknown): Changes {
   const changes: Changes = new Map();
+  if (!Array.isArray(list)) return changes;
   for (const item of list) {
     if (!isRecord(item) || typeof item.path !== "string" || !isContent(item.before) || !isContent(item.after)) continue;
     const { path, ...change } = item;

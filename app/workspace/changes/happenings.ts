@@ -1,4 +1,5 @@
 /** What happened in a folder, and how a task's changes follow from it. */
+import { endRest } from "./at-rest.ts";
 import { isFolderMark, sameContent } from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
 import { contentOf, type FolderSnapshot, isKnown } from "./snapshot.ts";
@@ -24,18 +25,17 @@ export function addHappenings(changes: TaskChanges, happenings: readonly Claimed
   const lostFolders = movesWithoutFolder(changes, happenings, seen);
   for (const { to } of lostFolders) changes.entries.delete(to);
   // What was put back and has been written anew since has no way back; everything else keeps it.
-  const written = happenings.flatMap(({ kind, path }) => (kind === "file" ? [path] : []));
-  for (const path of withPartners(changes.undone, written)) changes.undone.delete(path);
+  const written = happenings.filter(({ kind }) => kind === "file");
+  const paths = written.map(({ path }) => path);
+  for (const path of withPartners(changes.undone, paths)) changes.undone.delete(path);
+  endRest(changes, written, seen);
   for (const { kind, path, shared, ...change } of happenings) {
     if (kind === "folder" && !(shared && !isMade(change))) addFolderChange(changes, path, change);
   }
   for (const { kind, path, from, after, shared } of happenings) {
     if (kind === "moved") addMovedFolder(changes, { path, from: from!, after: after!, shared });
   }
-  addDifferences(
-    changes,
-    happenings.filter(({ kind }) => kind === "file"),
-  );
+  addDifferences(changes, written);
   for (const move of lostFolders) {
     const next = seen.items.get(move.to);
     const known = changes.folders.get(move.to);

@@ -116,16 +116,25 @@ export async function putBack(
     const change = given.get(path!)!;
     const { failed, mode, wasBack } = await setContent(dir, path!, { ...change, remove, copies });
     settle(path!, change, failed, mode);
-    // Whoever removed or renamed it meanwhile wants no second one.
-    if (wasBack && !isRedo && !changes.undoing) changes.undone.delete(path!);
+    if (wasBack) keepAtRest([path!]);
+  }
+
+  /** Whoever removed or renamed these meanwhile wants no second ones. */
+  function keepAtRest(paths: readonly string[]) {
+    if (isRedo || changes.undoing) return;
+    for (const path of paths) {
+      changes.undone.delete(path);
+      changes.resting.set(path, given.get(path)!);
+    }
   }
 
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
     const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
     const known = { remove, copies, hasCopy, isRedo, renamedTexts };
-    const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
+    const { failures, modes, emptied, wasBack } = await giveNamesBack(dir, group, known);
     for (const [path, change] of group) settle(path, change, failures.get(path) ?? null, modes.get(path));
+    if (wasBack) keepAtRest(paths);
     // What is only half back has no way to where it was.
     if (failures.size > 0 && failures.size < group.size) for (const path of paths) changes[to].delete(path);
     for (const path of emptied) {

@@ -134,14 +134,22 @@ export function contentOf(item: Item): Content {
   return { mark: `file ${item.ino} ${item.birthtimeMs} ${item.size} ${item.mtimeMs}` };
 }
 
-/** What these paths hold now, each with its permissions. A folder holds nothing: no file is there. */
-export async function contentsAt(dir: string, paths: readonly string[]): Promise<{ content: Content | null; mode?: number }[]> {
+/** What a path holds, with its permissions. A folder holds nothing: no file is there. */
+export type State = { content: Content | null; mode?: number };
+
+export async function contentsAt(dir: string, paths: readonly string[]): Promise<State[]> {
   const wanted = paths.map((path) => ({ file: `${dir}/${path}`, sealed: looksSecret(path) !== null }));
   const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);
   return found.map((seen) => {
     if (!seen || seen === "unchanged") return { content: null };
     return { content: seen.kind === "folder" ? null : contentOf(itemOf(seen, 0)), mode: modeOf(seen) };
   });
+}
+
+/** By path, what each of them holds now. */
+export async function statesAt(dir: string, paths: Iterable<string>): Promise<Map<string, State>> {
+  const asked = [...paths];
+  return new Map((await contentsAt(dir, asked)).map((state, at) => [asked[at]!, state]));
 }
 
 /** Which folder is at a path; null for none. */

@@ -23,6 +23,8 @@ export type TaskChanges = {
   folders: Map<string, FolderChange>;
   /** What was put back, turned round: putting these back brings the task's work again. */
   undone: Changes;
+  /** Nothing of these is there for now: see `at-rest.ts`. */
+  resting: Changes;
   /** Files are being put back. After a crash, one may be in the trash whose earlier text is not in place yet. */
   undoing: boolean;
 };
@@ -33,6 +35,7 @@ export const noChanges = (dir: string): TaskChanges => ({
   entries: new Map(),
   folders: new Map(),
   undone: new Map(),
+  resting: new Map(),
   undoing: false,
 });
 
@@ -107,6 +110,7 @@ export function followFolder(changes: TaskChanges, move: Step) {
     );
   changes.entries = moved(changes.entries);
   changes.undone = moved(changes.undone);
+  changes.resting = moved(changes.resting);
   const isGone = (change: FolderChange) => change.newMode === undefined;
   changes.folders = new Map(
     [...changes.folders].map(([path, change]) => [isGone(change) ? follow(path) : movedPath(path, move), change]),
@@ -259,30 +263,4 @@ export function lostFiles(entries: Changes, hasCopy: HasCopy): Set<string> {
 export function rowsOf(entries: Changes): string[] {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
-}
-
-/**
- * What is as it was before the task, whoever saw to that, is no change any more. Only what an undo did that was cut off has a way
- * back. True when there was such a file.
- */
-export function settleUndone(
-  { entries, undone, undoing }: TaskChanges,
-  now: ReadonlyMap<string, { content: Content | null; mode?: number }>,
-): boolean {
-  const targets = new Map([...entries].map(([path, { from }]) => [from, path]));
-  const isBack = (path: string | undefined) => {
-    const change = path === undefined ? undefined : entries.get(path);
-    if (!change) return true;
-    const { content, mode } = now.get(path!)!;
-    const isAsBefore = !hasNewMode(change) || mode === change.mode;
-    return !isFolderMark(change.after) && isAsBefore && sameContent(content, change.before);
-  };
-  const done = [...entries].filter(([path, { from }]) => isBack(path) && isBack(from) && isBack(targets.get(path)));
-  for (const [path, { before, after, mode, newMode }] of done) {
-    const from = targets.get(path);
-    if (undoing)
-      undone.set(path, { before: after, after: before, mode: newMode, newMode: mode, ...(from !== undefined && { from }) });
-    entries.delete(path);
-  }
-  return done.length > 0;
 }

@@ -4,6 +4,7 @@ import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
+import { layToRest, takeUp } from "./at-rest.ts";
 import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
@@ -17,7 +18,7 @@ import { keepOriginals } from "./keep-originals.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { noteFoldersBack, putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
-import { contentOf, contentsAt, type FolderSnapshot, isKnown, type Limits } from "./snapshot.ts";
+import { contentOf, type FolderSnapshot, isKnown, type Limits, statesAt } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
 import {
   followFolder,
@@ -26,7 +27,6 @@ import {
   knownFolders,
   lostFiles,
   rowsOf,
-  settleUndone,
   type TaskChanges,
   withPartners,
 } from "./task-changes.ts";
@@ -283,14 +283,13 @@ export class ChangeTracker {
   /** What a task changed in a folder and nobody has decided on yet. */
   async list(task: string, dir: string): Promise<ListedChanges> {
     const listed = await this.#queued(async () => {
-      const changes = await this.#changesOf(task, dir);
-      await this.#followAtRest(dir);
+      const changes = await this.#presentChangesOf(task, dir);
       const ofFolders = new Map(
         [...changes.folders].filter(([path, change]) => isFolderRow(change) && !changes.entries.has(path)),
       );
       const paths = [...changes.entries.keys(), ...ofFolders.keys()];
-      const now = new Map((await contentsAt(dir, paths)).map((found, at) => [paths[at]!, found]));
-      if (!this.#isWorkedIn(dir) && settleUndone(changes, now)) await this.#backups.write(task, changes);
+      const now = await statesAt(dir, paths);
+      if (!this.#isWorkedIn(dir) && layToRest(changes, now)) await this.#backups.write(task, changes);
       await this.#backups.retry(task, changes);
       const unsaved = changes.entries.size > 0 && this.#backups.isBehind(task, dir);
       const hasCopy = await this.#copiesOf(task, dir).all();
@@ -356,6 +355,7 @@ export class ChangeTracker {
       const known = [...this.#changes].filter(([key]) => key.startsWith(`${task}\n`)).map(([, changes]) => changes);
       const others = (await this.#backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
       for (const changes of [...known, ...others]) {
+        takeUp(changes, await statesAt(changes.dir, changes.resting.keys()));
         const copies = this.#copiesOf(task, changes.dir);
         await keepOriginals(changes, copies, this.#trash, this.#stateDir);
         await copies.removeAll();
@@ -368,8 +368,7 @@ export class ChangeTracker {
 
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
-      const changes = await this.#changesOf(task, dir);
-      await this.#followAtRest(dir);
+      const changes = await this.#presentChangesOf(task, dir);
       const inFolder = () => this.#inFolder(dir);
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
       const touched = [...changes[from]]
@@ -564,6 +563,14 @@ export class ChangeTracker {
       await noteFoldersBack(changes, () => this.#inFolder(dir));
       await removeUnfinished(changes);
     }
+    return changes;
+  }
+
+  /** With what somebody did in the folder since it was last looked at. */
+  async #presentChangesOf(task: string, dir: string): Promise<TaskChanges> {
+    const changes = await this.#changesOf(task, dir);
+    await this.#followAtRest(dir);
+    if (takeUp(changes, await statesAt(dir, changes.resting.keys()))) await this.#backups.write(task, changes);
     return changes;
   }
 

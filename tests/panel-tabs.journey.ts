@@ -81,6 +81,10 @@ test("each change is read, kept or put back; putting back takes two presses and 
 
   await button("Accept menu.txt").click();
   await page.getByText("2 files changed by this task").waitFor();
+  // The second half of a double click meets the next file.
+  await until(async () => expect(await button("Accept new.txt").isEnabled()).toBe(true));
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   writeFileSync(file("notes.txt"), "mine\n");
   await button("Undo all changes").click();
   await button("Undo all?").click();

@@ -5,6 +5,7 @@ import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
 import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
 import { ChangedFile } from "./changed-file.tsx";
+import { firstPress } from "./first-press.ts";
 import { LeftOut } from "./left-out.tsx";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
 import { useTaskChanges } from "./use-task-changes.ts";
@@ -55,7 +56,7 @@ export function ChangesPane(props: ChangesPaneProps) {
   const marked = useFocusedChange(rows, folder, focusChange, (path) => setOpen((paths) => new Set([...paths, path])));
 
   const wayBack = putBack > 0 && !working && (
-    <Button size="small" disabled={changes.busy} onClick={() => void changes.bringBack()}>
+    <Button size="small" disabled={changes.busy} onClick={firstPress(() => changes.bringBack())}>
       Bring the changes back
     </Button>
   );
@@ -129,7 +130,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               action={
                 rows?.length === 0 &&
                 !working && (
-                  <Button size="small" disabled={changes.busy} onClick={() => void changes.keep(null)}>
+                  <Button size="small" disabled={changes.busy} onClick={firstPress(() => changes.keep(null))}>
                     Dismiss
                   </Button>
                 )

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { RejectedChange } from "../../../../bridge/records.ts";
 import { Button, Checkbox, Notice } from "../../../ui/index.ts";
+import { firstPress } from "./first-press.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
 /** What "all" did not undo, since it may be somebody else's work: the person chooses. */
@@ -33,7 +34,11 @@ export function LeftOut({ files, changes }: { files: readonly RejectedChange[]; 
           </li>
         ))}
       </ul>
-      <Button size="small" disabled={changes.busy || chosen.length === 0} onClick={() => void changes.putBackShared(chosen)}>
+      <Button
+        size="small"
+        disabled={changes.busy || chosen.length === 0}
+        onClick={firstPress(() => changes.putBackShared(chosen))}
+      >
         Undo {isOne ? "it" : isAll || !chosen.length ? "them" : `${chosen.length} of them`} too
       </Button>
     </Notice>

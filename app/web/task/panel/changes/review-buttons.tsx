@@ -2,13 +2,14 @@ import type { ReactNode } from "react";
 import { baseName } from "../../../engine/paths.ts";
 import { Button, Check, type Icon, Undo2 } from "../../../ui/index.ts";
 import type { ChangeRow } from "./change-rows.ts";
+import { firstPress } from "./first-press.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
 /** Keeps every change, or puts every file back. */
 export function ReviewAll({ changes }: { changes: TaskChanges }) {
   return (
     <div className="ml-auto flex">
-      <Button variant="quiet" size="small" disabled={changes.busy} onClick={() => void changes.keep(null)}>
+      <Button variant="quiet" size="small" disabled={changes.busy} onClick={firstPress(() => changes.keep(null))}>
         Accept all
       </Button>
       <PutBackButton changes={changes} path={null} question="Undo all?" className="min-w-32">
@@ -44,7 +45,7 @@ export function FileReview({
         disabled={changes.busy}
         aria-label={`Accept ${path}`}
         title={`Accept ${path}`}
-        onClick={() => void changes.keep(path)}
+        onClick={firstPress(() => changes.keep(path))}
       >
         <ShortText Icon={Check}>Accept</ShortText>
       </Button>
@@ -96,8 +97,7 @@ function PutBackButton({
       aria-label={label}
       title={label}
       aria-pressed={armed}
-      // The second half of a double click is no answer to the question.
-      onClick={({ detail }) => !(armed && detail > 1) && changes.putBack(path)}
+      onClick={firstPress(() => changes.putBack(path))}
     >
       {armed ? question : children}
     </Button>

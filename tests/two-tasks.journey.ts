@@ -133,6 +133,32 @@ test("what waits for the agent can be taken back; answering leaves the keyboard 
   expect(await app.page.locator("article", { hasText: "And then" }).count()).toBe(0);
 });
 
+test("half an answer to the agent's question outlives a look at another task, and the page", async () => {
+  await newTask("Baker");
+  await newTask("Cookbook");
+  await row("Baker").click();
+  const options = ["Red", "Blue"].map((label) => ({ label, description: "" }));
+  const questions = [
+    { question: "Which colour?", header: "Colour", options },
+    { question: "Which bread?", header: "Bread", options: [] },
+  ];
+  model.say({ calls: [{ name: "question", args: { questions } }] }, { text: "Baked." });
+  await say("Bake");
+  const red = app.page.getByRole("button", { name: "Red" });
+  const bread = app.page.getByRole("textbox", { name: "Your own answer: Which bread?" });
+  await red.click({ timeout: 40_000 });
+  await bread.fill("Half a loaf");
+  for (const leave of [() => row("Cookbook").click(), () => app.page.reload()]) {
+    await leave();
+    await row("Baker").click();
+    await until(async () => expect(await bread.inputValue()).toBe("Half a loaf"));
+    expect(await red.getAttribute("aria-pressed")).toBe("true");
+  }
+  await button("Answer").click();
+  await text("Baked.").waitFor({ timeout: 40_000 });
+  expect(model.work().at(-1)!.results.join()).toMatch(/Red.*Half a loaf/s);
+});
+
 test("what waits when the person presses Stop says so, and is sent or taken back", async () => {
   await newTask("Stopped");
   await row("Stopped").click();
@@ -141,7 +167,7 @@ test("what waits when the person presses Stop says so, and is sent or taken back
   await text("On my way").waitFor({ timeout: 40_000 });
   for (const words of ["Go south", "Take a map", "And a hat"]) {
     await say(words);
-    await text(words).waitFor();
+    await until(async () => expect(await box().inputValue()).toBe(""));
   }
   await button("Stop").click();
   await app.page.getByLabel("Task status: Stopped").waitFor();

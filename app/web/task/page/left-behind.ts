@@ -1,24 +1,28 @@
 /**
- * What the person leaves in a task when they look at another one, or close the application: words that were not sent yet, and
- * how far they had read.
+ * What the person leaves in a task when they look at another one, or close the application: words that were not sent yet, half
+ * an answer to the agent's question, and how far they had read.
  */
 
 import { isRecord } from "../../../common/is-record.ts";
 import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
+import type { QuestionRequest } from "../../engine/engine-records.ts";
 import { mayBeKept } from "../../foundation/may-be-kept.ts";
 import { localStore } from "../../foundation/storage.ts";
 
 /** A turn of the chat, and how far its upper edge stood below that of the view; in pixels. */
 export type ReadingPlace = { turn: string; offset: number };
+/** For each part of the agent's question: the options chosen so far, and the person's own words. */
+export type HalfAnswer = { chosen: readonly (readonly string[])[]; typed: readonly string[] };
 /** `at`: when it was left, in milliseconds since 1970. No place means the end. */
-type Left = { draft?: string; place?: ReadingPlace; at: number };
+type Left = { draft?: string; answer?: HalfAnswer & { to: string }; place?: ReadingPlace; at: number };
 
 const KEY = "velmo:local-task-left";
 const MOST = 50;
 const SAVE_DELAY = 400;
 
 const boxes = new Map<string, MessageBox>();
+const answers = new Map<string, Left["answer"]>();
 const changed = new Map<string, Partial<Left>>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -40,10 +44,11 @@ function save() {
   for (const [id, change] of changed) {
     const draft = change.draft && !mayBeKept(change.draft) ? "" : change.draft;
     left[id] = { ...left[id], ...change, ...(draft !== undefined && { draft }), at: Date.now() };
+    if (!left[id].answer?.typed.every(mayBeKept)) delete left[id].answer;
   }
   changed.clear();
   const worthKeeping = Object.entries(left)
-    .filter(([, { draft, place }]) => draft || place)
+    .filter(([, { draft, answer, place }]) => draft || answer || place)
     .toSorted(([, a], [, b]) => b.at - a.at);
   localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MOST))));
 }
@@ -66,6 +71,17 @@ export function messageBoxOf(id: string): MessageBox {
   });
   boxes.set(id, box);
   return box;
+}
+
+export function halfAnswerTo({ id, sessionID }: QuestionRequest): HalfAnswer | null {
+  const answer = answers.has(sessionID) ? answers.get(sessionID) : read()[sessionID]?.answer;
+  return answer?.to === id ? answer : null;
+}
+/** Null once the question is answered or skipped. */
+export function leaveHalfAnswer({ id, sessionID }: QuestionRequest, half: HalfAnswer | null) {
+  const answer = half ? { ...half, to: id } : undefined;
+  answers.set(sessionID, answer);
+  leave(sessionID, { answer });
 }
 
 export function readingPlaceOf(id: string): ReadingPlace | null {

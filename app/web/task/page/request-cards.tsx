@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useId, useState } from "react";
 import type { PermissionCard as Card, QuestionCard } from "../../../bridge/records.ts";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { Button, Checkbox, Pill, TextInput } from "../../ui/index.ts";
+import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./left-behind.ts";
 import { PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
 
 /** A card often takes the place of another: the second half of a double click must not answer it. */
@@ -152,8 +153,14 @@ type EngineQuestionCardProps = {
 /** What the agent wants to know before it goes on. */
 export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuestionCardProps) {
   const { questions } = request;
-  const [chosen, setChosen] = useState<readonly (readonly string[])[]>(() => questions.map(() => []));
-  const [typed, setTyped] = useState<readonly string[]>(() => questions.map(() => ""));
+  const [half, setHalf] = useState<HalfAnswer>(
+    () => halfAnswerTo(request) ?? { chosen: questions.map(() => []), typed: questions.map(() => "") },
+  );
+  const { chosen, typed } = half;
+  const change = (next: Partial<HalfAnswer>) => {
+    setHalf({ ...half, ...next });
+    leaveHalfAnswer(request, { ...half, ...next });
+  };
   const [answering, setAnswering] = useState(false);
   const disabled = !useSettled() || answering;
   const answers = questions.map((_, index) => {
@@ -162,7 +169,10 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
   });
   const send = (list: string[][]) => {
     setAnswering(true);
-    onAnswer(list).catch(() => setAnswering(false));
+    onAnswer(list).then(
+      () => leaveHalfAnswer(request, null),
+      () => setAnswering(false),
+    );
   };
   const set = <Item,>(list: readonly Item[], at: number, item: Item) => list.map((old, index) => (index === at ? item : old));
 
@@ -171,7 +181,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
     if (questions.length === 1 && !multiple) return send(singleChoiceAnswers(request, index, label));
     const before = chosen[index]!;
     const after = !multiple ? [label] : before.includes(label) ? before.filter((item) => item !== label) : [...before, label];
-    setChosen(set(chosen, index, after));
+    change({ chosen: set(chosen, index, after) });
   }
   const ready = answers.every((answer) => answer.length > 0);
   return (
@@ -179,7 +189,13 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
       title={questions.length === 1 ? questions[0]!.question : "Velmo has a few questions"}
       actions={
         <>
-          <Button disabled={answering} onClick={onDismiss}>
+          <Button
+            disabled={answering}
+            onClick={() => {
+              leaveHalfAnswer(request, null);
+              onDismiss();
+            }}
+          >
             Skip
           </Button>
           <Button variant="primary" disabled={disabled || !ready} onClick={() => send(answers)}>
@@ -218,7 +234,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
               aria-label={`Your own answer: ${question}`}
               placeholder="Other — type your own answer…"
               value={typed[index]}
-              onChange={(event) => setTyped(set(typed, index, event.target.value))}
+              onChange={(event) => change({ typed: set(typed, index, event.target.value) })}
               onKeyDown={(event) => {
                 if (event.key === "Enter" && !event.nativeEvent.isComposing && ready) send(answers);
               }}

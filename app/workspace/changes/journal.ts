@@ -2,10 +2,9 @@
  * Notes of how a folder was when it was last looked at and who works there. They are there for a run that is cut off: the next
  * one finds out what was changed until then, and has the earlier texts.
  */
-import { createHash } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { folderKey } from "../../common/folders.ts";
 import { emptySnapshot, type FolderSnapshot, type Item } from "./snapshot.ts";
 import type { Writing } from "./writing.ts";
 
@@ -15,7 +14,7 @@ const BLOCK_BYTES = 1024 * 1024;
 const MAX_GROWTH = 64 * 1024 * 1024;
 
 /** What a run that was cut off was watching. */
-export type LeftWork = { dir: string; seen: FolderSnapshot; tasks: string[]; writings: Writing[] };
+export type LeftWork = { file: string; dir: string; seen: FolderSnapshot; tasks: string[]; writings: Writing[] };
 export type Journal = ReturnType<ReturnType<typeof createJournals>["of"]>;
 
 type Note = {
@@ -26,9 +25,11 @@ type State = Pick<FolderSnapshot, "at" | "truncated"> & { unknown?: string[] };
 
 export function createJournals(stateDir: string) {
   const folder = join(stateDir, "open");
+  /** Notes of earlier runs that nobody went through yet, with what is known of them. Unset until the first look for them. */
+  let left: Map<string, Pick<LeftWork, "dir" | "tasks"> | null> | undefined;
 
   function of(dir: string) {
-    const file = join(folder, `${createHash("sha256").update(folderKey(dir)).digest("hex").slice(0, 24)}.log`);
+    const file = join(folder, `${randomUUID()}.log`);
     /** What the file says; null when there is none, or none that can be gone on with. */
     let kept: FolderSnapshot | null = null;
     let grown = 0;
@@ -108,23 +109,46 @@ export function createJournals(stateDir: string) {
     };
   }
 
+  const forget = (file: string) => rm(file, { force: true });
+
   return {
     of,
-    /** What runs before this one left behind. */
+    hasLeft: () => left?.size !== 0,
+    /** What runs before this one left behind, each told once. Where the folder is away, it waits until that is there. */
     async left(): Promise<LeftWork[]> {
-      const names = await readdir(folder).catch(() => []);
+      left ??= new Map((await readdir(folder).catch(() => [])).map((name) => [join(folder, name), null]));
       const found: LeftWork[] = [];
-      for (const name of names) {
-        const file = join(folder, name);
+      for (const [file, known] of left) {
+        if (known && !(await isThere(known.dir))) continue;
         const work = await read(file).catch(() => null);
+        if (work && work.tasks.length > 0 && !(await isThere(work.dir))) {
+          left.set(file, { dir: work.dir, tasks: work.tasks });
+          continue;
+        }
+        left.delete(file);
         if (work && work.tasks.length > 0) found.push(work);
-        else await rm(file, { force: true });
+        else await forget(file);
       }
       return found;
+    },
+    /** All that notes tell is known. */
+    forget,
+    /** A task was deleted: what waits for its folder has no use without it. */
+    async forgetTask(task: string) {
+      for (const [file, known] of left ?? []) {
+        if (!known?.tasks.every((one) => one === task)) continue;
+        left!.delete(file);
+        await forget(file);
+      }
     },
   };
 }
 
+const isThere = (dir: string) =>
+  readdir(dir).then(
+    () => true,
+    () => false,
+  );
 const touch = (file: string) => utimes(file, new Date(), new Date()).catch(() => {});
 
 async function read(file: string): Promise<LeftWork | null> {
@@ -153,7 +177,7 @@ async function read(file: string): Promise<LeftWork | null> {
     else if (record.dir) dir = record.dir;
   }
   if (dir === null) return null;
-  return { dir, seen, tasks: note.tasks, writings: writingsUntil(note, dir, aliveUntil) };
+  return { file, dir, seen, tasks: note.tasks, writings: writingsUntil(note, dir, aliveUntil) };
 }
 
 /**

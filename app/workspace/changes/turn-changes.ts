@@ -121,7 +121,7 @@ export class ChangeTracker {
     this.#stateDir = stateDir;
     this.#backups = createBackups(stateDir);
     this.#journals = createJournals(stateDir);
-    this.#queue = this.#recover().catch((error) => console.warn("[velmo] changes of the last run:", (error as Error).message));
+    this.#queue = this.#recover();
   }
 
   /** Resolves when the folder's present state is kept, so that nothing that a task changes now can be lost. */
@@ -363,6 +363,7 @@ export class ChangeTracker {
         await this.#backups.remove(task, changes.dir);
         this.#changes.delete(`${task}\n${folderKey(changes.dir)}`);
       }
+      await this.#journals.forgetTask(task);
     }).catch((error) => console.warn("[velmo] changes of a deleted task:", (error as Error).message));
   }
 
@@ -399,7 +400,7 @@ export class ChangeTracker {
   }
 
   #queued<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.#queue.then(work);
+    const done = this.#queue.then(() => this.#recover()).then(work);
     this.#queue = done.catch(() => {});
     return done;
   }
@@ -413,14 +414,14 @@ export class ChangeTracker {
 
   #watchOf(dir: string): Watch {
     const key = folderKey(dir);
-    let watch = this.#watches.get(key);
-    if (!watch) {
-      const nothing = { seen: null, open: [], waiting: null, again: undefined };
-      const journal = this.#journals.of(dir);
-      watch = { dir, tasks: new Set(), named: new Set(), guesses: createGuesses(dir, this.#activity), journal, ...nothing };
-      this.#watches.set(key, watch);
-    }
+    const watch = this.#watches.get(key) ?? this.#newWatch(dir);
+    this.#watches.set(key, watch);
     return watch;
+  }
+  #newWatch(dir: string): Watch {
+    const nothing = { seen: null, open: [], waiting: null, again: undefined };
+    const journal = this.#journals.of(dir);
+    return { dir, tasks: new Set(), named: new Set(), guesses: createGuesses(dir, this.#activity), journal, ...nothing };
   }
   #isWorkedIn = (dir: string) => (this.#watches.get(folderKey(dir))?.tasks.size ?? 0) > 0;
 
@@ -595,19 +596,28 @@ export class ChangeTracker {
     this.onChange();
   }
 
-  /** A run that was cut off left notes of what it watched: what its tools did until then is found now. */
-  async #recover() {
-    for (const { dir, seen, tasks, writings } of await this.#journals.left()) {
-      const watch = this.#watchOf(dir);
-      Object.assign(watch, { seen, tasks: new Set(tasks) });
-      this.#writings.push(...writings);
-      await this.#look(watch);
-      // Nothing of all this goes on.
-      await this.#settle(watch, Number.POSITIVE_INFINITY);
-      clearTimeout(watch.again);
-      for (const task of tasks) await this.#backups.write(task, await this.#changesOf(task, dir));
-      this.#watches.delete(folderKey(dir));
-      await watch.journal.remove();
+  /**
+   * A run that was cut off left notes of what it watched: what its tools did until then is found now, or as soon as the folder is
+   * there.
+   */
+  async #recover(): Promise<void> {
+    if (!this.#journals.hasLeft()) return;
+    try {
+      for (const { file, dir, seen, tasks, writings } of await this.#journals.left()) {
+        const watch = { ...this.#newWatch(dir), seen, tasks: new Set(tasks) };
+        this.#writings.push(...writings);
+        await this.#look(watch);
+        await this.#settle(watch, Number.POSITIVE_INFINITY);
+        clearTimeout(watch.again);
+        // Nothing of all this goes on.
+        this.#writings = this.#writings.filter((writing) => !writings.includes(writing));
+        for (const task of tasks) await this.#backups.write(task, await this.#changesOf(task, dir));
+        await watch.journal.remove();
+        // Where the folder went away again, the next start goes through them.
+        if (watch.seen !== seen) await this.#journals.forget(file);
+      }
+    } catch (error) {
+      console.warn("[velmo] changes of the last run:", (error as Error).message);
     }
   }
 }

@@ -175,17 +175,25 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   const { page } = app;
   const log = page.getByRole("log");
   model.say({ text: "Seven, now." });
+  await box().fill("Half a thought");
   await log.getByText("How many places are left?").hover();
   await log.getByRole("button", { name: "Edit prompt" }).last().click();
   expect(await box().inputValue()).toBe("How many places are left?");
   await box().fill("And today?");
   await box().press("Enter");
   await log.getByText("Seven, now.").waitFor();
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
   await until(async () => expect(await log.getByText("Eight places are left.").count()).toBe(0));
   model.say({ text: "Still seven." });
   await page.getByRole("button", { name: "Regenerate response" }).click();
   await log.getByText("Still seven.").waitFor();
   await until(async () => expect(await log.getByText("Seven, now.").count()).toBe(0));
+  await log.getByText("And today?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await page.getByRole("link", { name: "New task" }).click();
+  await page.getByRole("heading", { level: 1 }).first().waitFor();
+  await page.goBack();
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought\n\nAnd today?"));
 });
 
 test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {

@@ -4,7 +4,7 @@ import { loadAgentMode, messageLimitDetail, saveAgentMode } from "../chat/agent-
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
 import type { Message } from "../chat/message.ts";
-import { replaceRange } from "../chat/tokens.ts";
+import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import {
   friendlyErrorMessage,
@@ -29,6 +29,16 @@ const fail = (title: string, description?: string | null) => {
 export function putBack(message: Message, text: string) {
   const { draft } = message.get();
   message.set({ draft: replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft });
+}
+
+/** Does it at once, or when a message that is on its way has left the box. */
+function onceSent(box: Message, act: () => void) {
+  if (!box.get().sending) return act();
+  const stop = box.subscribe(() => {
+    if (box.get().sending) return;
+    stop();
+    act();
+  });
 }
 
 /** Whether the words stand in the chat already: the line broke between them and the answer that they had arrived. */
@@ -61,13 +71,26 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
   const working = metadata?.activeAgent;
   const [queued, setQueued] = useState(() => loadQueued(keptAs));
   const [editing, setEditing] = useState<number | null>(null);
-  const beforeEditing = useRef({ draft: box.get().draft, files: [] as string[] });
+  /** What the box held before an earlier message took its place there. */
+  const laidAside = useRef<{ draft: Draft; files: string[] } | null>(null);
+  const bringBack = useCallback(() => {
+    const draft = laidAside.current?.draft;
+    laidAside.current = null;
+    if (!draft?.text) return;
+    onceSent(box, () => (box.get().draft.text.trim() ? putBack(box, draft.text) : box.set({ draft })));
+  }, [box]);
   const addedSince = (before: readonly string[]) =>
     box.tray
       .get()
       .map(({ id }) => id)
       .filter((id) => !before.includes(id));
-  useEffect(() => setEditing(null), [chatId]);
+  useEffect(
+    () => () => {
+      setEditing(null);
+      bringBack();
+    },
+    [bringBack],
+  );
   const [choice, setChoice] = useState(loadAgentMode);
 
   const answeredBy = messages.findLast(
@@ -118,7 +141,12 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
     return null;
   }
 
-  async function send({ message, modelId: chosen, capsules, formats, attachments }: Outgoing) {
+  async function send(outgoing: Outgoing) {
+    await deliver(outgoing);
+    bringBack();
+  }
+
+  async function deliver({ message, modelId: chosen, capsules, formats, attachments }: Outgoing) {
     const files = attachments.length ? referencesOf(attachments) : null;
     const hold = (title: string): never => {
       addToast({ title });
@@ -206,10 +234,13 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       putBack(box, wordsOf(queued));
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
-      if (editing === null) beforeEditing.current = { draft: box.get().draft, files: box.tray.get().map(({ id }) => id) };
+      if (editing === null || !laidAside.current) {
+        bringBack();
+        laidAside.current = { draft: box.get().draft, files: box.tray.get().map(({ id }) => id) };
+      }
       setEditing(entry.sequence);
       box.set({ draft: { text: entry.message, tokens: [] } });
-      box.tray.remove(addedSince(beforeEditing.current.files));
+      box.tray.remove(addedSince(laidAside.current.files));
       if (!entry.attachments?.length) return;
       // Replacing the message deletes its files: they go up again with the new one.
       try {
@@ -222,8 +253,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
     },
     cancelEditing() {
       setEditing(null);
-      box.set({ draft: beforeEditing.current.draft });
-      box.tray.remove(addedSince(beforeEditing.current.files));
+      if (laidAside.current) box.tray.remove(addedSince(laidAside.current.files));
+      box.set({ draft: EMPTY_DRAFT });
+      bringBack();
     },
     regenerate: (known: AcceptedLoss = {}) =>
       answerAgain((workspace, id) => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -224,6 +224,26 @@ test("edits whose file became something else are kept beside it", async () => {
   await button("Keep my edits").click();
   await page.getByRole("tab", { name: "plan (my edits).txt" }).waitFor();
   expect([read("plan (my edits).txt"), read("plan.txt")]).toEqual(["not monday\n", "\0\0"]);
+});
+
+test("edits whose file became a folder are kept beside it or given up, also when saving finds it out", async () => {
+  for (const [answer, left] of [
+    ["Keep my edits", ["report", "report (my edits)"]],
+    ["Load the version on disk", ["report"]],
+  ] as const) {
+    write("report", "sales\n");
+    await button("Refresh files").click();
+    await row("report").click();
+    await type("more ");
+    rmSync(join(dir, "report"));
+    mkdirSync(join(dir, "report"));
+    await page.keyboard.press("Control+s");
+    await page.getByText("That is a folder, not a file.").waitFor();
+    await button(answer).click();
+    await page.getByRole("tab", { name: "report", exact: true }).waitFor({ state: "detached" });
+    expect(readdirSync(dir).filter((name) => name.startsWith("report") && !name.includes("."))).toEqual(left);
+    for (const name of left) rmSync(join(dir, name), { recursive: true });
+  }
 });
 
 test("a file whose folder was renamed under unsaved edits is put back by saving", async () => {

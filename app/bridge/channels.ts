@@ -92,7 +92,10 @@ export const velmoDesktop = {
         "local:file-read",
         (dir: string, path: string) => ({ dir, path }),
         of<
-          R.Result<{ content: string; version: string; bom: boolean }, { binary: boolean; tooLarge: boolean; missing: boolean }>
+          R.Result<
+            { content: string; version: string; bom: boolean },
+            { binary: boolean; tooLarge: boolean; folder: boolean; missing: boolean }
+          >
         >(),
       ),
       write: request(

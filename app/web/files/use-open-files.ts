@@ -90,6 +90,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     if (answer.ok) store.change((keepEdits ? change.keptEdits : change.loadedFromDisk)(path, answer));
     else if ("missing" in answer && answer.missing) store.change(change.removed(path));
     else if (keepEdits) await saveBeside(path);
+    else if ("folder" in answer && answer.folder) store.change(change.closed(path));
     else if (("binary" in answer && answer.binary) || ("tooLarge" in answer && answer.tooLarge)) {
       store.change(change.closed(path));
       await open(path);

@@ -114,7 +114,7 @@ test("a save replaces only the version that was edited, and says what happened o
   expect(await save("a.txt", null)).toEqual(conflict("A file with that name appeared in the meantime."));
   expect(await save("gone.txt", read.version)).toEqual(conflict("This file was removed while you were editing it."));
   expect(await save("gone/new.txt", read.version)).toEqual(conflict("This file was removed while you were editing it."));
-  expect(await save("src", read.version)).toEqual({ ok: false, error: "That is a folder, not a file." });
+  expect(await save("src", read.version)).toEqual(conflict("That is a folder, not a file."));
   expect([text("a.txt"), readdirSync(dir).sort()]).toEqual(["the agent's", [".git", "a.txt", "src"]]);
 });
 

@@ -2,7 +2,15 @@ import { lstat, mkdir, realpath } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 
-export type Refusal = { ok: false; error: string; missing?: true; conflict?: true; tooLarge?: true; binary?: true };
+export type Refusal = {
+  ok: false;
+  error: string;
+  missing?: true;
+  conflict?: true;
+  tooLarge?: true;
+  binary?: true;
+  folder?: true;
+};
 export type Place = { ok: true; root: string; abs: string; exists: boolean };
 
 export const refuse = (error: string, flags: Omit<Refusal, "ok" | "error"> = {}): Refusal => ({ ok: false, error, ...flags });

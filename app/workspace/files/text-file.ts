@@ -28,7 +28,7 @@ const NOT_SAVED_IN_GIT = "Files inside .git are not saved from here: Git runs wh
 
 export type TextFile = Result<
   { content: string; version: string; bom: boolean },
-  { missing: true; tooLarge: true; binary: true; conflict: true }
+  { missing: true; tooLarge: true; binary: true; folder: true; conflict: true }
 >;
 
 /** A text file with its version, which a save of it has to hand back. */
@@ -37,7 +37,7 @@ export async function readTextFile(dir: string, rel: unknown): Promise<TextFile>
   if (!at.ok) return at;
   const info = await stat(at.abs).catch(() => null);
   if (!info) return refuse(GONE, { missing: true });
-  if (!info.isFile()) return refuse(A_FOLDER);
+  if (!info.isFile()) return refuse(A_FOLDER, { folder: true });
   if (info.size > MAX_FILE_BYTES) {
     return refuse("This file is larger than 2 MB, which is more than the editor opens.", { tooLarge: true });
   }
@@ -112,7 +112,7 @@ async function checkBase({ abs, exists }: Place, baseVersion: string | null): Pr
   if (!exists) return baseVersion === null ? undefined : REMOVED;
   const info = await stat(abs).catch(() => null);
   if (!info) return REMOVED;
-  if (!info.isFile()) return refuse(A_FOLDER);
+  if (!info.isFile()) return refuse(A_FOLDER, { conflict: true });
   if (baseVersion === null) return refuse(APPEARED, { conflict: true });
   try {
     if (versionOf(await readFile(abs)) === baseVersion) return info.mode & PERMISSIONS;

@@ -66,7 +66,9 @@ type Given = {
 /** Everything through which a person makes the agent of a chat work. Whatever fails leaves the words in the box. */
 export function useSending({ keptAs, store, overseer, chatId, messages, box, onNavigate }: Given) {
   const connectionLost = useConnectionLost();
-  const { models, selectedModel, setSelectedModel } = useStudio();
+  const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
+  const model = useRef(modelForMessage);
+  model.current = modelForMessage;
   const metadata = chatId === null ? null : store.chat(chatId).metadata;
   const working = metadata?.activeAgent;
   const [queued, setQueued] = useState(() => loadQueued(keptAs));
@@ -117,7 +119,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       try {
         if (!(await hasArrived(overseer, queued)) && !over) {
           const { message, capsules, attachments, formats } = queued;
-          await overseer.sendChatMessage(queued.chatId, message, queued.modelId, capsules, attachments, formats);
+          const modelId = queued.modelId ?? (await model.current());
+          await overseer.sendChatMessage(queued.chatId, message, modelId, capsules, attachments, formats);
         }
         queue(null);
       } catch (error) {
@@ -171,26 +174,33 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
         return;
       }
     }
-    if (editing !== null && !chosen && !retryModel()) throw new Error("No model is chosen.");
     let rewinding = false;
-    let declined = false;
+    /** The person knows why it isn't sent. */
+    let told = false;
     try {
+      let modelId = chosen ?? (await model.current());
+      if (editing !== null && !modelId) {
+        modelId = retryModel();
+        told = modelId === null;
+        if (!modelId) throw new Error("No model is chosen.");
+        setSelectedModel(modelId);
+      }
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
-        onNavigate(await overseer.newChat(message, chosen, capsules, files, formats, mode));
+        onNavigate(await overseer.newChat(message, modelId, capsules, files, formats, mode));
         return;
       }
       if (editing !== null) {
         rewinding = true;
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
-        declined = !(await askBeforeLoss(question, (agreed) => overseer.rewindChat(chatId, editing, agreed)));
-        if (declined) throw new Error("The person keeps what would go.");
+        told = !(await askBeforeLoss(question, (agreed) => overseer.rewindChat(chatId, editing, agreed)));
+        if (told) throw new Error("The person keeps what would go.");
         rewinding = false;
         setEditing(null);
       }
-      await overseer.sendChatMessage(chatId, message, chosen, capsules, files, formats);
+      await overseer.sendChatMessage(chatId, message, modelId, capsules, files, formats);
     } catch (error) {
-      if (declined) throw error;
+      if (told) throw error;
       if (editing !== null && isMissingMethodError(error)) {
         addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         throw error;

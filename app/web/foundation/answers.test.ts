@@ -43,6 +43,25 @@ test("a failure keeps what was known, and the next page tries again", async () =
   expect(asked).toHaveLength(3);
 });
 
+test("work that needs the answer waits for it, also over a new session, and asks again after a failure", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { list, asked, settle } = follow();
+  const waiting = list.wait(first, ["a"]);
+  list.ensure(second, ["a"]);
+  asked[0]!.fail();
+  asked[1]!.fail();
+  await expect(waiting).rejects.toThrow("No.");
+  const again = list.wait(second, ["a"]);
+  asked[2]!.answer(["one"]);
+  await expect(again).resolves.toEqual(["one"]);
+  await expect(list.wait(second, ["a"])).resolves.toEqual(["one"]);
+
+  const left = list.wait(second, ["b"]);
+  forgetAnswers();
+  await expect(left).rejects.toThrow();
+  await settle();
+});
+
 test("a refused change is taken back from what is held by then, and signing out forgets all", async () => {
   const { list, asked, settle, shown } = follow();
   list.ensure(first, ["a"]);

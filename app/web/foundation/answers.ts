@@ -94,6 +94,23 @@ export function defineAnswer<Source extends object, Args extends readonly Key[],
       void load(source, args);
     },
     get: (args: Args): Loaded<Value> => held.get(keyOf(args))?.loaded ?? NOTHING,
+    /** The answer once it is there, for work that can't go on without it. Asks again where asking failed, and fails like it. */
+    async wait(source: Source, args: Args): Promise<Value> {
+      this.ensure(source, args);
+      const entry = find(args);
+      await new Promise<void>((resolve) => {
+        const look = () => {
+          if (entry.loaded.loading && held.get(keyOf(args)) === entry) return;
+          entry.listeners.delete(look);
+          resolve();
+        };
+        entry.listeners.add(look);
+        look();
+      });
+      const { value, error } = entry.loaded;
+      if (value === undefined) throw error ?? new Error(`Nobody asks for ${what} any more.`);
+      return value;
+    },
     subscribe(args: Args, listener: () => void) {
       const { listeners } = find(args);
       listeners.add(listener);

@@ -21,6 +21,8 @@ export type Studio = {
   /** By the names that the studio shows; empty until the server has told them. */
   models: Model[];
   selectedModel: string | null;
+  /** The same for a message that goes out, which would stay without an answer: waits until the server has told the models. */
+  modelForMessage: () => Promise<string | null>;
   /** Chooses the model and remembers it; null for none. */
   setSelectedModel: (id: string | null) => void;
   /** Null until it is known, and when the server can't tell. */
@@ -83,6 +85,10 @@ export function StudioProvider({ children }: { children: ReactNode }) {
     select(id);
     saveSelectedAgentId(id);
   }, []);
+  const modelForMessage = useCallback(async () => {
+    if (models !== NO_MODELS || !api) return selectedModel;
+    return loadSelectedAgentId(await modelList.wait(api, []));
+  }, [api, models, selectedModel]);
   const toggleSidebar = useCallback(() => {
     if (folds) return setOver((over) => !over);
     setHidden(!hidden);
@@ -110,6 +116,7 @@ export function StudioProvider({ children }: { children: ReactNode }) {
       guest,
       models,
       selectedModel,
+      modelForMessage,
       setSelectedModel,
       billing,
       sidebarCollapsed,
@@ -125,6 +132,7 @@ export function StudioProvider({ children }: { children: ReactNode }) {
       guest,
       models,
       selectedModel,
+      modelForMessage,
       setSelectedModel,
       billing,
       sidebarCollapsed,

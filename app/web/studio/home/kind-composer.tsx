@@ -51,7 +51,7 @@ const DEFAULT_TASK_PLACEHOLDER = "Describe what you want to build or create";
 /** The message box that starts a task, in the cloud or on this computer, and leads the person to it. */
 export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: givenProjectId = null, seed, filesSeed }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { selectedModel } = useStudio();
+  const { selectedModel, modelForMessage } = useStudio();
   const navigate = useNavigate();
   const task = taskInHand({ api, modelId: selectedModel });
   const { workspace } = task;
@@ -130,7 +130,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
       });
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
     } else {
-      const { id, chat } = await startInCloud(request, { kind, workspace, mode, projectId });
+      const { id, chat } = await startInCloud(request, { kind, workspace, mode, projectId, modelForMessage });
       if (isHere.current) void navigate({ to: "/workspace/$id", params: { id }, search: { chat } });
     }
   }

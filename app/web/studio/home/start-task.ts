@@ -31,15 +31,17 @@ type CloudStart = {
   workspace: { get: () => WorkspaceStub; release: () => void };
   mode: AgentMode;
   projectId: string | null;
+  modelForMessage: () => Promise<string | null>;
 };
 
 /** Begins the first chat of the new workspace. Fails when the person has been told why not. */
-export async function startInCloud(request: Outgoing, { kind, workspace, mode, projectId }: CloudStart) {
-  const { message, modelId, capsules, formats } = request;
+export async function startInCloud(request: Outgoing, { kind, workspace, mode, projectId, modelForMessage }: CloudStart) {
+  const { message, capsules, formats } = request;
   const attachments = request.attachments.length ? referencesOf(request.attachments) : null;
   const sent =
     typeof message === "string" ? applyKindInstruction(kind, message, capsules, formats) : { text: message, capsules, formats };
   try {
+    const modelId = request.modelId ?? (await modelForMessage());
     const stub = workspace.get();
     const [chat, { id }] = await Promise.all([
       stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode),

@@ -1,0 +1,48 @@
+/** The studio as people have it in an ordinary browser, on slow lines and small screens. */
+import { type Browser, chromium } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { newPerson } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+import { slowLine } from "./slow-line.ts";
+
+const WIDE = { width: 1280, height: 800 };
+
+let model: ModelServer;
+let app: Running;
+let browser: Browser;
+let ada: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  model = await startModelServer({ title: "Pottery bookings" });
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  ada = await newPerson(app, "ada");
+});
+afterAll(async () => {
+  ada?.end();
+  await browser?.close();
+  await app?.stop();
+  await model?.close();
+});
+
+/** A browser of its own, with the person signed in. */
+async function visit({ token }: { token: string }, viewport = WIDE) {
+  const context = await browser.newContext({ viewport });
+  onTestFinished(() => context.close());
+  await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
+  return context.newPage();
+}
+
+test("a first message is answered, though it was sent before the models were known", async () => {
+  const page = await visit(ada);
+  const line = await slowLine(page);
+  const tellModels = line.hold("listModels");
+  await page.goto(app.server);
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Show who comes to our pottery classes");
+  model.say({ text: "Who shall see it?" });
+  await box.press("Enter");
+  await until(async () => expect(await page.getByRole("button", { name: "Send" }).isDisabled()).toBe(true));
+  tellModels();
+  await page.getByText("Who shall see it?").waitFor();
+});

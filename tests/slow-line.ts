@@ -1,0 +1,41 @@
+import type { Page } from "playwright-core";
+
+/**
+ * Lets a test keep back what the server answers to a page, as a slow or stuck line does. Call it before the page opens.
+ *
+ *   const line = await slowLine(page);
+ *   const letGo = line.hold("listModels");
+ */
+export async function slowLine(page: Page) {
+  const held = new Map<string, Promise<void>>();
+  await page.routeWebSocket(/\/api$/, (socket) => {
+    const server = socket.connectToServer();
+    // The session numbers its calls in their order, and an answer names the number of its call.
+    let calls = 0;
+    const waits = new Map<number, Promise<void>>();
+    socket.onMessage((text) => {
+      const [kind, call] = JSON.parse(String(text));
+      if (kind === "push" || kind === "stream") {
+        calls++;
+        for (const [method, until] of held) if (JSON.stringify(call).includes(`"${method}"`)) waits.set(calls, until);
+      }
+      server.send(text);
+    });
+    server.onMessage(async (text) => {
+      const [kind, call] = JSON.parse(String(text));
+      if (kind === "resolve" || kind === "reject") await waits.get(call);
+      socket.send(text);
+    });
+  });
+  return {
+    /** Keeps back the answers to a method of the server, until the returned function is called. */
+    hold(method: string): () => void {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      held.set(method, promise);
+      return () => {
+        held.delete(method);
+        resolve();
+      };
+    },
+  };
+}

@@ -5,6 +5,7 @@ import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
 import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
 import { ChangedFile } from "./changed-file.tsx";
+import { Failures } from "./failures.tsx";
 import { firstPress } from "./first-press.ts";
 import { LeftOut } from "./left-out.tsx";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
@@ -96,11 +97,7 @@ export function ChangesPane(props: ChangesPaneProps) {
                 </Button>
               }
             >
-              {failed.map((failure) => (
-                <p key={failure.path} className="wrap-anywhere">
-                  {failure.path}: {failure.error}
-                </p>
-              ))}
+              <Failures files={failed} />
             </Notice>
           )}
           {savedBetween.length > 0 && (

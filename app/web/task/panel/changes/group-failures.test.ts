@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { groupFailures } from "./group-failures.ts";
+
+test("files that could not be put back are told one by one while they are few, and each reason once for many", () => {
+  const full = Array.from({ length: 1_161 }, (_, n) => ({
+    path: `src/f${n}.txt`,
+    ok: false,
+    error: "It could not be put back. The disk is full.",
+  }));
+  const changed = ["a", "b", "c", "d"].map((path) => ({ path, ok: false, error: "You changed this file." }));
+  const [one] = [{ path: "e", ok: false, error: "It is not there any more." }];
+  expect(groupFailures([...full, one, ...changed])).toEqual([
+    { text: "1,161 files could not be put back. The disk is full.", paths: full.map(({ path }) => path) },
+    { text: "e: It is not there any more.", paths: [] },
+    { text: "4 files: You changed this file.", paths: ["a", "b", "c", "d"] },
+  ]);
+});

@@ -1,6 +1,8 @@
 /** The studio as people have it in an ordinary browser, on slow lines and small screens. */
+import type { RpcStub } from "capnweb";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import type { Workspace } from "../server-api/index.ts";
 import { newPerson } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
@@ -45,4 +47,27 @@ test("a first message is answered, though it was sent before the models were kno
   await until(async () => expect(await page.getByRole("button", { name: "Send" }).isDisabled()).toBe(true));
   tellModels();
   await page.getByText("Who shall see it?").waitFor();
+});
+
+test("what somebody writes in a conversation that a colleague deletes waits in the next message box", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const chats = [await workspace.newChat("Prices", null), await workspace.newChat("Opening hours", null)];
+  const page = await visit(ada);
+  await page.goto(`${app.server}/workspace/${id}?chat=${chats[0]}`);
+  const box = page.getByRole("combobox", { name: "Message" });
+  await page.getByText("Prices").first().waitFor();
+  await box.fill("Rye goes up by 20 cents");
+  await workspace.deleteChat(chats[0]!);
+  await page.getByText("What you were writing is in the message box.").waitFor();
+  expect(await box.inputValue()).toBe("Rye goes up by 20 cents");
+
+  // Also when it happened while nobody looked.
+  await page.goto(`${app.server}/workspace/${id}?chat=${chats[1]}`);
+  await page.getByText("Opening hours").first().waitFor();
+  await box.fill("Closed on Mondays");
+  await page.goto("about:blank");
+  await workspace.deleteChat(chats[1]!);
+  await page.goto(`${app.server}/workspace/${id}?chat=${chats[1]}`);
+  await until(async () => expect(await box.inputValue()).toBe("Closed on Mondays\n\nRye goes up by 20 cents"));
 });

@@ -13,13 +13,16 @@ type DeleteProps = {
   chat: ChatMetadata | null;
   /** The apps that exist only there. */
   apps: readonly string[];
+  /** The person wants it gone. */
+  onRemove: (chatId: number) => void;
   onClose: () => void;
 };
 
-export function DeleteChat({ overseer, chat, apps, onClose }: DeleteProps) {
+export function DeleteChat({ overseer, chat, apps, onRemove, onClose }: DeleteProps) {
   const lost = useLoss(overseer, chat?.id ?? null, 0);
   async function remove(id: number) {
     const question = { title: "Delete conversation?", confirmLabel: "Delete" };
+    onRemove(id);
     try {
       if (await askBeforeLoss(question, (agreed) => overseer.deleteChat(id, agreed), { acceptLoss: lost !== null }))
         addToast({ title: "Chat deleted successfully", variant: "success" });

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { ChatMetadata, OutputKind } from "../../../server-api/index.ts";
 import { ChatComposer } from "../chat/composer.tsx";
 import type { ComposerProps } from "../chat/composer-props.ts";
@@ -6,7 +6,7 @@ import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
-import { ArrowLeft, Button, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
+import { ArrowLeft, addToast, Button, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
@@ -71,10 +71,27 @@ export function ConversationPanel(props: Props) {
   const keptAs = `${currentUser?.id}/${workspaceId}`;
   const host = useRef(props);
   host.current = props;
+  const getWorkspace = useCallback(() => host.current.overseer, []);
+  const box = useMessageBoxes(keptAs, chatId, getWorkspace);
+  /** The chat that the person deletes themselves. */
+  const removing = useRef<number | null>(null);
+  const chatGone = useRef((_id: number) => {});
+  chatGone.current = (id) => {
+    const shown = id === chatId;
+    box.moveToNew(id, (hadWords) => {
+      if (!shown || id === removing.current) return;
+      addToast({
+        title: "This conversation is no longer there",
+        description: hadWords ? "What you were writing is in the message box." : undefined,
+        variant: "info",
+      });
+    });
+    if (shown) onNavigate(null, { replace: true });
+  };
   const [store] = useState(
     () =>
       new ChatStore(() => ({
-        deleted: (id) => id === host.current.chatId && host.current.onNavigate(null, { replace: true }),
+        deleted: (id) => chatGone.current(id),
         code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
         appsChanged: () => host.current.onPreviewStale(),
         verify: (id, requestId, appId) => host.current.onCheckApp(id, requestId, appId),
@@ -92,10 +109,8 @@ export function ConversationPanel(props: Props) {
   const all = useMemo(() => [...store.chats.values()].flatMap((item) => item.metadata ?? []), [store, version]);
   useReports({ store, version, chatId, onReport: props.onReport });
   useChatCode({ store, version, chatId, chat, messages, onChatCode: props.onChatCode });
-  const opening = useOpening(store, overseer, chatId, onNavigate);
+  const opening = useOpening(store, overseer, chatId, chatGone);
 
-  const getWorkspace = useCallback(() => host.current.overseer, []);
-  const box = useMessageBoxes(keptAs, chatId, getWorkspace);
   const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onNavigate });
 
   const changes = useChanges({ overseer, chatId, chat, messages });
@@ -284,6 +299,9 @@ export function ConversationPanel(props: Props) {
         overseer={overseer}
         chat={deleting}
         apps={deleting ? props.draftApps(deleting.id) : []}
+        onRemove={(id) => {
+          removing.current = id;
+        }}
         onClose={() => setDeleting(null)}
       />
       <UndoAccepted workspaceId={workspaceId} sequence={undoing} onUndo={changes.undo} onClose={() => setUndoing(null)} />
@@ -301,12 +319,10 @@ export function ConversationPanel(props: Props) {
   );
 }
 
-/** Brings the chat on screen, and says why that failed. Where there is no such chat, it leads to the list. */
-function useOpening(store: ChatStore, overseer: WorkspaceStub, chatId: number | null, onNavigate: Props["onNavigate"]) {
+/** Brings the chat on screen, and says why that failed. */
+function useOpening(store: ChatStore, overseer: WorkspaceStub, chatId: number | null, gone: RefObject<(id: number) => void>) {
   const [failure, setFailure] = useState<string | null>(null);
   const [tries, setTries] = useState(0);
-  const leave = useRef(onNavigate);
-  leave.current = onNavigate;
   useEffect(() => {
     if (chatId === null) return;
     let over = false;
@@ -317,7 +333,7 @@ function useOpening(store: ChatStore, overseer: WorkspaceStub, chatId: number | 
       console.error("Failed to load chat history:", error);
       if (!store.listed || store.chats.get(chatId)?.metadata)
         setFailure(friendlyErrorMessage(error, "This chat couldn’t be loaded."));
-      else leave.current(null, { replace: true });
+      else gone.current(chatId);
     });
     return () => {
       over = true;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { Destination } from "../chat/attachment-tray.ts";
 import { createMessage, type Message } from "../chat/message.ts";
+import { EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import { mayBeKept } from "../foundation/may-be-kept.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -19,20 +20,73 @@ function keptMessage(key: string, destination: Destination): Message {
   return message;
 }
 
+/** Puts a text back into the box, in front of what somebody has written there since. */
+export function putBack(message: Message, text: string) {
+  const { draft } = message.get();
+  message.set({ draft: replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft });
+}
+
+/** Does it at once, or when a message that is on its way has left the box. */
+export function onceSent(box: Message, act: () => void) {
+  if (!box.get().sending) return act();
+  const stop = box.subscribe(() => {
+    if (box.get().sending) return;
+    stop();
+    act();
+  });
+}
+
+/** Answers whether there was anything. */
+function moveMessage(from: Message, to: Message): boolean {
+  const { draft } = from.get();
+  const files = from.tray.get();
+  if (!draft.text.trim() && !files.length) return false;
+  if (to.get().draft.text.trim()) putBack(to, draft.text);
+  else to.set({ draft });
+  void to.tray.addFiles(files.map(({ source }) => source));
+  from.set({ draft: EMPTY_DRAFT });
+  from.tray.remove(files.map(({ id }) => id));
+  return true;
+}
+
+type Gone = { id: number; tell: (hadWords: boolean) => void };
+
 /** A message box for each chat: what was begun in one is there when the person comes back to it. */
 export function useMessageBoxes(keptAs: string, chatId: number | null, getWorkspace: () => WorkspaceStub) {
   const [destination] = useState(() => workspaceFiles(getWorkspace, () => null));
   const [boxes] = useState(() => new Map<number | null, Message>());
-  let message = boxes.get(chatId);
-  if (!message) {
-    message = keptMessage(`velmo:chat-draft:${keptAs}:${chatId ?? "new"}`, destination);
-    boxes.set(chatId, message);
-  }
+  const boxOf = (id: number | null) => {
+    const message = boxes.get(id) ?? keptMessage(`velmo:chat-draft:${keptAs}:${id ?? "new"}`, destination);
+    boxes.set(id, message);
+    return message;
+  };
   useEffect(() => {
     for (const box of boxes.values()) box.tray.open();
     return () => {
       for (const box of boxes.values()) box.tray.close();
     };
   }, [boxes]);
-  return { message, destination };
+
+  const [gone, setGone] = useState<readonly Gone[]>([]);
+  useEffect(() => {
+    // What lay aside in a chat on screen comes back to its box when the chat leaves it.
+    const left = gone.filter(({ id }) => id !== chatId);
+    if (!left.length) return;
+    setGone(gone.filter((chat) => !left.includes(chat)));
+    const next = boxOf(null);
+    for (const { id, tell } of left) {
+      const box = boxOf(id);
+      onceSent(box, () => {
+        tell(moveMessage(box, next));
+        boxes.delete(id);
+      });
+    }
+  }, [gone, chatId]);
+
+  return {
+    message: boxOf(chatId),
+    destination,
+    /** A chat is no longer there: what was begun in it begins a new one. Tells whether there was anything. */
+    moveToNew: (id: number, tell: Gone["tell"]) => setGone((before) => [...before, { id, tell }]),
+  };
 }

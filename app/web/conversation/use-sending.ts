@@ -4,7 +4,7 @@ import { loadAgentMode, messageLimitDetail, saveAgentMode } from "../chat/agent-
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
 import type { Message } from "../chat/message.ts";
-import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
+import { type Draft, EMPTY_DRAFT } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import {
   friendlyErrorMessage,
@@ -19,27 +19,12 @@ import { addToast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { askBeforeLoss } from "./entries-lost.ts";
+import { onceSent, putBack } from "./message-boxes.ts";
 import { loadQueued, type QueuedMessage, storeQueued, wordsOf } from "./queued-message.ts";
 
 const fail = (title: string, description?: string | null) => {
   addToast({ title, variant: "error", ...(description ? { description } : {}) });
 };
-
-/** Puts a text back into the box, in front of what somebody has written there since. */
-export function putBack(message: Message, text: string) {
-  const { draft } = message.get();
-  message.set({ draft: replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft });
-}
-
-/** Does it at once, or when a message that is on its way has left the box. */
-function onceSent(box: Message, act: () => void) {
-  if (!box.get().sending) return act();
-  const stop = box.subscribe(() => {
-    if (box.get().sending) return;
-    stop();
-    act();
-  });
-}
 
 /** Whether the words stand in the chat already: the line broke between them and the answer that they had arrived. */
 async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promise<boolean> {

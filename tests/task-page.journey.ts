@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -80,7 +80,7 @@ test("what the person writes before they say no is answered next, once; Stop end
   await openTask(await newFolder("Refusals"));
   const question = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] };
   const refusals = [
-    { calls: [bash("sleep 1"), bash("sleep 2")], asks: "Does sleep", no: "Deny", told: "said no" },
+    { calls: [bash("sleep 1")], asks: "Does sleep", no: "Deny", told: "said no" },
     { calls: [{ name: "question", args: { questions: [question] } }], asks: "Which colour?", no: "Skip", told: "dismissed" },
   ];
   for (const { calls, asks, no, told } of refusals) {
@@ -191,6 +191,31 @@ test("the agent runs a project only with consent for its very commands", { timeo
   await elsewhere.getByText(other).waitFor({ timeout: 60_000 });
   expect(await button("Always allow").count()).toBe(0);
   await button("Deny").click();
+});
+
+test("a no concerns the call that it was said to, and no other one that waits", async () => {
+  const dir = await newFolder("Several");
+  await openTask(dir);
+  model.say({ calls: ["one", "two", "three"].map((name) => bash(`mkdir -m 700 ${name}`)) }, { text: "One of three." });
+  await say("Begin");
+  const asks = card("Does mkdir");
+  for (const [answer, waiting] of [
+    ["Deny", /^2 more requests/],
+    ["Allow once", /^1 more request/],
+  ] as const) {
+    await app.page.getByText(waiting).waitFor({ timeout: 40_000 });
+    await button(answer).click();
+  }
+  await app.page.getByText(/more requests? (is|are) waiting/).waitFor({ state: "detached" });
+  await asks.waitFor();
+  await button("Deny").click();
+  await becomes("Completed");
+  expect(readdirSync(dir).filter((name) => !name.startsWith("."))).toHaveLength(1);
+  const refused = model
+    .work()
+    .at(-1)!
+    .results.filter((result) => /said no|user rejected/.test(result));
+  expect(refused).toHaveLength(2);
 });
 
 test("one request is asked at a time, and a helper's counts too", async () => {

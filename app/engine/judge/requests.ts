@@ -27,9 +27,12 @@ type Open = {
   /** What can't be put back afterwards. */
   lost?: readonly string[];
   answered?: boolean;
+  /** The engine has its answer. */
+  settled?: boolean;
 };
 type Shown = Open & { event: Asked };
 const isShown = (asked: Open | undefined): asked is Shown => Boolean(asked?.event && !asked.answered);
+type Refusal = { session: string; reason: string; byPerson: boolean };
 type Reply = { reply: "once" | "reject"; message?: string };
 /** What a call may replace: these files, or whatever its command comes to when nobody can tell. */
 export type Intent = { paths?: string[]; command?: string; cwd?: string };
@@ -46,6 +49,8 @@ type Collaborators = {
   tell: (event: EngineEvent) => void;
 };
 
+/** The engine has no such question any more. */
+const isOver = (error: unknown) => (error as { status?: number }).status === 404;
 const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
 
 const lossCard = (paths: string[]): PermissionCard => ({
@@ -64,8 +69,8 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
   const waiting = new Map<string, () => void>();
   /** Every question that the engine has open; with a card once it waits for the person. */
   const known = new Map<string, Open>();
-  /** What Velmo itself refuses, by the question's id. */
-  const refusals = new Map<string, { session: string; reason: string }>();
+  /** What is refused and waits for the engine to hear it, by the question's id. */
+  const refusals = new Map<string, Refusal>();
   /** What the person allowed for good, until the application closes, with the files that they know to be without a copy. */
   const always = new Map<string, ReadonlySet<string>>();
 
@@ -122,9 +127,11 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       // The files may be others by now.
       if (body.reply === "once") await keepBefore(asked.event);
       await reply(asked.event, body);
+      asked.settled = true;
     } catch (error) {
       // The engine knows it no more; everything else leaves the card where it is.
-      if ((error as { status?: number }).status !== 404) asked.answered = false;
+      asked.settled = isOver(error);
+      asked.answered = asked.settled;
       throw error;
     }
   }
@@ -153,24 +160,50 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       if (known.has(id)) show(event, verdict);
     } catch (error) {
       // The call ended meanwhile, and its question with it.
-      if ((error as { status?: number }).status === 404) return void known.delete(id);
+      if (isOver(error)) return void known.delete(id);
       console.warn("[velmo] a question of the engine was not answered:", (error as Error).message);
       if (known.has(id)) show(event, { card: { title: "Velmo wants to go on", about: event.properties.patterns ?? [] } });
     }
   }
 
-  /** With one refusal the engine ends every question that the session has open: it waits until no other one is. */
-  async function refuse(event: Asked, reason: string) {
+  /** The other questions that a session has open. */
+  const openBeside = ({ id, sessionID }: Asked["properties"]) =>
+    [...known].filter(([other, asked]) => other !== id && asked.session === sessionID && !asked.settled).map(([other]) => other);
+
+  /**
+   * With one refusal the engine ends every question that the session has open: it waits until all others are refused too.
+   * Only the call whose question is answered reads why, so Velmo's own reasons go first: a person's no explains itself.
+   */
+  async function refuse(event: Asked, reason: string, byPerson = false) {
     const { id, sessionID } = event.properties;
-    refusals.set(id, { session: sessionID, reason });
+    refusals.set(id, { session: sessionID, reason, byPerson });
+    const goesAfter = (other: string) => {
+      const refusal = refusals.get(other);
+      return !refusal || (byPerson && !refusal.byPerson);
+    };
     try {
-      while ([...known].some(([other, asked]) => asked.session === sessionID && !asked.answered && !refusals.has(other)))
-        await pause(20);
-      const reasons = [...refusals.values()].filter(({ session }) => session === sessionID).map((own) => own.reason);
+      while (known.has(id) && openBeside(event.properties).some(goesAfter)) await pause(20);
+      const own = [...refusals.values()].filter(({ session }) => session === sessionID);
+      const reasons = own.sort((a, b) => Number(a.byPerson) - Number(b.byPerson)).map((refusal) => refusal.reason);
       if (known.has(id)) await reply(event, { reply: "reject", message: [...new Set(reasons)].join("\n") });
     } finally {
       refusals.delete(id);
     }
+  }
+
+  /** The person's no to one question. The others of its session still wait for them: its card goes, and the engine hears it later. */
+  async function deny(asked: Shown, reason: string) {
+    const { directory, properties } = asked.event;
+    const { id, sessionID } = properties;
+    if (openBeside(properties).length === 0) return settle(asked, { reply: "reject", message: reason });
+    known.set(id, { session: sessionID });
+    tell({ type: "permission.replied", directory, properties: { sessionID, requestID: id, reply: "reject" } });
+    refuse(asked.event, reason, true).catch((error) => {
+      if (isOver(error) || !known.has(id)) return void known.delete(id);
+      console.warn("[velmo] a no did not reach the engine:", (error as Error).message);
+      known.set(id, asked);
+      tell(asked.event);
+    });
   }
 
   function show(
@@ -227,7 +260,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       const { reply: said, message } = isRecord(body) ? body : {};
       if (said === "reject") {
         const reason = typeof message === "string" && message.trim();
-        await settle(asked, { reply: "reject", message: reason ? `${SAID_NO} They wrote: ${reason}` : SAID_NO });
+        await deny(asked, reason ? `${SAID_NO} They wrote: ${reason}` : SAID_NO);
         return true;
       }
       if (said !== "once" && said !== "always") return false;

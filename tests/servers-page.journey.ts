@@ -42,6 +42,8 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await form.getByLabel("Address").fill("me@127.0.0.1");
   await form.getByLabel("User").fill("words");
   await form.getByLabel("Port").fill(String(lab.port));
+  await page.keyboard.press("Escape");
+  await page.getByRole("alertdialog", { name: "Discard what you typed?" }).getByRole("button", { name: "Keep editing" }).click();
   await form.getByRole("button", { name: "Save" }).click();
   await form.getByRole("alert").getByText("without user@").waitFor();
   await form.getByLabel("Address").fill("127.0.0.1");
@@ -50,6 +52,10 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await form.getByRole("button", { name: "Save" }).click();
   await form.waitFor({ state: "detached" });
 
+  const card = page.getByRole("region", { name: "Dev box", exact: true });
+  await card.getByRole("button", { name: "Test" }).click();
+  await (await app.dialog(/First connection to/)).getByRole("button", { name: "Cancel" }).click();
+  await card.getByRole("alert").waitFor();
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
   const identity = await app.dialog(/First connection to/);
   await identity.getByRole("button", { name: "It matches, connect" }).click();
@@ -69,6 +75,8 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   // Letters of two bytes, one at a time.
   await page.keyboard.type("for b in 'gr\\303' '\\274n-'; do printf $b; sleep 0.2; done; echo $((40+2))\n");
   await screen.getByText("grün-42").first().waitFor();
+  // The failed test says nothing of a server that is connected.
+  await card.getByRole("alert").waitFor({ state: "detached" });
 
   const sessions = () => {
     const of = ["-t", "-a", "-c", "sshd", `-iTCP:${lab.port}`, "-sTCP:ESTABLISHED"];
@@ -130,7 +138,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await edit.getByRole("checkbox", { name: /Ask me before/ }).check();
   await edit.getByRole("button", { name: "Save" }).click();
   await edit.waitFor({ state: "detached" });
-  const connected = page.getByRole("region", { name: "Dev box", exact: true }).getByText("connected", { exact: true });
+  const connected = card.getByText("connected", { exact: true });
   await connected.waitFor();
   loseLine();
   const lost = terminal.getByRole("status").getByText("The connection to this production server was lost.");

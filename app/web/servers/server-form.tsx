@@ -56,7 +56,8 @@ type Props = { remote: VelmoDesktop["remote"]; server: ServerView | null; onClos
 
 /** A server's settings, new or changed. */
 export function ServerForm({ remote, server, onClose, onSaved }: Props) {
-  const [profile, setProfile] = useState<Profile>(server ? profileOf(server) : NEW_SERVER);
+  const [before] = useState<Profile>(server ? profileOf(server) : NEW_SERVER);
+  const [profile, setProfile] = useState(before);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const set = (change: Partial<Profile>) => setProfile((before) => ({ ...before, ...change }));
@@ -87,6 +88,7 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
     <Dialog
       open
       onOpenChange={(open) => !open && !saving && onClose()}
+      unsaved={!saving && JSON.stringify(profile) !== JSON.stringify(before)}
       title={server ? "Edit server" : "Add a server"}
       footer={
         <>

@@ -179,6 +179,10 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
   const [shown, setShown] = useState<Shown | null>(null);
   const tested = shown?.address === address ? shown : null;
   const setTested = (next: Tested | null) => setShown(next && { ...next, address });
+  // A failure is over once the server is connected, whoever did it.
+  useEffect(() => {
+    if (server.connected) setShown((before) => (before?.ok ? before : null));
+  }, [server.connected]);
   const [removing, setRemoving] = useState(false);
   const fingerprint = (server.hostKey as { fingerprint?: string } | null)?.fingerprint;
 

@@ -143,6 +143,16 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   await button(/tea\.ts:201/).click();
   await until(async () => expect(await editor().innerText()).toContain("price = 42"));
   await button("Clear search").click();
+  const tabs = page.getByRole("tablist", { name: "Open files" });
+  const place = (element: typeof tabs) => element.boundingBox().then((box) => [box!.x, box!.x + box!.width] as const);
+  async function isInView(element: typeof tabs) {
+    const [[left, right], [start, end]] = [await place(element), await place(tabs)];
+    return left >= start - 1 && right <= end + 1;
+  }
+  for (const name of ["tea.ts", LONG_NAMES[0]!, "tea.ts"]) {
+    await page.getByRole("tab", { name }).evaluate((tab: HTMLElement) => tab.click());
+    await until(async () => expect(await isInView(page.getByRole("tab", { name }))).toBe(true), 3_000);
+  }
 
   await type("// mine\n");
   await row("src").click();
@@ -154,12 +164,16 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   await page.getByText(/Unsaved edits to tea\.ts are lost\./).waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
   await button("Close tea.ts").click();
-  // Among many tabs the whole question is in view.
-  const [tabs, answer] = [page.getByRole("tablist", { name: "Open files" }), button("Keep")];
-  const end = async (element: typeof tabs) => element.boundingBox().then((box) => box!.x + box!.width);
+  // Among many tabs the whole question is in view, and has the focus on its safe answer.
   expect(await tabs.evaluate((row) => row.scrollWidth > row.clientWidth)).toBe(true);
-  expect(await end(answer)).toBeLessThanOrEqual((await end(tabs)) + 1);
+  expect(await isInView(button("Keep"))).toBe(true);
+  const hasFocus = (name: string) => page.locator(":focus").and(button(name)).waitFor({ timeout: 3_000 });
+  await hasFocus("Keep");
+  await page.keyboard.press("Enter");
+  await hasFocus("Close tea.ts");
+  await page.keyboard.press("Enter");
   await button("Discard changes?").click();
+  await until(async () => expect(await page.locator("[role=tab][aria-selected=true]:focus").count()).toBe(1), 3_000);
   await row("src/menu/tea.ts").click();
   await choose("src/menu/tea.ts", "Rename…");
   await page.getByRole("textbox", { name: "New name" }).fill("coffee.ts");

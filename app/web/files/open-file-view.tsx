@@ -1,7 +1,7 @@
 /** The open files: their tabs, what keeps one from being saved, and the one in front. */
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { baseName } from "../engine/paths.ts";
-import { Button, IconButton, Notice, X } from "../ui/index.ts";
+import { Button, focusIfLost, IconButton, Notice, X } from "../ui/index.ts";
 import { CodeEditorPane } from "./code-editor.tsx";
 import type { EditorMemory } from "./code-mirror.ts";
 import { fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
@@ -27,6 +27,11 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
   const isRendered = active !== undefined && isRenderedFileKind(fileKindOf(active.path));
   const needsBar =
     view.files.length > 1 || (active && (isDirty(active) || active.status !== "ok" || active.saving || isRendered));
+
+  const area = useRef<HTMLDivElement>(null);
+  const text = useRef<HTMLDivElement>(null);
+  const focusNextFile = () =>
+    focusIfLost(() => area.current?.querySelector<HTMLElement>("[role=tab][aria-selected=true]") ?? text.current);
 
   function content() {
     const { outside } = view;
@@ -54,12 +59,18 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
     );
   }
   return (
-    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+    <div ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">
       {needsBar && (
         <div className="flex flex-none items-center gap-1 border-b border-line px-1.5 py-1">
           <div role="tablist" aria-label="Open files" className="ui-tabs min-w-0 flex-1">
             {view.files.map((file) => (
-              <FileTab key={file.path} file={file} view={view} selected={file === active && !view.outside} />
+              <FileTab
+                key={file.path}
+                file={file}
+                view={view}
+                selected={file === active && !view.outside}
+                onClosed={focusNextFile}
+              />
             ))}
           </div>
           {active && isRendered && (
@@ -89,32 +100,49 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
           )}
         </Notice>
       )}
-      <div className="min-h-0 flex-1 overflow-auto">{content()}</div>
+      <div ref={text} tabIndex={-1} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
+        {content()}
+      </div>
     </div>
   );
 }
 
-/** What asks something must be seen whole, however many tabs there are. */
-const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest", inline: "nearest" });
-
-function FileTab({ file, view, selected }: { file: OpenFile; view: OpenFilesView; selected: boolean }) {
+/** Among many tabs the one in front, and one that asks something, are in view. */
+function FileTab(props: { file: OpenFile; view: OpenFilesView; selected: boolean; onClosed: () => void }) {
+  const { file, view, selected, onClosed } = props;
   const [asking, setAsking] = useState(false);
+  const place = useRef<HTMLSpanElement>(null);
   const { path } = file;
   const name = baseName(path);
-  if (asking && isDirty(file)) {
+  const dirty = isDirty(file);
+  const isQuestion = asking && dirty;
+  // What stands beside the tabs takes room from them when there are edits.
+  useEffect(() => {
+    if (selected || isQuestion) place.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [selected, isQuestion, dirty]);
+  /** The question's safe answer and the tab's own button take each other's place. */
+  function ask(asks: boolean) {
+    setAsking(asks);
+    focusIfLost(() => place.current?.querySelector<HTMLElement>("button:last-of-type"));
+  }
+  function close() {
+    view.close(path);
+    onClosed();
+  }
+  if (isQuestion) {
     return (
-      <span ref={showWhole} className="flex flex-none items-center gap-1">
-        <Button size="small" variant="danger" onClick={() => view.close(path)}>
+      <span ref={place} className="flex flex-none items-center gap-1">
+        <Button size="small" variant="danger" onClick={close}>
           Discard changes?
         </Button>
-        <Button size="small" variant="quiet" onClick={() => setAsking(false)}>
+        <Button size="small" variant="quiet" onClick={() => ask(false)}>
           Keep
         </Button>
       </span>
     );
   }
   return (
-    <span className="flex flex-none items-center">
+    <span ref={place} className="flex flex-none items-center">
       <button
         type="button"
         role="tab"
@@ -125,14 +153,9 @@ function FileTab({ file, view, selected }: { file: OpenFile; view: OpenFilesView
         onClick={() => view.select(path)}
       >
         <span className="max-w-40 truncate">{name}</span>
-        {isDirty(file) && <UnsavedMark />}
+        {dirty && <UnsavedMark />}
       </button>
-      <IconButton
-        label="Close"
-        aria-label={`Close ${name}`}
-        size="small"
-        onClick={() => (isDirty(file) ? setAsking(true) : view.close(path))}
-      >
+      <IconButton label="Close" aria-label={`Close ${name}`} size="small" onClick={() => (dirty ? ask(true) : close())}>
         <X className="size-3.5" />
       </IconButton>
     </span>

@@ -111,6 +111,10 @@ test.each<[ToolPart[], string]>([
     "Ran 2 commands, searched the code, looked up a page, ran a subtask, used the browser",
   ],
   [[tool("velmo_send_mail", {}), tool("velmo_send_mail", {})], "Used send mail"],
+  [
+    ["connect", "list", "exec", "exec", "write", "edit"].map((name) => tool(`velmo_remote_${name}`, {})),
+    "Connected to a server, looked at a server, ran commands on a server, changed files on a server",
+  ],
 ])("a run of calls in one sentence, %#", (parts, sentence) => expect(summarizeToolGroup(parts)).toBe(sentence));
 
 test("one call in words, its file as seen from the task's folder", () => {

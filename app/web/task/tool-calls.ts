@@ -114,6 +114,10 @@ const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
   [/reference_read$/, "read the reference", "Reading the reference"],
   [/reference_search$/, "searched the reference", "Searching the reference"],
   [/^question$/, "asked you a question", "Waiting for your answer"],
+  [/remote_connect$/, "connected to a server", "Connecting to a server"],
+  [/remote_(exec|git)$/, "ran commands on a server", "Running a command on a server"],
+  [/remote_(write|edit|delete)$/, "changed files on a server", "Changing files on a server"],
+  [/remote_/, "looked at a server", "Looking at a server"],
   [/browser/, "used the browser", "Using the browser"],
   [/^skill$/, "read a skill", "Reading a skill"],
 ];

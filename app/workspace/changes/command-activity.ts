@@ -10,7 +10,7 @@ const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
 /** A program's last work is done this long before it ends. */
-const LAST_WORK_MS = 300;
+export const LAST_WORK_MS = 300;
 /** Programs that a command starts again and again, this soon after each other and for longer, end at any moment. */
 const SERIES_GAP_MS = 500;
 const SERIES_MS = 1_500;
@@ -53,7 +53,7 @@ export function createActivityWatch() {
   let lastLook: Look | null = null;
   /** When programs that commands consist of ended. */
   let programsEnds: Look[] = [];
-  let faultsOf: ReadonlyMap<string, string> = new Map();
+  let endedBefore: ReadonlyMap<string, Ended> = new Map();
   let pagesOf = new Map<string, number>();
   let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
@@ -98,13 +98,16 @@ export function createActivityWatch() {
   /** A command consists of the programs that its shells wait for. */
   function followPrograms(ended: ReadonlyMap<string, Ended>) {
     // A shell becomes the last program that it starts.
-    const hasOneEnded = [...ended].some(([pid, { faults }]) => (faultsOf.get(pid) ?? faults) !== faults);
+    const hasOneEnded = [...ended].some(([pid, { isShell, faults }]) => {
+      const before = endedBefore.get(pid) ?? { isShell, faults: "0" };
+      return before.isShell && before.faults !== faults;
+    });
     if (hasOneEnded && last) {
       const latest = programsEnds.at(-1);
       if (latest && last.at - latest.to <= SERIES_GAP_MS) latest.to = Date.now();
       else programsEnds.push({ from: last.at, to: Date.now() });
     }
-    faultsOf = new Map([...ended].flatMap(([pid, { isShell, faults }]) => (isShell ? [[pid, faults] as const] : [])));
+    endedBefore = ended;
   }
 
   /** How often each thread of each command has run, and how much room those that are over have taken: it only grows. */
@@ -176,7 +179,13 @@ export function createActivityWatch() {
       if (since < began || !last || since > last.at) return null;
       return !busy.some(({ from, to }) => from - TICK_MS <= at && since <= to);
     },
-    writersOf: (files: readonly Written[]) => writersOf(files, written),
+    /** Whether all is known that commands did from then on. */
+    knows: (start: number) => began <= start,
+    writersOf(files: readonly Written[]) {
+      // What was written last is counted only now.
+      if (timer && files.length > 0) note();
+      return writersOf(files, written);
+    },
     /** Whether one of the programs that a command consists of may have been just ending then. */
     wasProgramsEnd: ({ since, at }: { since: number; at: number }) =>
       programsEnds.some(({ from, to }) => to - from <= SERIES_MS && from - LAST_WORK_MS <= at && since <= to + TICK_MS),

@@ -6,8 +6,6 @@ import type { Written } from "./who-wrote.ts";
 
 /** The disk's clock ticks a little behind the computer's. */
 const CLOCK_LAG_MS = 30;
-/** Linux keeps what was written for half a minute before the disk gets it. */
-const UNSAVED_MS = 60_000;
 
 /** When something happened: not before `since`, and `at` the latest. */
 type Moment = { since: number; at: number };
@@ -113,8 +111,7 @@ function writingOf(item: Item | undefined, last: Item | undefined, before: Folde
   const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
   if (!isWritten) return {};
   // What the disk has not taken yet is not counted a second time.
-  const least = last && item.ctimeMs - last.ctimeMs < UNSAVED_MS ? 0 : 1;
-  return { written: { at: item.mtimeMs, least: last && mayBePart(item, last) ? least : item.size, most: item.size } };
+  return { written: { at: item.mtimeMs, least: last && mayBePart(item, last) ? 0 : item.size, most: item.size } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */

@@ -1,6 +1,6 @@
 /** What changed while a command ran, and whether the command did it or another program. */
 import { dirname, extname } from "node:path";
-import { countsWrites, type createActivityWatch } from "./command-activity.ts";
+import { countsWrites, type createActivityWatch, LAST_WORK_MS } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, withPartners } from "./task-changes.ts";
 import type { Writer, Written } from "./who-wrote.ts";
@@ -11,73 +11,107 @@ const MARGIN_MS = 700;
 /** Changes this close to each other may be of one hand, and are so if it was soon over. */
 const BURST_MS = 300;
 const BRIEF_MS = 1_500;
+/** Two changes of a folder this close may have left it the same time. */
+const TOGETHER_MS = 50;
+/** What one program does again and again follows this soon. */
+const AGAIN_MS = 1_000;
 
 /** Something that changed while a command ran, and that may be its work. */
 export type Guess = {
   path: string;
-  /** When it happened at the earliest: nothing tells when exactly a file was removed. */
-  since?: number;
   at: number;
   /** The command names it. */
   sure: boolean;
   deed: "made" | "changed" | "removed";
-  written?: Written;
-  /** Who did it, where the system tells. */
-  by?: Writer | null;
+  /** Who did it, as far as the system tells. */
+  by: Writer | null;
 };
 
 /** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
 const seriesOf = ({ path, deed }: Guess) => `${deed} ${deed === "changed" ? "" : dirname(path)} ${extname(path)}`;
 
 /**
- * Of what changed while a command ran, what may well be another program's: what the command can't have written, and what it doesn't
- * name and did far from its beginning and end, as no part of what it began or ended with. Many files at once prove nothing: a
+ * Of what changed while a command ran, what may well be another program's: all that nobody tells to be the command's, that the command
+ * doesn't name, and that is no part of one quick burst with its work, nor the next of its kind. Many files at once prove nothing: a
  * person moves a folder's worth of them.
  */
-export function strayChanges<T extends Guess>({ start, end }: Pick<Writing, "start" | "end">, changes: readonly T[]): T[] {
-  const bursts: T[][] = [];
-  for (const change of [...changes].sort((a, b) => a.at - b.at)) {
+export function strayChanges<T extends Guess>(changes: readonly T[]): T[] {
+  const inOrder = [...changes].sort((a, b) => a.at - b.at);
+  const own = new Set<Guess>(inOrder.filter(({ by }) => by === "command"));
+  addBursts(own, inOrder);
+  const last = new Map<string, T>();
+  for (const change of inOrder) {
+    // What changes later in a file that the command names may be somebody's who mends it.
+    if (change.sure && change.by !== "other" && !last.has(change.path)) own.add(change);
+    last.set(change.path, change);
+  }
+  addSeries(own, inOrder);
+  addSeries(own, inOrder.reverse());
+  const others = new Set(changes.flatMap(({ by, path }) => (by === "other" ? [path] : [])));
+  return changes.filter(({ path }) => others.has(path) || !own.has(last.get(path)!));
+}
+
+function addBursts(own: Set<Guess>, inOrder: readonly Guess[]) {
+  const bursts: Guess[][] = [];
+  for (const change of inOrder) {
     const burst = bursts.at(-1);
     if (burst && change.at - burst.at(-1)!.at <= BURST_MS) burst.push(change);
     else bursts.push([change]);
   }
-  const isAtEdge = ({ at, by }: T) => by !== "other" && (at - start <= MARGIN_MS || end - at <= MARGIN_MS);
-  const series = new Set(changes.filter((change) => change.by === "command" || isAtEdge(change)).map(seriesOf));
-  const own = new Set<string>();
   for (const burst of bursts) {
     // In a long one there is time for somebody else's work.
     const isBrief = burst.at(-1)!.at - burst[0]!.at <= BRIEF_MS;
-    const isOwn = isBrief && burst.some(isAtEdge);
-    for (const change of burst) {
-      const isLikely = isOwn || isAtEdge(change) || series.has(seriesOf(change));
-      if (change.by !== "other" && (change.sure || isLikely)) own.add(change.path);
-    }
+    if (isBrief && burst.some((change) => own.has(change))) for (const change of burst) if (change.by === null) own.add(change);
   }
-  return changes.filter(({ path }) => !own.has(path));
 }
 
-type Activity = Pick<ReturnType<typeof createActivityWatch>, "writersOf" | "wasProgramsEnd">;
+function addSeries(own: Set<Guess>, inOrder: readonly Guess[]) {
+  const latest = new Map<string, Guess>();
+  for (const change of inOrder) {
+    const before = latest.get(seriesOf(change));
+    if (before && change.by !== "other" && Math.abs(change.at - before.at) <= AGAIN_MS) own.add(change);
+    if (own.has(change)) latest.set(seriesOf(change), change);
+  }
+}
+
+type Change = Omit<Guess, "by"> & { since: number; written?: Written };
+type Activity = Pick<ReturnType<typeof createActivityWatch>, "knows" | "writersOf" | "wasProgramsEnd">;
 
 /** What each command did in a folder that nothing but the time ascribes to it. */
 export function createGuesses(dir: string, activity: Activity) {
-  const guessed = new Map<Writing, Guess[]>();
+  const guessed = new Map<Writing, Change[]>();
   const isCounted = countsWrites(dir);
 
-  /** Adds who did it, where the system tells what each program does. */
-  async function withWriters({ isProcess }: Writing, guesses: readonly Guess[]): Promise<readonly Guess[]> {
-    if (!isProcess || !(await isCounted)) return guesses;
-    const files = guesses.flatMap((guess) => (guess.written ? [{ ...guess.written, guess }] : []));
-    const writers = new Map(activity.writersOf(files).map((writer, at) => [files[at]!.guess, writer]));
-    const writerOf = (guess: Guess) =>
-      writers.get(guess) ?? (activity.wasProgramsEnd({ since: guess.at, ...guess }) ? "command" : null);
-    return guesses.map((guess) => ({ ...guess, by: writerOf(guess) }));
+  /** Where nobody tells who did it, what a command's beginning or end lies near is the command's. */
+  async function withWriters(writing: Writing, changes: readonly Change[]): Promise<readonly Guess[]> {
+    const { isProcess, start, end } = writing;
+    const isKnown = isProcess && activity.knows(start);
+    const areWritersKnown = isKnown && (await isCounted);
+    const files = areWritersKnown ? changes.flatMap((change) => (change.written ? [{ ...change.written, change }] : [])) : [];
+    const writers = new Map(activity.writersOf(files).map((writer, at) => [files[at]!.change, writer]));
+    // Nothing tells when a file was removed but its folder, in which something else may have changed since.
+    const times = new Set(changes.flatMap(({ deed, at }) => (deed === "removed" ? [] : [Math.round(at / TOGETHER_MS)])));
+    const isExact = ({ deed, at }: Change) =>
+      deed === "removed" && ![-1, 0, 1].some((step) => times.has(Math.round(at / TOGETHER_MS) + step));
+    const isAtEdge = ({ at }: Change) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
+    function writerOf(change: Change): Writer | null {
+      const writer = writers.get(change);
+      if (writer === "command" || writer === "other") return writer;
+      const isTold = isKnown && (areWritersKnown || !change.written);
+      const isEnd = isTold
+        ? activity.wasProgramsEnd(isExact(change) ? { since: change.at, at: change.at } : change) ||
+          end - change.at <= LAST_WORK_MS
+        : isAtEdge(change);
+      return isEnd ? "command" : (writer ?? null);
+    }
+    return changes.map((change) => ({ ...change, by: writerOf(change) }));
   }
 
   /** What is likely another program's work. */
-  async function strayOf(writing: Writing, guesses: readonly Guess[], { entries, folders }: TaskChanges): Promise<string[]> {
+  async function strayOf(writing: Writing, guesses: readonly Change[], { entries, folders }: TaskChanges): Promise<string[]> {
     // What lies in a folder that the command itself made, and speaks of, is its own.
     const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
-    const stray = new Set(strayChanges(writing, await withWriters(writing, guesses)).map(({ path }) => path));
+    const stray = new Set(strayChanges(await withWriters(writing, guesses)).map(({ path }) => path));
     const own = guesses.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
     // One end of a move says whose the other one is.
     const surelyOwn = withPartners(

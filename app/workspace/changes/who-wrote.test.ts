@@ -14,11 +14,11 @@ const file = (at: number, pages: number) => ({ at, least: pages * 4_096, most: p
 test.each([
   ["all that it wrote lies in changed files", [0, 0, 5, 0, 0], [file(1_070, 2), file(1_080, 3)], ["command", "command"]],
   ["it wrote nothing", [0, 0, 0, 0, 0], [file(1_070, 1)], ["other"]],
-  ["it wrote less than that", [0, 0, 2, 0, 0], [file(1_070, 2), file(1_080, 1)], ["other", "other"]],
-  ["it also wrote elsewhere", [9, 0, 2, 0, 9], [file(1_070, 2)], [null]],
+  ["it wrote less than that", [0, 0, 2, 0, 0], [file(1_070, 2), file(1_080, 1)], ["either", "either"]],
+  ["it also wrote elsewhere", [9, 0, 2, 0, 9], [file(1_070, 2)], ["either"]],
   ["it may have been counted at this look or the next one", [0, 0, 0, 2, 0], [file(1_099, 2)], ["command"]],
-  ["the next look is still to come", [0, 0, 0], [file(1_099, 2)], [null]],
-  ["it ended", [0, 0, null, 0, 0], [file(1_070, 1)], [null]],
+  ["the next look is still to come", [0, 0, 0], [file(1_099, 2)], ["either"]],
+  ["it ended", [0, 0, null, 0, 0], [file(1_070, 1)], ["either"]],
 ])("who wrote a file when a command was at work: %s", (_, pages, files, writers) => {
   expect(writersOf(files, counts(...pages))).toEqual(writers);
 });

@@ -14,21 +14,22 @@ export type Look = { from: number; to: number };
 export type Count = { after: Look; by: Look; pages: number | null; isLate: boolean };
 /** A file that was written, and how much of it at least and at most. */
 export type Written = { at: number; least: number; most: number };
-export type Writer = "command" | "other";
+/** "either": some of what changed then is a command's, some of it another program's, or nobody can tell. */
+export type Writer = "command" | "other" | "either";
 
 /** A time in which files were written, how much the commands wrote in it, and how much those files take. */
 type Span = { from: number; to: number; pages: number | null; least: number; most: number; indexes: number[] };
 
 /**
- * For each of all the files that were written in a folder, who did it, or null where nobody can tell. Commands that wrote less than
- * what changed did not write it. That they wrote enough proves something only where they wrote nothing else.
+ * For each of all the files that were written in a folder, who did it. Commands that wrote less than what changed did not write all of
+ * it. That they wrote enough proves something only where they wrote nothing else.
  */
-export function writersOf(files: readonly Written[], counts: readonly Count[]): (Writer | null)[] {
+export function writersOf(files: readonly Written[], counts: readonly Count[]): Writer[] {
   const spans = spansOf(files, counts);
-  const writers = files.map((): Writer | null => null);
+  const writers = files.map((): Writer => "either");
   for (const [at, { pages, least, indexes }] of spans.entries()) {
     if (indexes.length === 0 || pages === null) continue;
-    const writer = pages < least ? "other" : isAllKnown(spans, at) ? "command" : null;
+    const writer = pages < least ? (pages === 0 ? "other" : "either") : pages > 0 && isAllKnown(spans, at) ? "command" : "either";
     for (const index of indexes) writers[index] = writer;
   }
   return writers;

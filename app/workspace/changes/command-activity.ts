@@ -9,8 +9,6 @@ import { type Count, type Look, PAGE, TICK_MS, type Written, writersOf } from ".
 const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
-/** A program's last work is done this long before it ends. */
-export const LAST_WORK_MS = 300;
 /** Programs that a command starts again and again, this soon after each other and for longer, end at any moment. */
 const SERIES_GAP_MS = 500;
 const SERIES_MS = 1_500;
@@ -186,9 +184,9 @@ export function createActivityWatch() {
       if (timer && files.length > 0) note();
       return writersOf(files, written);
     },
-    /** Whether one of the programs that a command consists of may have been just ending then. */
-    wasProgramsEnd: ({ since, at }: { since: number; at: number }) =>
-      programsEnds.some(({ from, to }) => to - from <= SERIES_MS && from - LAST_WORK_MS <= at && since <= to + TICK_MS),
+    /** Whether one of the programs that a command consists of may have ended then, or shortly after. */
+    wasProgramsEnd: ({ since, at }: { since: number; at: number }, within: number) =>
+      programsEnds.some(({ from, to }) => to - from <= SERIES_MS && from - within <= at && since <= to + TICK_MS),
   };
 }
 

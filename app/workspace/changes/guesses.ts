@@ -1,6 +1,6 @@
 /** What changed while a command ran, and whether the command did it or another program. */
 import { dirname, extname } from "node:path";
-import { countsWrites, type createActivityWatch, LAST_WORK_MS } from "./command-activity.ts";
+import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, withPartners } from "./task-changes.ts";
 import type { Writer, Written } from "./who-wrote.ts";
@@ -8,6 +8,9 @@ import { isNamed, type Writing } from "./writing.ts";
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
 const MARGIN_MS = 700;
+/** Where the system tells when programs end: what they wrote last, and removed or renamed last, was done this long before. */
+const LAST_WRITE_MS = 300;
+const LAST_DEED_MS = 100;
 /** Changes this close to each other may be of one hand, and are so if it was soon over. */
 const BURST_MS = 300;
 const BRIEF_MS = 1_500;
@@ -98,10 +101,9 @@ export function createGuesses(dir: string, activity: Activity) {
       const writer = writers.get(change);
       if (writer === "command" || writer === "other") return writer;
       const isTold = isKnown && (areWritersKnown || !change.written);
-      const isEnd = isTold
-        ? activity.wasProgramsEnd(isExact(change) ? { since: change.at, at: change.at } : change) ||
-          end - change.at <= LAST_WORK_MS
-        : isAtEdge(change);
+      const within = change.written ? LAST_WRITE_MS : LAST_DEED_MS;
+      const when = isExact(change) ? { since: change.at, at: change.at } : change;
+      const isEnd = isTold ? activity.wasProgramsEnd(when, within) || end - change.at <= within : isAtEdge(change);
       return isEnd ? "command" : (writer ?? null);
     }
     return changes.map((change) => ({ ...change, by: writerOf(change) }));

@@ -142,8 +142,10 @@ describe("an account of one's own", () => {
     const { page } = app;
     await page.getByLabel("Username or email").fill("ada");
     await page.getByLabel("Password", { exact: true }).fill("wrong horse");
-    await logIn(page).click();
+    await page.keyboard.press("Enter");
     await page.getByText("Invalid username, email, or password").waitFor();
+    // Whoever types on corrects the password.
+    await page.locator("input[type=password]:focus").waitFor();
     expect(await page.getByLabel("Username or email").inputValue()).toBe("ada");
     await page.getByRole("button", { name: "Create one" }).click();
     await page.getByRole("button", { name: "Log in", exact: true }).click();

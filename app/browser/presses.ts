@@ -92,6 +92,9 @@ export function maySaveFile(page: WebContents): boolean {
   return given ? given.files-- > 0 : false;
 }
 
+/** Whether the keys that arrive now are the agent's. */
+export const isAgentPressing = (page: WebContents) => Boolean(pages.get(page)?.underWay);
+
 /** The person sends the page somewhere, which may be a file. */
 export function letSaveOne(page: WebContents) {
   const given = pages.get(page);

@@ -8,7 +8,7 @@ import { isBrowsableUrl } from "./addresses.ts";
 import { runBeside } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
-import { letSaveOne, mayOpenWindow } from "./presses.ts";
+import { isAgentPressing, letSaveOne, mayOpenWindow } from "./presses.ts";
 import { followSent } from "./sent-words.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
@@ -129,11 +129,17 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     keepOnWeb(page, first);
     followSent(page);
     runBeside(page, [TYPED_SECRETS, TYPED_WORDS]);
-    page.on("before-input-event", (event, { type, key, control, meta }) => {
-      if (type !== "keyDown" || !(control || meta) || (key !== "[" && key !== "]")) return;
+    const keys = new Map<string, () => unknown>([
+      ["[", () => page.navigationHistory.goBack()],
+      ["]", () => page.navigationHistory.goForward()],
+      // As in every browser: left alone, the key would close the window. The page must not go while it is asked.
+      ["w", () => isAgentPressing(page) || setImmediate(closeTab, id)],
+    ]);
+    page.on("before-input-event", (event, { type, key, control, meta, alt }) => {
+      const act = type === "keyDown" && (control || meta) && !alt && keys.get(key.toLowerCase());
+      if (!act) return;
       event.preventDefault();
-      if (key === "[") page.navigationHistory.goBack();
-      else page.navigationHistory.goForward();
+      act();
     });
     page.on("context-menu", (_event, clicked) => tell.openMenu(page, clicked, openInNewTab));
     page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
@@ -179,6 +185,10 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     if (!tab) return;
     takeOff(window, tab.view);
     if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
+  }
+  function closeTab(id: string) {
+    close(id);
+    tell.tellClosed(id);
   }
   function setDriven(id: string, driven: boolean) {
     const tab = alive(id);
@@ -290,10 +300,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     select(id) {
       if (alive(id)) tell.tellSelected(id);
     },
-    closeTab(id) {
-      close(id);
-      tell.tellClosed(id);
-    },
+    closeTab,
   } satisfies BrowserTabs & AgentTabs & { destroy: () => void; unload: () => Promise<() => void> };
 }
 

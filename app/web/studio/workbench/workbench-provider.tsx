@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import type { TabState } from "../../../bridge/records.ts";
 import { LAYOUT_RESET_EVENT } from "../../foundation/layout-sizes.ts";
 import { localStore } from "../../foundation/storage.ts";
+import { addToast } from "../../ui/index.ts";
 import {
   canvasStorageKey,
   getBrowserBridge,
@@ -35,7 +36,16 @@ export function WorkbenchProvider({ children }: { children: ReactNode }) {
       },
       openPage: (url: string) => setState((before) => withTab(before, { id: newPanelTabId(), kind: "browser", url })),
       closeTab(id: string) {
-        localStore.remove(canvasStorageKey(id));
+        const sheet = canvasStorageKey(id);
+        const strokes = localStore.get(sheet);
+        localStore.remove(sheet);
+        if (strokes && strokes !== "[]") {
+          const onClick = () => {
+            localStore.set(sheet, strokes);
+            setState((before) => withTab(before, { id, kind: "canvas" }));
+          };
+          addToast({ title: "The drawing is gone with its tab.", action: { label: "Undo", onClick } }, { timeout: 20_000 });
+        }
         getBrowserBridge()?.command(id, "close");
         setState((before) => withoutTab(before, id));
       },

@@ -9,6 +9,7 @@ export { app } from "./app.ts";
 export type { ContextMenuParams } from "./clicked-place.ts";
 export { clipboard } from "./clipboard.ts";
 export { dialog, type MessageBoxOptions } from "./dialog.ts";
+export type { DownloadItem } from "./downloads.ts";
 export { WebFrameMain } from "./frame.ts";
 export { Menu, MenuItem, type MenuItemConstructorOptions } from "./menu.ts";
 export { NativeImage, nativeImage } from "./native-image.ts";

@@ -1,7 +1,10 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
+import { startPageServer } from "./page-server.ts";
 
 let app: Running;
 let person: Awaited<ReturnType<typeof newPerson>>;
@@ -94,9 +97,39 @@ test("a sketch outlives its tab's time in the background and a reload, and ends 
 
   const kept = () => page.evaluate(() => Object.keys(localStorage).filter((key) => key.startsWith("velmo:canvas:")).length);
   expect(await kept()).toBe(1);
-  await button(page, "Close Canvas").first().click();
+  const close = () => button(page, "Close Canvas").first().click();
+  await close();
+  await panel(page).getByText("Draw anything here").waitFor();
+  expect(await kept()).toBe(0);
+  // Closed by mistake, it can come back.
+  await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Undo" }).click();
+  await until(async () => expect(await paintAt(page, 100, 60)).toBe(255));
+  await button(page, "Save as PNG").click();
+  await page.getByText(`Saved canvas.png`).waitFor();
+  expect(readFileSync(join(home, "Downloads/canvas.png")).subarray(1, 4).toString()).toBe("PNG");
+  await tab(page, "Canvas").last().click({ button: "middle" });
   await panel(page).getByText("Draw anything here").waitFor();
   await tab(page, "Canvas").click({ button: "middle" });
   await panel(page).getByText("Open something in the panel").waitFor();
   expect(await kept()).toBe(0);
+});
+
+test("the key that closes a tab in every browser does so here, and leaves the window open", async () => {
+  const { page } = app;
+  const server = await startPageServer();
+  const address = () => page.getByRole("textbox", { name: "Address" });
+  await button(page, "Browser").click();
+  await address().fill(server.page("<title>Shop</title><body style='background: #0a0'>"));
+  await address().press("Enter");
+  await tab(page, "Shop").waitFor();
+  // In the page itself, and in the bar above a page that is yet to come.
+  const { x, y, width, height } = (await panel(page).boundingBox())!;
+  await page.mouse.click(x + width / 2, y + height / 2);
+  await page.keyboard.press("Control+w");
+  await panel(page).getByText("Open something in the panel").waitFor();
+  await button(page, "Browser").click();
+  await page.locator("input:focus").waitFor();
+  await page.keyboard.press("Control+w");
+  await panel(page).getByText("Open something in the panel").waitFor();
+  server.close();
 });

@@ -46,6 +46,8 @@ export const velmoDesktop = {
   openWindow: send("shell:open-window", (path: string) => path),
   saveFile: request("shell:save-file", (file: R.SaveFileRequest) => file, of<R.SavedFile>()),
   showSavedFile: send("shell:show-saved-file", (file: string) => file),
+  /** A page saved a file by itself, or could not: then `path` is null. */
+  onDownloaded: event("shell:downloaded", of<{ name: string; path: string | null }>()),
   onFullscreenChange: event("shell:fullscreen", of<boolean>()),
   auth: {
     get: request("auth:get", nothing, of<string | null>()),

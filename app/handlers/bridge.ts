@@ -97,6 +97,7 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     createWindow: windows.createWindow,
     coworkersPageUrl: windows.coworkersPageUrl,
     uiUrl,
+    primaryWindow: windows.primaryWindow,
     notifyStudios: windows.notifyStudios,
     sendToStudio: windows.sendToStudio,
   };

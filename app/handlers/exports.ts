@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { dirname } from "node:path";
-import { app, type BaseWindow, dialog, shell } from "electron";
+import { basename, dirname } from "node:path";
+import { app, type BaseWindow, type DownloadItem, dialog, type Session, shell, type WebContents } from "electron";
 import type { PayloadOf } from "../bridge/channels.ts";
 import type { SavedFile } from "../bridge/records.ts";
 import { placeFor, readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
@@ -9,8 +9,8 @@ import type { Bridge } from "./bridge.ts";
 
 const failed = (error: unknown): SavedFile => ({ ok: false, error: (error as Error).message });
 
-/** Saves what the studio exports where the person wants it, and shows such a file in its folder later. */
-export function registerExportIpc({ handleFromStudio, onFromStudio }: Bridge) {
+/** Saves what the studio exports where the person wants it, tells of what pages save by themselves, and shows such files in their folder. */
+export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindow, sendToStudio }: Bridge) {
   let lastSaveFolder: string | null = null;
   const savedFiles = new Set<string>();
 
@@ -52,6 +52,22 @@ export function registerExportIpc({ handleFromStudio, onFromStudio }: Bridge) {
       return failed(error);
     }
   }
+
+  function tellOfDownload(_event: unknown, item: DownloadItem) {
+    item.once("done", (_done: unknown, state: string) => {
+      if (state === "cancelled") return;
+      const path = state === "completed" ? item.getSavePath() : null;
+      if (path) savedFiles.add(path);
+      const window = primaryWindow();
+      if (window) sendToStudio(window, "shell:downloaded", { name: path ? basename(path) : item.getFilename(), path });
+    });
+  }
+  const followed = new WeakSet<Session>();
+  app.on("web-contents-created", (_event, { session }: WebContents) => {
+    if (followed.has(session)) return;
+    followed.add(session);
+    session.on("will-download", tellOfDownload);
+  });
 
   handleFromStudio("shell:save-file", ({ window }, request) => save(window, request), { ok: false, error: "Not allowed." });
   onFromStudio("shell:show-saved-file", (_message, file) => {

@@ -7,6 +7,7 @@ import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "../
 import { nextPaint } from "../foundation/next-frame.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Drawer, PanelResizeHandle } from "../ui/index.ts";
+import { tellOfDownloads } from "./finished-downloads.ts";
 import { CommandPalette } from "./palette/command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "./palette/command-palette-event.ts";
 import { shareRoom, usePageWidth, useWindowWidth } from "./room.ts";
@@ -44,6 +45,7 @@ function StudioShell({ children }: { children: ReactNode }) {
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [whatsNewOpen, setWhatsNewOpen] = useState(false);
   useShortcuts(guest, setPaletteOpen);
+  useEffect(tellOfDownloads, []);
   // Somebody who has yet to sign in can do that first; the sidebar, where every row leads there, follows a moment later.
   const [withSidebar, setWithSidebar] = useState(!guest);
   useEffect(() => void nextPaint().then(() => setWithSidebar(true)), []);

@@ -17,7 +17,7 @@ import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newAccount } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
 import { type ModelRequest, type ModelServer, startModelServer } from "./model-server.ts";
-import { engineOf, openTask } from "./running-engine.ts";
+import { engineOf, openTask, processesOf } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -237,9 +237,12 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   await second.say("You are the second.");
   await until(() => expect(existsSync(join(work, "second.txt"))).toBe(true), 30_000);
   await new Promise((resolve) => setTimeout(resolve, 1_000));
+  const atWork = () => processesOf(home, /opencode\0serve\0|^sleep\0/);
+  expect(atWork()).toHaveLength(2);
   const gone = new Promise((resolve) => app.process.once("exit", resolve));
   app.process.kill("SIGKILL");
   await gone;
+  await until(() => expect(atWork()).toEqual([]), 10_000);
   await app.stop();
 
   app = await start();

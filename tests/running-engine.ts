@@ -7,11 +7,13 @@ import type { RunningEngine } from "../app/engine/engine.ts";
 import { type Running, until } from "./launch.ts";
 
 /** The engines whose environment names this folder: those of one run of the application. */
-export function enginesOf(home: string): number[] {
+export const enginesOf = (home: string) => processesOf(home, /opencode\0serve\0/);
+
+export function processesOf(home: string, command: RegExp): number[] {
   return readdirSync("/proc").flatMap((name) => {
     try {
       if (!/^\d+$/.test(name) || !readFileSync(`/proc/${name}/environ`, "utf8").includes(home)) return [];
-      return /opencode\0serve\0/.test(readFileSync(`/proc/${name}/cmdline`, "utf8")) ? [Number(name)] : [];
+      return command.test(readFileSync(`/proc/${name}/cmdline`, "utf8")) ? [Number(name)] : [];
     } catch {
       return [];
     }

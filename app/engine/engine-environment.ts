@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { delimiter, join } from "node:path";
+import { runMark } from "./end-with-us.ts";
 
 /** The person's SSH agent signs in to their servers: neither the engine nor what it runs may use it. */
 const HIDDEN_FROM_ENGINE = ["SSH_AUTH_SOCK", "SSH_AGENT_PID"];
@@ -45,6 +46,7 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     OPENCODE_DISABLE_PROJECT_CONFIG: "1",
     OPENCODE_PURE: "1",
     OPENCODE_TEST_HOME: join(dataFolder, "agent-home"),
+    ...runMark,
     VELMO_COMMANDS_URL: commandServer.url,
     VELMO_COMMANDS_KEY: commandServer.key,
     ...(offline && { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" }),

@@ -5,6 +5,7 @@ import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
 import { isUiOrigin } from "../window/policy.ts";
 import { createTokenReader } from "./account-token.ts";
+import { endWithUs } from "./end-with-us.ts";
 import { engineFolder } from "./find-engine.ts";
 import type { KeepFirst } from "./judge/requests.ts";
 import { createEngineNote } from "./leftover-engines.ts";
@@ -79,6 +80,7 @@ export function setUpEngine(collaborators: Collaborators) {
   });
   const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);
+  engine.events.once("started", () => void endWithUs());
 
   let workingFor = "";
   engine.events.on("started", ({ token }) => {

@@ -13,6 +13,7 @@ import { envForPrograms } from "../../common/child-environment.ts";
 import { commandTimeout } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { stripAnsi } from "../../common/redact.ts";
+import { runMark } from "../end-with-us.ts";
 import { GIT_LIMITS } from "../judge/git-rules.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
@@ -66,6 +67,7 @@ export function createCommands({ dataFolder, onOutput = () => {}, onRun = () => 
       ...(process.platform !== "win32" && { PATH: path }),
       ...GIT_LIMITS,
       VELMO_COMMAND: `${owner}:${session}`,
+      ...runMark,
     };
   }
 

@@ -1,0 +1,19 @@
+import { spawn } from "node:child_process";
+import { expect, test } from "vitest";
+import { endWithUs, runMark } from "./end-with-us.ts";
+
+test.runIf(process.platform === "linux")("once the application is gone, so is all that it ran, and nothing else", async () => {
+  const run = (command: string, mark: Record<string, string>) =>
+    spawn("sh", ["-c", command], { env: { PATH: process.env.PATH, ...mark }, stdio: ["ignore", "pipe", "ignore"] });
+  const own = run("setsid sleep 60 & wait", runMark);
+  const other = run("exec sleep 60", { VELMO_RUN: "another" });
+  // The pipe is open as long as anything of it runs.
+  const isOver = new Promise((resolve) => own.stdout.resume().once("close", () => resolve("over")));
+  const guard = endWithUs()!;
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect([own.signalCode, other.signalCode]).toEqual([null, null]);
+  guard.stdin!.destroy();
+  expect(await isOver).toBe("over");
+  expect(other.signalCode).toBe(null);
+  other.kill();
+});

@@ -273,6 +273,11 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
   await page.getByText("This file was removed from the folder. Saving puts it back.").waitFor();
   await button("Save").click();
   await until(() => expect(read("pages/home.txt")).toBe("very welcome\n"));
+  // The keys work also while the focus is in the tree.
+  await type("very ");
+  await button("Refresh files").click();
+  await page.keyboard.press("Control+s");
+  await until(() => expect(read("pages/home.txt")).toBe("very very welcome\n"));
   expect(read("site/home.txt")).toBe("welcome\n");
 });
 

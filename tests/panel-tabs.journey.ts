@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -54,19 +55,27 @@ test("each change is read, kept or put back; putting back takes two presses and 
   await page.getByText("No changes yet.").waitFor();
   model.say(
     bash(
-      "sleep 0; printf 'select 9;\\n' > prices.sql; printf 'two\\n' > notes.txt; printf menu > menu.txt; printf new > new.txt",
+      "sleep 0; printf 'select 9;\\n' > prices.sql; printf 'two\\n' > notes.txt; printf menu > menu.txt; printf new > new.txt; touch empty.txt",
     ),
     { text: "Done." },
   );
   await task.say("Raise the prices.");
   await task.allow();
-  await page.getByText("4 files changed by this task").waitFor({ timeout: 30_000 });
+  await page.getByText("5 files changed by this task").waitFor({ timeout: 30_000 });
 
   await button(/^prices\.sql/).click();
   expect(await page.getByLabel("Hunk 1").locator("[data-line=removed]").allInnerTexts()).toEqual([
     expect.stringMatching(/^1\s+--- tea$/),
     expect.stringMatching(/^2\s+-select 2;$/),
   ]);
+
+  expect(await button(/^empty\.txt/).innerText()).not.toContain("+0");
+  // In the smallest window, too, no button falls onto a line of its own.
+  await page.setViewportSize({ width: 900, height: 600 });
+  const top = async (element: Locator) => element.boundingBox().then((box) => box!.y + box!.height / 2);
+  const refreshed = await top(button("Refresh changes"));
+  expect(Math.abs(refreshed - (await top(page.getByText("5 files changed by this task"))))).toBeLessThan(8);
+  await page.setViewportSize({ width: 1280, height: 840 });
 
   const reject = button("Reject prices.sql");
   await reject.click();
@@ -76,11 +85,11 @@ test("each change is read, kept or put back; putting back takes two presses and 
   expect([await reject.innerText(), text("prices.sql")]).toEqual(["Reject?", "select 9;\n"]);
   await new Promise((resolve) => setTimeout(resolve, 600));
   await reject.click();
-  await page.getByText("3 files changed by this task").waitFor();
+  await page.getByText("4 files changed by this task").waitFor();
   expect(text("prices.sql")).toBe("-- tea\nselect 2;\n");
 
   await button("Accept menu.txt").click();
-  await page.getByText("2 files changed by this task").waitFor();
+  await page.getByText("3 files changed by this task").waitFor();
   // The second half of a double click meets the next file.
   await until(async () => expect(await button("Accept new.txt").isEnabled()).toBe(true));
   await page.mouse.down({ clickCount: 2 });

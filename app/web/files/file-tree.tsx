@@ -1,13 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from "react";
-import type { EngineFile } from "../engine/engine-records.ts";
 import { ChevronRight, FileIcon, Folder, FolderOpen } from "../ui/index.ts";
+import { treeRows } from "./tree-rows.ts";
 import type { FolderTree } from "./use-folder-tree.ts";
 
 const ROW_HEIGHT = 26;
 /** So many rows are all drawn; of more only those in view, with some around them. */
 const ROWS_AT_ONCE = 400;
 
-type Row = { entry: EngineFile; depth: number };
 type Props = {
   tree: FolderTree;
   /** The path of the file in front. */
@@ -16,26 +15,24 @@ type Props = {
   onOpen: (path: string) => void;
 };
 
-/** What is unfolded, from top to bottom. */
-function rowsOf({ listings, expanded }: Pick<FolderTree, "listings" | "expanded">, path = "", depth = 0): Row[] {
-  const rows: Row[] = [];
-  for (const entry of listings[path] ?? []) {
-    rows.push({ entry, depth });
-    if (entry.type !== "directory" || !expanded.has(entry.path)) continue;
-    for (const row of rowsOf({ listings, expanded }, entry.path, depth + 1)) rows.push(row);
-  }
-  return rows;
-}
-
 export function FileTree({ tree, active, isUnsaved, onOpen }: Props) {
   const { listings, expanded } = tree;
-  const rows = useMemo(() => rowsOf({ listings, expanded }), [listings, expanded]);
+  const rows = useMemo(() => treeRows(listings, expanded), [listings, expanded]);
   const place = useRef<HTMLDivElement>(null);
   const first = useFirstRow(place, rows.length);
   if (listings[""]?.length === 0) return <p className="px-3 py-2 text-ink-soft">This folder is empty.</p>;
   return (
     <div ref={place} style={{ height: rows.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}>
-      {rows.slice(first, first + ROWS_AT_ONCE).map(({ entry, depth }) => {
+      {rows.slice(first, first + ROWS_AT_ONCE).map((row) => {
+        const indent = { paddingLeft: 8 + row.depth * 14 };
+        if ("note" in row) {
+          return (
+            <p key={row.path} role="status" className="files-note" style={indent}>
+              {row.note}
+            </p>
+          );
+        }
+        const { entry } = row;
         const isFolder = entry.type === "directory";
         const isOpen = isFolder && expanded.has(entry.path);
         const Icon = isFolder ? (isOpen ? FolderOpen : Folder) : FileIcon;
@@ -44,7 +41,7 @@ export function FileTree({ tree, active, isUnsaved, onOpen }: Props) {
             key={entry.path}
             type="button"
             className={`files-row ${entry.ignored ? "opacity-55" : ""}`}
-            style={{ paddingLeft: 8 + depth * 14 }}
+            style={indent}
             title={entry.path}
             aria-expanded={isFolder ? isOpen : undefined}
             aria-current={entry.path === active ? "true" : undefined}

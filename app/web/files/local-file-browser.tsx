@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useEffect, useState } from "react";
 import { isMacDesktop } from "../foundation/desktop.ts";
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
 import { ContextMenu, IconButton, MenuItem, MenuSeparator, RefreshCw, TextInput, X } from "../ui/index.ts";
@@ -102,6 +102,12 @@ export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChang
     if (row) setEntry({ path: row.dataset.path!, isFolder: row.dataset.folder !== undefined });
     else event.preventDefault();
   }
+  /** The editor has seen the keys already while the focus is in it. */
+  function saveByKeys(event: KeyboardEvent) {
+    if (event.defaultPrevented || !(event.ctrlKey || event.metaKey) || event.key !== "s") return;
+    event.preventDefault();
+    if (view.active) void view.save(view.active);
+  }
   const kind = entry && !entry.isFolder ? fileKindOf(entry.path) : null;
   const items = entry && (
     <>
@@ -128,7 +134,8 @@ export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChang
   const wanted = query.trim();
   const searching = files !== null && wanted.length >= SHORTEST_SEARCH;
   return (
-    <div className="@container h-full">
+    // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut, wherever in here the focus is
+    <div className="@container h-full" onKeyDown={saveByKeys}>
       <div className="flex h-full flex-col @min-[520px]:flex-row">
         <div className="flex h-2/5 flex-none flex-col border-b border-line @min-[520px]:h-auto @min-[520px]:w-[clamp(180px,32%,280px)] @min-[520px]:border-r @min-[520px]:border-b-0">
           <div className="flex flex-none items-center gap-1 p-2">

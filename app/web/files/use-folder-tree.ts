@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { LocalEngineError, readEngineFile } from "../engine/engine-client.ts";
 import type { EngineFile } from "../engine/engine-records.ts";
 import { isWithin } from "./open-files.ts";
+import type { Listings } from "./tree-rows.ts";
 
 const names = new Intl.Collator();
 const isFolder = ({ type }: EngineFile) => type === "directory";
@@ -13,7 +14,7 @@ const tidy = (entries: readonly EngineFile[]) =>
 
 /** What lies in a folder, read as far as the person opened it. The empty path is the folder itself. */
 export function useFolderTree(folder: string, refreshKey: unknown) {
-  const [listings, setListings] = useState<Readonly<Record<string, EngineFile[]>>>({});
+  const [listings, setListings] = useState<Listings>({});
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set([""]));
   const [error, setError] = useState<string | null>(null);
   const turns = useRef<Record<string, number>>({});
@@ -31,7 +32,9 @@ export function useFolderTree(folder: string, refreshKey: unknown) {
         setListings((before) => ({ ...before, [path]: tidy(entries) }));
         setError(null);
       } catch (error) {
-        if (path === "" && isLast()) setError(error instanceof LocalEngineError ? error.message : "Could not read the folder.");
+        if (!isLast()) return;
+        setListings((before) => ({ ...before, [path]: before[path] ?? null }));
+        if (path === "") setError(error instanceof LocalEngineError ? error.message : "Could not read the folder.");
       }
     },
     [folder],

@@ -49,7 +49,7 @@ export function ChangedFile({
             <span className="truncate font-medium">{name}</span>
           </span>
           <span className="text-small text-ink-faint">{from ? "Renamed" : CHANGE_STATUS_LABELS[status]}</span>
-          {(!from || additions + deletions > 0) && <LineCounts additions={additions} deletions={deletions} />}
+          <LineCounts additions={additions} deletions={deletions} />
         </button>
         {children}
       </div>

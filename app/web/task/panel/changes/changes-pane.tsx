@@ -68,11 +68,18 @@ export function ChangesPane(props: ChangesPaneProps) {
         <span className="min-w-42 flex-1 text-ink-soft" role="status">
           {(rows || !error) && summaryOf(rows, putBack, props.workedOnServer)}
         </span>
-        {rows?.length === 0 && wayBack}
-        {canReview && <ReviewAll changes={changes} />}
-        <IconButton label="Refresh" aria-label="Refresh changes" size="small" onClick={changes.refresh}>
+        {/* Where not all fits into one line, the words get the second one. */}
+        <IconButton
+          label="Refresh"
+          aria-label="Refresh changes"
+          size="small"
+          className="@min-[440px]:order-last"
+          onClick={changes.refresh}
+        >
           <RefreshCw />
         </IconButton>
+        {rows?.length === 0 && wayBack}
+        {canReview && <ReviewAll changes={changes} />}
       </header>
       <div className="ui-scroll flex-1">
         <div className="flex flex-col gap-2 p-3 empty:hidden">

@@ -176,6 +176,9 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   const log = page.getByRole("log");
   model.say({ text: "Seven, now." });
   await box().fill("Half a thought");
+  const list = { name: "places.txt", mimeType: "text/plain", buffer: Buffer.from("Eight") };
+  await page.locator('input[aria-label="Add files"]').last().setInputFiles([list]);
+  await until(async () => expect(await page.locator(".composer-tile[data-state=ready]").count()).toBe(1));
   await log.getByText("How many places are left?").hover();
   await log.getByRole("button", { name: "Edit prompt" }).last().click();
   expect(await box().inputValue()).toBe("How many places are left?");
@@ -183,6 +186,8 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await box().press("Enter");
   await log.getByText("Seven, now.").waitFor();
   await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
+  expect(await log.getByText("places.txt").count()).toBe(0);
+  await page.getByRole("button", { name: "Remove attachment" }).click();
   await until(async () => expect(await log.getByText("Eight places are left.").count()).toBe(0));
   model.say({ text: "Still seven." });
   await page.getByRole("button", { name: "Regenerate response" }).click();

@@ -59,18 +59,21 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
   const [queued, setQueued] = useState(() => loadQueued(keptAs));
   const [editing, setEditing] = useState<number | null>(null);
   /** What the box held before an earlier message took its place there. */
-  const laidAside = useRef<{ draft: Draft; files: string[] } | null>(null);
+  const laidAside = useRef<{ draft: Draft; files: File[] } | null>(null);
   const bringBack = useCallback(() => {
-    const draft = laidAside.current?.draft;
+    const before = laidAside.current;
     laidAside.current = null;
-    if (!draft?.text) return;
-    onceSent(box, () => (box.get().draft.text.trim() ? putBack(box, draft.text) : box.set({ draft })));
+    if (!before) return;
+    onceSent(box, () => {
+      if (!box.get().draft.text.trim()) box.set({ draft: before.draft });
+      else if (before.draft.text) putBack(box, before.draft.text);
+      if (before.files.length) void box.tray.addFiles(before.files);
+    });
   }, [box]);
-  const addedSince = (before: readonly string[]) =>
-    box.tray
-      .get()
-      .map(({ id }) => id)
-      .filter((id) => !before.includes(id));
+  const fillBox = (draft: Draft) => {
+    box.set({ draft });
+    box.tray.remove(box.tray.get().map(({ id }) => id));
+  };
   useEffect(
     () => () => {
       setEditing(null);
@@ -229,13 +232,12 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       putBack(box, wordsOf(queued));
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
-      if (editing === null || !laidAside.current) {
+      if (editing === null) {
         bringBack();
-        laidAside.current = { draft: box.get().draft, files: box.tray.get().map(({ id }) => id) };
+        laidAside.current = { draft: box.get().draft, files: box.tray.get().map(({ source }) => source) };
       }
       setEditing(entry.sequence);
-      box.set({ draft: { text: entry.message, tokens: [] } });
-      box.tray.remove(addedSince(laidAside.current.files));
+      fillBox({ text: entry.message, tokens: [] });
       if (!entry.attachments?.length) return;
       // Replacing the message deletes its files: they go up again with the new one.
       try {
@@ -248,8 +250,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
     },
     cancelEditing() {
       setEditing(null);
-      if (laidAside.current) box.tray.remove(addedSince(laidAside.current.files));
-      box.set({ draft: EMPTY_DRAFT });
+      fillBox(EMPTY_DRAFT);
       bringBack();
     },
     regenerate: (known: AcceptedLoss = {}) =>

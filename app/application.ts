@@ -12,7 +12,7 @@ import { createBridge } from "./handlers/bridge.ts";
 import { registerShellIpc } from "./handlers/index.ts";
 import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import type { ShellServices } from "./handlers/services.ts";
-import { bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
+import { askBeforeLastCloses, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
 import { adoptShellPath } from "./login-path.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
 import { setUpServerTools } from "./remote/agent-tools/set-up.ts";
@@ -65,6 +65,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     events: {
       created(window, page) {
         services.workspace?.attach(window);
+        askBeforeLastCloses(window, () => engine.feed.turns.working().length > 0);
         // Each document comes with a zoom of its own.
         page.on("did-navigate", () => studioZoom.applyStudioZoom(window));
       },

@@ -1,4 +1,5 @@
 import { app, type BaseWindow, dialog } from "electron";
+import { openWindows } from "./window/open-windows.ts";
 
 const QUIT_HOLD = 5_000;
 /** What is asked last only has to let go of its ports and files, which the next start may want at once. */
@@ -55,6 +56,38 @@ export type Endings = {
   last: Stop[];
 };
 
+/** Somebody asked for the application's end, and nobody has refused it. */
+let quitting = false;
+
+/**
+ * The last window takes the application with it, except on a Mac, and a single key closes it: while a task is at work, the
+ * person is asked first. Whoever quits means it.
+ */
+export function askBeforeLastCloses(window: BaseWindow, isWorking: () => boolean) {
+  let asking = false;
+  let agreed = false;
+  async function ask() {
+    // Closed from outside, it is gone already.
+    if (asking || window.isDestroyed()) return;
+    asking = true;
+    const { response } = await dialog.showMessageBox(window, {
+      message: "Close Velmo while a task is working?",
+      detail: "This is the last window. Closing it stops the task where it is.",
+      buttons: ["Keep Velmo open", "Close Velmo"],
+      cancelId: 0,
+      defaultId: 0,
+    });
+    asking = false;
+    agreed = response === 1;
+    if (agreed && !window.isDestroyed()) window.close();
+  }
+  window.on("close", (event) => {
+    if (process.platform === "darwin" || quitting || agreed || openWindows().length > 1 || !isWorking()) return;
+    event.preventDefault();
+    setImmediate(ask);
+  });
+}
+
 let afterwards: (() => void) | null = null;
 
 /** Ends the application and does this last, when the next start finds it gone; forgotten when the person chooses to stay. */
@@ -77,6 +110,7 @@ export function endInOrder(endings: Endings) {
   app.on("before-quit", (event) => {
     if (stopped) return;
     event.preventDefault();
+    quitting = true;
     if (!endings.mayEnd) return stopFirst();
     if (asking) return;
     asking = true;
@@ -85,8 +119,9 @@ export function endInOrder(endings: Endings) {
       .catch(() => true)
       .then((may) => {
         asking = false;
-        if (may) stopFirst();
-        else afterwards = null;
+        if (may) return stopFirst();
+        afterwards = null;
+        quitting = false;
       });
   });
   function stopFirst() {

@@ -114,17 +114,19 @@ test("a sketch outlives its tab's time in the background and a reload, and ends 
   expect(await kept()).toBe(0);
 });
 
-test("the key that closes a tab in every browser does so here, and leaves the window open", async () => {
+test("a page's file is told where it went; the key that closes a tab in every browser leaves the window open", async () => {
   const { page } = app;
   const server = await startPageServer();
   const address = () => page.getByRole("textbox", { name: "Address" });
   await button(page, "Browser").click();
-  await address().fill(server.page("<title>Shop</title><body style='background: #0a0'>"));
+  const link = "<a download=prices.csv href=data:text/csv,1 style='position:fixed;inset:0'>Prices</a>";
+  await address().fill(server.page(`<title>Shop</title>${link}`));
   await address().press("Enter");
   await tab(page, "Shop").waitFor();
   // In the page itself, and in the bar above a page that is yet to come.
   const { x, y, width, height } = (await panel(page).boundingBox())!;
   await page.mouse.click(x + width / 2, y + height / 2);
+  await page.getByText("Saved prices.csv").waitFor();
   await page.keyboard.press("Control+w");
   await panel(page).getByText("Open something in the panel").waitFor();
   await button(page, "Browser").click();

@@ -72,6 +72,10 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await say("Sleep longer");
   await button("Allow once").click();
   await step("Running does sleep");
+  // The key that closes a tab elsewhere closes the last window here.
+  await box().press("Control+w");
+  const question = await app.dialog("Close Velmo while a task is working?");
+  await question.getByRole("button", { name: "Keep Velmo open" }).click();
   await button("Stop").click();
   await becomes("Stopped");
 });

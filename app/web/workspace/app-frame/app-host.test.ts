@@ -2,6 +2,7 @@ import { newMessagePortRpcSession, type RpcStub, type RpcTarget } from "capnweb"
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Brimlo } from "../../../../server-api/index.ts";
 import { AppHost } from "./app-host.ts";
+import { AppLink } from "./app-link.ts";
 
 test("a page whose code is still the same goes on, with the app's newest server side", async () => {
   let version = 1;
@@ -27,4 +28,19 @@ test("a page whose code is still the same goes on, with the app's newest server 
   host.reload();
   await vi.waitFor(async () => expect(await page.version()).toBe(2));
   expect(host.view()).toBe(running);
+});
+
+test("what an app asks on a line that stands still is answered when the line is back", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const link = new AppLink();
+  const door = link.door as RpcTarget & { list(): Promise<string[]> };
+  for (const entries of [["Ines"], ["Ines", "Noor"]]) {
+    const line = Promise.withResolvers<unknown>();
+    void link.lead(() => line.promise);
+    const asked = door.list();
+    await vi.advanceTimersByTimeAsync(60_000);
+    line.resolve({ list: async () => entries, onRpcBroken() {}, [Symbol.dispose]() {} });
+    await expect(asked).resolves.toEqual(entries);
+  }
 });

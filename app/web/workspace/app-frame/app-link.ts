@@ -3,11 +3,11 @@ import type { BrimloConnection } from "../../../../server-api/index.ts";
 import { isConnectionError } from "../../foundation/errors.ts";
 
 type AppObject = RpcStub<BrimloConnection>;
-const RECONNECT_TIMEOUT = 5_000;
 
 /**
  * The way from a running app's page to its object on the server. The object is another one after a reconnect, or when a chat
- * changed the app; the page keeps running and hears nothing of it, and a call that it makes meanwhile waits.
+ * changed the app; the page keeps running and hears nothing of it. A call that it makes meanwhile waits, however slow the line: an
+ * app whose first question failed would show an empty list, and might save it.
  */
 export class AppLink {
   /** Told of each call that the app's object refused. */
@@ -18,7 +18,6 @@ export class AppLink {
   #connection = Promise.withResolvers<AppObject>();
   #current: AppObject | null = null;
   #attempt = 0;
-  #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
     this.#connection.promise.catch(() => {});
@@ -43,12 +42,10 @@ export class AppLink {
   /** Leads to this app from now on. Fails when the server refuses; a lost session waits for the next call of this. */
   async lead(connect: () => unknown): Promise<void> {
     const attempt = ++this.#attempt;
-    clearTimeout(this.#timer);
     // What was asked before goes on over the old object; what is asked from here on, over the new one.
     const before = this.#current;
     this.#current = null;
     if (before) this.#wait();
-    this.#timer = setTimeout(() => this.#giveUp(new Error("Timed out reconnecting app UI.")), RECONNECT_TIMEOUT);
     try {
       const connection = (await connect()) as AppObject;
       if (attempt !== this.#attempt) return connection[Symbol.dispose]();
@@ -65,7 +62,6 @@ export class AppLink {
       this.#giveUp(error);
       throw error;
     } finally {
-      if (attempt === this.#attempt) clearTimeout(this.#timer);
       before?.[Symbol.dispose]();
     }
   }
@@ -82,7 +78,6 @@ export class AppLink {
 
   close(reason: string) {
     this.#attempt++;
-    clearTimeout(this.#timer);
     this.#giveUp(new Error(reason));
     this.#current?.[Symbol.dispose]();
     this.#current = null;

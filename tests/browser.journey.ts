@@ -41,6 +41,9 @@ test("a first message is answered, though it was sent before the models were kno
   const tellModels = line.hold("listModels");
   await page.goto(app.server);
   const box = page.getByRole("combobox", { name: "Message" });
+  await box.waitFor();
+  // Only the application accepts an agent's changes by itself.
+  expect(await page.getByRole("button", { name: "Approve for me" }).count()).toBe(0);
   await box.fill("Show who comes to our pottery classes");
   model.say({ text: "Who shall see it?" });
   await box.press("Enter");

@@ -5,6 +5,7 @@ import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { FileInput } from "../../chat/file-chooser.tsx";
 import { hasLocalBridge } from "../../engine/engine-client.ts";
+import { isDesktop } from "../../foundation/desktop.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
@@ -93,6 +94,8 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
     if (automation) setPlace(CLOUD);
   }, [automation, seed?.nonce, setPlace]);
   const here = place.kind === "local";
+  // In a browser nobody accepts changes by themselves, and a conversation's mode can't be changed there.
+  const hasModes = !here && isDesktop();
   useLayoutEffect(() => {
     tellWhetherItRunsHere(here);
     return () => tellWhetherItRunsHere(false);
@@ -130,7 +133,13 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
       });
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
     } else {
-      const { id, chat } = await startInCloud(request, { kind, workspace, mode, projectId, modelForMessage });
+      const { id, chat } = await startInCloud(request, {
+        kind,
+        workspace,
+        mode: isDesktop() ? mode : null,
+        projectId,
+        modelForMessage,
+      });
       if (isHere.current) void navigate({ to: "/workspace/$id", params: { id }, search: { chat } });
     }
   }
@@ -179,7 +188,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
         }}
         onSend={send}
         footerStart={
-          !here && (
+          hasModes && (
             <Tooltip label="Velmo accepts its own changes as it works, instead of waiting for you">
               <Button
                 size="small"
@@ -193,7 +202,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
           )
         }
         footerEnd={
-          !here && (
+          hasModes && (
             <Tooltip label={mode === "chat" ? "Chat only: answers without building" : "Chat only"}>
               <Button
                 variant="quiet"

@@ -29,7 +29,8 @@ function refuse(title: string, description?: string): never {
 type CloudStart = {
   kind: StudioKind | undefined;
   workspace: { get: () => WorkspaceStub; release: () => void };
-  mode: AgentMode;
+  /** Null leaves it to the server. */
+  mode: AgentMode | null;
   projectId: string | null;
   modelForMessage: () => Promise<string | null>;
 };

@@ -133,7 +133,7 @@ export function ChatComposer(props: ComposerProps) {
     const { draft: sent } = box.latest();
     const summary = summarizeAttachments(tray.get());
     if (!sent.text.trim() && !summary.ready) return;
-    if (agent) return addToast({ title: "The agent is still working", description: "Your message waits here until it is done." });
+    if (agent) return addToast({ title: "The agent is still working", description: "Send your message when it is done." });
     message.set({ sending: true });
     const sentWords = ownWords(message, sent);
     // The host may lead the person to another page before its answer is here.

@@ -1,6 +1,6 @@
 /** The studio as people have it in an ordinary browser, on slow lines and small screens. */
 import type { RpcStub } from "capnweb";
-import { type Browser, chromium } from "playwright-core";
+import { type Browser, chromium, type Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson } from "./accounts.ts";
@@ -9,19 +9,24 @@ import { type ModelServer, startModelServer } from "./model-server.ts";
 import { slowLine } from "./slow-line.ts";
 
 const WIDE = { width: 1280, height: 800 };
+const PHONE = { width: 390, height: 780 };
 
 let model: ModelServer;
 let app: Running;
 let browser: Browser;
-let ada: Awaited<ReturnType<typeof newPerson>>;
+type Person = Awaited<ReturnType<typeof newPerson>>;
+let ada: Person;
+let noor: Person;
 beforeAll(async () => {
   model = await startModelServer({ title: "Pottery bookings" });
   app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   ada = await newPerson(app, "ada");
+  noor = await newPerson(app, "noor");
 });
 afterAll(async () => {
   ada?.end();
+  noor?.end();
   await browser?.close();
   await app?.stop();
   await model?.close();
@@ -34,6 +39,17 @@ async function visit({ token }: { token: string }, viewport = WIDE) {
   await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
   return context.newPage();
 }
+
+/** Nothing of it is cut off or covered. */
+const inSight = (part: Locator) =>
+  until(async () => {
+    const whole = await part.evaluate((element) => {
+      const { left, right, top, bottom } = element.getBoundingClientRect();
+      const seen = (x: number) => element.contains(document.elementFromPoint(x, (top + bottom) / 2));
+      return element.scrollWidth <= element.clientWidth && seen(left + 3) && seen(right - 3);
+    });
+    expect(whole, String(part)).toBe(true);
+  });
 
 test("a first message is answered, though it was sent before the models were known", async () => {
   const page = await visit(ada);
@@ -73,4 +89,35 @@ test("what somebody writes in a conversation that a colleague deletes waits in t
   await workspace.deleteChat(chats[1]!);
   await page.goto(`${app.server}/workspace/${id}?chat=${chats[1]}`);
   await until(async () => expect(await box.inputValue()).toBe("Closed on Mondays\n\nRye goes up by 20 cents"));
+});
+
+test("on a phone both apps of a workspace can be told apart and chosen", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  await workspace.createBrimlo("Shopping list");
+  await workspace.createBrimlo("Price book");
+  const { id } = await workspace.getMetadata();
+  await workspace.addCollaborator("noor", "use");
+  for (const person of [ada, noor]) {
+    const page = await visit(person, PHONE);
+    await page.goto(`${app.server}/workspace/${id}`);
+    const apps = page.getByRole("navigation", { name: "Apps" });
+    await inSight(apps.getByRole("button", { name: "Shopping list" }));
+    await inSight(apps.getByRole("button", { name: "Price book" }));
+  }
+});
+
+test("on a phone the head of a page shows its name and all of its controls", async () => {
+  const page = await visit(ada, PHONE);
+  await ada.account.newBrimlo();
+  for (const [path, title, search, more] of [
+    ["workspaces", "Workspaces", "Search workspaces", page.getByRole("link", { name: "Create workspace" })],
+    ["gatekeepers", "Connectors", "Search connectors", page.getByRole("button", { name: "Manage connectors" })],
+    ["explore", "Explore", "Search blueprints", page.getByRole("button", { name: "List view" })],
+  ] as const) {
+    await page.goto(`${app.server}/${path}`);
+    await inSight(page.getByRole("heading", { name: title, exact: true }));
+    await inSight(page.getByRole("searchbox", { name: search }));
+    await inSight(more);
+  }
 });

@@ -4,8 +4,8 @@ import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
-import { PageHead } from "../studio/page-head.tsx";
-import { EmptyState, NotebookText, Search, Skeleton, TextInput, ViewToggle } from "../ui/index.ts";
+import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { EmptyState, NotebookText, Skeleton, ViewToggle } from "../ui/index.ts";
 import { BlueprintCard, BlueprintRow, featuredBlueprints } from "./featured.tsx";
 
 const VIEW_KEY = "explore-view";
@@ -27,17 +27,7 @@ export function ExplorePage() {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Explore">
-        <span className="relative w-[min(220px,26vw)]">
-          <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
-          <TextInput
-            type="search"
-            aria-label="Search blueprints"
-            placeholder="Search blueprints…"
-            className="h-8 w-full pl-8"
-            value={text}
-            onChange={(event) => setText(event.target.value)}
-          />
-        </span>
+        <PageSearch label="Search blueprints" placeholder="Search blueprints…" value={text} onChange={setText} />
         <ViewToggle
           view={view === "list" ? "list" : "grid"}
           onChange={(next) => {

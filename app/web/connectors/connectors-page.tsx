@@ -3,8 +3,8 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
-import { PageHead } from "../studio/page-head.tsx";
-import { Button, Count, EmptyState, Notice, Plug, Search, Skeleton, TextInput, ViewToggle } from "../ui/index.ts";
+import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { Button, Count, EmptyState, Notice, Plug, Skeleton, ViewToggle } from "../ui/index.ts";
 import { ConnectorAccountDialog } from "./account-dialog.tsx";
 import { AccountCard, ConnectorCard, DirectoryEntry, FeaturedCard, type View } from "./cards.tsx";
 import { ConnectorDetail } from "./connector-detail.tsx";
@@ -50,17 +50,7 @@ export function ConnectorsPage() {
             >
               Manage connectors
             </Button>
-            <span className="relative w-[min(220px,26vw)]">
-              <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
-              <TextInput
-                type="search"
-                aria-label="Search connectors"
-                placeholder="Search"
-                className="h-8 w-full pl-8"
-                value={search}
-                onChange={(event) => setSearch(event.target.value)}
-              />
-            </span>
+            <PageSearch label="Search connectors" placeholder="Search" value={search} onChange={setSearch} />
             <ViewToggle
               view={view}
               onChange={(next) => {

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Search, TextInput } from "../ui/index.ts";
 import { useMaybeStudio } from "./studio-context.tsx";
 import { StudioTopBar } from "./top-bar.tsx";
 
@@ -8,10 +9,28 @@ export function PageHead({ title, children }: { title: string; children?: ReactN
   const name = <h1 className="truncate text-[15px] font-semibold">{title}</h1>;
   if (inStudio) return <StudioTopBar left={name} right={children ?? <span />} />;
   return (
-    <header className="flex h-14 flex-none items-center gap-2 px-6">
+    <header className="flex min-h-14 flex-none flex-wrap items-center gap-2 px-6 py-3">
       {name}
       <span className="flex-1" />
       {children}
     </header>
+  );
+}
+
+type SearchProps = { label: string; placeholder: string; value: string; onChange: (text: string) => void };
+
+/** Finds what the page shows. It stands in the page's head; on a phone it has a line of its own there. */
+export function PageSearch({ onChange, label, ...props }: SearchProps) {
+  return (
+    <span className="relative w-[min(220px,26vw)] max-sm:order-last max-sm:w-full">
+      <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
+      <TextInput
+        {...props}
+        type="search"
+        aria-label={label}
+        className="h-8 w-full pl-8"
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </span>
   );
 }

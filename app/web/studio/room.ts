@@ -6,6 +6,9 @@ import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench/workbench.ts";
 /** Below this, a page's words break and its buttons leave. */
 export const PAGE_MIN_WIDTH = 470;
 
+/** Below this, no folded sidebar makes the room for a workspace's chat and app: one of them is shown. */
+export const NARROW_WINDOW = 860;
+
 /** `panelWidth` is null while the side panel is closed. */
 type Wishes = { windowWidth: number; sidebarWidth: number; panelWidth: number | null; pageWidth: number };
 

@@ -9,7 +9,7 @@ import { useStudio } from "./studio-context.tsx";
 import { useMaybeWorkbench } from "./workbench/workbench.ts";
 
 /**
- * The head of a studio page, 48 px high. A page may put its own title or buttons at either side; without them the models
+ * The head of a studio page, 48 px high; on a phone it takes the lines that it needs. A page may put its own title or buttons at either side; without them the models
  * stand at the left and the plan at the right.
  */
 export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactNode }) {
@@ -18,7 +18,7 @@ export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactN
   useEffect(registerTopBar, [registerTopBar]);
   return (
     <header
-      className="window-drag flex h-12 flex-none items-center gap-2 pr-3"
+      className="window-drag flex min-h-12 flex-none items-center gap-2 pr-3 max-sm:flex-wrap max-sm:py-2"
       style={{ paddingLeft: !sidebarCollapsed ? 24 : inset ? 78 : 12 }}
     >
       {sidebarCollapsed && <OpenSidebarButton />}

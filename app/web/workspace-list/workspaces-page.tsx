@@ -3,10 +3,10 @@ import { useMemo, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { PageHead } from "../studio/page-head.tsx";
+import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { useChatSearch } from "../studio/palette/chat-search.ts";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
-import { Button, Dialog, EmptyState, LayoutGrid, Plus, Search, Skeleton, TextInput } from "../ui/index.ts";
+import { Button, Dialog, EmptyState, LayoutGrid, Plus, Skeleton } from "../ui/index.ts";
 import { FeaturedBlueprints } from "./featured-blueprints.tsx";
 import { WorkspaceListRow } from "./workspace-list-row.tsx";
 import "./workspace-list.css";
@@ -30,27 +30,15 @@ export function WorkspacesPage() {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Workspaces">
-        <div className="flex min-w-0 items-center gap-2">
-          {all.length > 0 && (
-            <div className="relative min-w-0">
-              <Search className="absolute inset-y-0 left-3 my-auto text-ink-soft" />
-              <TextInput
-                type="search"
-                aria-label="Search workspaces"
-                placeholder="Search workspaces…"
-                className="h-8 w-55 min-w-30 pl-9"
-                value={text}
-                onChange={(event) => setText(event.target.value)}
-              />
-            </div>
-          )}
-          <Button variant="primary" asChild>
-            <Link to="/">
-              <Plus />
-              Create workspace
-            </Link>
-          </Button>
-        </div>
+        {all.length > 0 && (
+          <PageSearch label="Search workspaces" placeholder="Search workspaces…" value={text} onChange={setText} />
+        )}
+        <Button variant="primary" asChild>
+          <Link to="/">
+            <Plus />
+            Create workspace
+          </Link>
+        </Button>
       </PageHead>
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
         <p className="mb-4 text-small text-ink-soft">

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { NARROW_WINDOW, useWindowWidth } from "../studio/room.ts";
 import { EmptyState } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
 import { AppTabs } from "./pane/app-tabs.tsx";
@@ -22,13 +23,12 @@ export function AppOnlyView({
   const [chosen, choose] = useState<number>();
   const selected = firstOf(apps, chosen, metadata.defaultBrimloId);
   const app = useApp(overseer, selected?.id);
+  const tabs = apps.length > 1 && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
+  const narrow = useWindowWidth() < NARROW_WINDOW;
   return (
     <div className="flex h-full flex-col">
-      <WorkspaceHead
-        metadata={metadata}
-        overseer={overseer}
-        middle={apps.length > 1 && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />}
-      />
+      <WorkspaceHead metadata={metadata} overseer={overseer} middle={!narrow && tabs} />
+      {narrow && tabs && <div className="flex flex-none px-3 pb-2">{tabs}</div>}
       <div className="min-h-0 flex-1">
         {app && selected ? (
           <AppFrame key={selected.id} brimlo={app} />

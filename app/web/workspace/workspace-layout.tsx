@@ -8,7 +8,7 @@ import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useRoomForOwnPanel, useWindowWidth } from "../studio/room.ts";
+import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/room.ts";
 import { addToast, PanelResizeHandle, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
@@ -34,8 +34,6 @@ function useHookedApps(overseer: WorkspaceStub, actions: readonly ActionRecord[]
 
 /** Beside the chat, the app's name, its views and its tools still stand in one line. */
 const WIDTH_WITH_PANE = 800;
-/** Below this, no folded sidebar makes the room for both: one of them is shown. */
-const NARROW_WINDOW = 860;
 
 /** One window of this browser tries the app; the others know that it does. */
 async function checkApp(

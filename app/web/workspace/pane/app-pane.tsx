@@ -103,7 +103,8 @@ export function AppPane(props: Props) {
   const openOutside = () => openInNewWindow(workspaceId, chatId, selected.id);
   return (
     <section data-app-pane="" aria-label={selected.title} className="@container flex min-w-0 flex-1 flex-col pr-3 pb-3">
-      <header className="flex h-12 flex-none items-center gap-1">
+      {/* The names of several apps come first, on a line of their own where there is no room for them. */}
+      <header className={`flex min-h-12 flex-none items-center gap-1 ${visible.length > 1 ? "flex-wrap pb-2" : ""}`}>
         {visible.length > 1 ? (
           <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />
         ) : (
@@ -118,41 +119,42 @@ export function AppPane(props: Props) {
             Entries stay here
           </Pill>
         )}
-        <span className="flex-1" />
-        <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
-          <TabList aria-label="Views of this app">
-            {views.map((view) => (
-              <Tab key={view.tab} value={view.tab}>
-                {view.label}
-              </Tab>
-            ))}
-          </TabList>
-        </Tabs>
-        {selected.output?.id !== "document" && (
-          <SitePublishDialog key={selected.id} brimlo={app} brimloTitle={selected.title || "App"} />
-        )}
-        <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
-          <ExternalLink />
-        </IconButton>
-        {onMaximize && (
-          <IconButton
-            label={maximized ? "Show chat beside the preview" : "Maximize preview (hide chat)"}
-            aria-pressed={maximized}
-            onClick={onMaximize}
-          >
-            {maximized ? <Columns2 /> : <UnfoldHorizontal />}
+        <div className="ml-auto flex min-w-0 items-center gap-1">
+          <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
+            <TabList aria-label="Views of this app">
+              {views.map((view) => (
+                <Tab key={view.tab} value={view.tab}>
+                  {view.label}
+                </Tab>
+              ))}
+            </TabList>
+          </Tabs>
+          {selected.output?.id !== "document" && (
+            <SitePublishDialog key={selected.id} brimlo={app} brimloTitle={selected.title || "App"} />
+          )}
+          <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
+            <ExternalLink />
           </IconButton>
-        )}
-        <IconButton
-          label={tab === "app" ? "Enter full screen" : `Full screen is available in ${noun} view`}
-          disabled={tab !== "app"}
-          onClick={fullScreen.enter}
-        >
-          <Maximize2 />
-        </IconButton>
-        <IconButton label="Close app pane" onClick={choice.closePane}>
-          <X />
-        </IconButton>
+          {onMaximize && (
+            <IconButton
+              label={maximized ? "Show chat beside the preview" : "Maximize preview (hide chat)"}
+              aria-pressed={maximized}
+              onClick={onMaximize}
+            >
+              {maximized ? <Columns2 /> : <UnfoldHorizontal />}
+            </IconButton>
+          )}
+          <IconButton
+            label={tab === "app" ? "Enter full screen" : `Full screen is available in ${noun} view`}
+            disabled={tab !== "app"}
+            onClick={fullScreen.enter}
+          >
+            <Maximize2 />
+          </IconButton>
+          <IconButton label="Close app pane" onClick={choice.closePane}>
+            <X />
+          </IconButton>
+        </div>
       </header>
       <FullScreen on={fullScreen.on} hint={fullScreen.hint} onLeave={fullScreen.leave} onOpenOutside={openOutside}>
         {views.map((view) => (

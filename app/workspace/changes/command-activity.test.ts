@@ -31,7 +31,7 @@ test("what other programs saved while a formatter ran for some seconds stays, an
   });
   await tracker.begin("ses_1", dir);
   const command = 'node -e "$FORMATTER"';
-  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: true });
+  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, session: "test" });
   const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, FORMATTER, VELMO_COMMAND: "test" } });
   const ended = new Promise((resolve) => child.once("exit", resolve));
   for (const name of ["early.txt", "notes.txt", "later.txt"]) {
@@ -66,7 +66,7 @@ test("what one of a command's programs does between the others is the task's, an
     work 1200 && sed -i s/m/n/ *.js *.css *.md && work 1200 && rm -r old && mv e.csv f.csv && echo new > page.html && work 2000`,
   );
   const command = "bash ../check.sh";
-  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: true });
+  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, session: "test" });
   const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, VELMO_COMMAND: "test" } });
   const ended = new Promise((resolve) => child.once("exit", resolve));
   while (!readdirSync(dir).includes("page.html")) await pause(50);
@@ -89,7 +89,7 @@ test("what other programs save while a command writes elsewhere is not its work"
   const tracker = new ChangeTracker(join(base, "state"));
   await tracker.begin("ses_1", dir);
   const command = "for n in $(seq 40); do head -c 300000 /dev/zero > ../big; sleep 0.1; done";
-  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: true });
+  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, session: "test" });
   const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, VELMO_COMMAND: "test" } });
   const ended = new Promise((resolve) => child.once("exit", resolve));
   for (const name of ["letter.txt", "recipe.txt"]) {

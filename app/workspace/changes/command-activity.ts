@@ -18,8 +18,8 @@ export type Activity = {
   wasIdle: (change: { since: number; at: number }) => boolean | null;
 };
 
-/** In the environment of whatever a command of the agent started. */
-const MARK = /(?:^|\0)VELMO_COMMAND=/;
+/** In the environment of whatever a command of the agent started, with the session that it belongs to. */
+const MARK = /(?:^|\0)VELMO_COMMAND=(?:[^\0:]*:)?([^\0]*)/;
 
 /** Disks for which Linux tells which program wrote: ext4, XFS, Btrfs and F2FS. */
 const COUNTED_DISKS: ReadonlySet<number> = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010]);
@@ -36,7 +36,14 @@ const isNoted = (entry: readonly [string, string | null]): entry is readonly [st
 
 export function createActivityWatch() {
   /** By process number, as the system writes it. */
-  type Process = { parent: string; isMarked: boolean; reads: number; isSure: boolean; unseenAt: number };
+  type Process = {
+    parent: string;
+    isMarked: boolean;
+    session: string | undefined;
+    reads: number;
+    isSure: boolean;
+    unseenAt: number;
+  };
   let processes = new Map<string, Process>();
   /** Each with the one that it belongs to. */
   let commands = new Map<string, string>();
@@ -47,12 +54,12 @@ export function createActivityWatch() {
   /** When some command did something, latest last. */
   let busy: { from: number; to: number }[] = [];
   let began = Number.POSITIVE_INFINITY;
-  let written: Count[] = [];
+  let counts: Count[] = [];
   let lastLook: Look | null = null;
   /** When programs that commands consist of ended. */
   let programsEnds: Look[] = [];
   let endedBefore: ReadonlyMap<string, Ended> = new Map();
-  let pagesOf = new Map<string, number>();
+  let pagesOf: ReadonlyMap<string, { session: string | undefined; pages: number }> = new Map();
   let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
@@ -80,11 +87,12 @@ export function createActivityWatch() {
         const [, state, parent = ""] = /^\d+ \(.*\) (\S) (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
         // One that is over already has no environment any more.
         const environment = readOrNothing(`/proc/${pid}/environ`);
-        const isMarked = (state === "Z" && parent === OWN) || MARK.test(environment);
+        const session = MARK.exec(environment)?.[1];
+        const isMarked = (state === "Z" && parent === OWN) || session !== undefined;
         // One that has only just been made may still have the environment of the one that made it, or none for a moment.
         const reads = (process?.reads ?? 0) + 1;
         const unseenAt = process?.unseenAt ?? last?.at ?? 0;
-        process = { parent, isMarked, reads, isSure: isMarked || reads > (environment ? 2 : 10), unseenAt };
+        process = { parent, isMarked, session, reads, isSure: isMarked || reads > (environment ? 2 : 10), unseenAt };
         if (isMarked) foundSince = Math.min(foundSince, unseenAt);
       }
       present.set(pid, process);
@@ -121,19 +129,24 @@ export function createActivityWatch() {
 
   /** A process that is over is counted with the one that waited for it. */
   function countPages(at: number) {
-    const now = new Map<string, number>();
+    const now = new Map<string, { session: string | undefined; pages: number }>();
     let isLate = false;
     for (const [pid, command] of commands) {
       const bytes = /^write_bytes: (\d+)/m.exec(readOrNothing(`/proc/${pid}/io`))?.[1];
       isLate ||= bytes === undefined;
-      now.set(command, (now.get(command) ?? 0) + Number(bytes ?? 0) / PAGE);
+      const pages = (now.get(command)?.pages ?? 0) + Number(bytes ?? 0) / PAGE;
+      now.set(command, { session: processes.get(command)!.session, pages });
     }
-    const isWhole = now.size > 0 && [...pagesOf.keys()].every((command) => now.has(command));
-    // Between its end and that moment it is counted nowhere.
-    for (const [command, pages] of now) now.set(command, Math.max(pages, pagesOf.get(command) ?? 0));
-    const pages = [...now].reduce((sum, [command, all]) => sum + all - (pagesOf.get(command) ?? 0), 0);
+    const written = new Map<string | undefined, number | null>();
+    for (const [command, { session, pages }] of now) {
+      // Between its end and that moment it is counted nowhere.
+      const before = pagesOf.get(command)?.pages ?? 0;
+      now.set(command, { session, pages: Math.max(pages, before) });
+      written.set(session, (written.get(session) ?? 0) + Math.max(0, pages - before));
+    }
+    for (const [command, { session }] of pagesOf) if (!now.has(command)) written.set(session, null);
     const look = { from: at, to: Date.now() };
-    if (lastLook) written.push({ after: lastLook, by: look, pages: isWhole ? pages : null, isLate });
+    if (lastLook) counts.push({ after: lastLook, by: look, pages: written, isLate });
     lastLook = look;
     pagesOf = now;
   }
@@ -157,7 +170,7 @@ export function createActivityWatch() {
     last = { at, state, sawNone, before: last?.at ?? at };
     if (busy[0] && at - busy[0].to > KEPT_MS) busy = busy.slice(1);
     if (programsEnds[0] && at - programsEnds[0].to > KEPT_MS) programsEnds = programsEnds.slice(1);
-    if (written[0] && at - written[0].by.to > 2 * KEPT_MS) written = written.filter(({ by }) => at - by.to < KEPT_MS);
+    if (counts[0] && at - counts[0].by.to > 2 * KEPT_MS) counts = counts.filter(({ by }) => at - by.to < KEPT_MS);
   }
 
   return {
@@ -179,10 +192,11 @@ export function createActivityWatch() {
     },
     /** Whether all is known that commands did from then on. */
     knows: (start: number) => began <= start,
-    writersOf(files: readonly Written[]) {
+    /** Whether a session's commands wrote these files. */
+    writersOf(files: readonly Written[], session: string) {
       // What was written last is counted only now.
       if (timer && files.length > 0) note();
-      return writersOf(files, written);
+      return writersOf(files, counts, session);
     },
     /** Whether one of the programs that a command consists of may have ended then, or shortly after. */
     wasProgramsEnd: ({ since, at }: { since: number; at: number }, within: number) =>

@@ -59,7 +59,7 @@ export async function tool(
   const id = `call_${++calls}`;
   const start = Date.now();
   const named = paths?.map((path) => join(dir, path));
-  tracker.toolBegan({ id, task, dir, start, paths: named ?? null, command, isProcess: false });
+  tracker.toolBegan({ id, task, dir, start, paths: named ?? null, command });
   await work();
   return tracker.toolEnded(id, Date.now(), created && join(dir, created));
 }

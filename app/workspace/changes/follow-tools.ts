@@ -55,7 +55,6 @@ export function followTools({ feed, changes }: Collaborators) {
         start: state.time.start,
         paths: writtenPaths(tool, state.input)?.map((path) => resolve(dir, path)) ?? null,
         command: JSON.stringify(state.input),
-        isProcess: false,
       });
       // The question may be heard of before the call.
       if ([...questions.values()].includes(id)) changes.toolWaits(id);
@@ -70,7 +69,7 @@ export function followTools({ feed, changes }: Collaborators) {
     const dir = feed.turns.folders.folderOf(session);
     if (dir === null) return;
     const id = `command ${++runs}`;
-    changes.toolBegan({ id, task: feed.turns.taskOf(session), dir, start, paths: writes, command, isProcess: true });
+    changes.toolBegan({ id, task: feed.turns.taskOf(session), dir, start, paths: writes, command, session });
     void over.finally(() => changes.toolEnded(id, Date.now())).catch(() => {});
   }
 

@@ -87,11 +87,11 @@ export function createGuesses(dir: string, activity: Activity) {
 
   /** Where nobody tells who did it, what a command's beginning or end lies near is the command's. */
   async function withWriters(writing: Writing, changes: readonly Change[]): Promise<readonly Guess[]> {
-    const { isProcess, start, end } = writing;
-    const isKnown = isProcess && activity.knows(start);
+    const { session = "", start, end } = writing;
+    const isKnown = session !== "" && activity.knows(start);
     const areWritersKnown = isKnown && (await isCounted);
     const files = areWritersKnown ? changes.flatMap((change) => (change.written ? [{ ...change.written, change }] : [])) : [];
-    const writers = new Map(activity.writersOf(files).map((writer, at) => [files[at]!.change, writer]));
+    const writers = new Map(activity.writersOf(files, session).map((writer, at) => [files[at]!.change, writer]));
     // Nothing tells when a file was removed but its folder, in which something else may have changed since.
     const times = new Set(changes.flatMap(({ deed, at }) => (deed === "removed" ? [] : [Math.round(at / TOGETHER_MS)])));
     const isExact = ({ deed, at }: Change) =>
@@ -124,6 +124,21 @@ export function createGuesses(dir: string, activity: Activity) {
   }
 
   return {
+    /** Where several sessions' commands are at work: which of them surely did not write what changed. */
+    async whoDidNot(changes: readonly Happening[], writings: readonly Writing[]) {
+      const first = Math.min(...changes.map(({ at }) => at));
+      const sessions = [...new Set(writings.flatMap(({ session, end }) => (session && end >= first ? [session] : [])))];
+      const written = sessions.length > 1 && (await isCounted) ? changes.filter((change) => change.written) : [];
+      const files = written.map((change) => change.written!);
+      const writers = sessions.map((session) => activity.writersOf(files, session));
+      const authors = new Map(written.map((change, at) => [change, writers.map((all) => all[at]!)]));
+      return (change: Happening, session: string) => {
+        const by = authors.get(change) ?? [];
+        const own = by[sessions.indexOf(session)];
+        return own === "other" || (own === "either" && by.includes("command"));
+      };
+    },
+
     add(writing: Writing, { path, since, at, before, after, written }: Happening, sure: boolean) {
       const deed = before === null ? "made" : after === null ? "removed" : "changed";
       const guesses = guessed.get(writing) ?? [];

@@ -191,7 +191,7 @@ function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: numbe
     start: start ?? Number.POSITIVE_INFINITY,
     end: end ?? aliveUntil + ALIVE_MS,
   }));
-  const anything = { dir, paths: null, command: "", isProcess: false, end: Number.POSITIVE_INFINITY };
+  const anything = { dir, paths: null, command: "", end: Number.POSITIVE_INFINITY };
   const wasAtWork = writings.some(({ paths, end }) => paths === null && end === null);
   const after = [
     ...tasks.map((task) => ({ ...anything, task, start: aliveUntil - ALIVE_MS })),

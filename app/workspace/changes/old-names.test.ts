@@ -30,7 +30,7 @@ async function run(commands: readonly string[], task = "ses_1") {
     // The engine's tools do not follow each other within the tick of a disk's clock.
     await new Promise((resolve) => setTimeout(resolve, 40));
     const id = `call_${at}`;
-    tracker.toolBegan({ id, task, dir, start: Date.now(), paths: null, command, isProcess: false });
+    tracker.toolBegan({ id, task, dir, start: Date.now(), paths: null, command });
     execFileSync("sh", ["-c", command], { cwd: dir });
     await tracker.toolEnded(id, Date.now());
   }

@@ -65,7 +65,8 @@ export type ToolCall = {
   start: number;
   paths: string[] | null;
   command: string;
-  isProcess: boolean;
+  /** Whose processes do it, for a command. */
+  session?: string;
 };
 
 export type ListedChanges = {
@@ -224,7 +225,7 @@ export class ChangeTracker {
   async byPerson<T>(dir: string, paths: Iterable<string>, work: () => Promise<T>): Promise<T> {
     const own = new Set([...paths].map((path) => folderKey(`${dir}/${path}`)));
     const times = { start: Date.now(), end: Number.POSITIVE_INFINITY };
-    const writing = this.#write({ task: null, dir, paths: own, command: "", isProcess: false, ...times });
+    const writing = this.#write({ task: null, dir, paths: own, command: "", ...times });
     try {
       return await work();
     } finally {
@@ -510,10 +511,12 @@ export class ChangeTracker {
     const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
     // Whoever gave a file its new name took the old one away.
     const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
+    const didNotWrite = await watch.guesses.whoDidNot(watch.open, this.#writings);
     watch.open = watch.open.filter((change) => {
       const { path, at } = change;
       const move = change.after === null ? moves.get(path) : undefined;
-      const author = authorOf(dir, move?.at === at ? move : change, this.#writings, this.#activity.wasIdle);
+      const happened = move?.at === at ? move : change;
+      const author = authorOf(dir, happened, this.#writings, this.#activity.wasIdle, (session) => didNotWrite(change, session));
       if (!author) return !isLate(at) && watch.tasks.size > 0;
       const { writers, sure } = author;
       const tasks = new Set(writers.map(({ task }) => task));

@@ -6,7 +6,7 @@ const counts = (...pages: (number | null)[]): Count[] =>
   pages.map((all, n) => ({
     after: { from: 950 + n * 50, to: 951 + n * 50 },
     by: { from: 1_000 + n * 50, to: 1_001 + n * 50 },
-    pages: all,
+    pages: new Map([["ses_1", all]]),
     isLate: false,
   }));
 const file = (at: number, pages: number) => ({ at, least: pages * 4_096, most: pages * 4_096 });
@@ -20,5 +20,5 @@ test.each([
   ["the next look is still to come", [0, 0, 0], [file(1_099, 2)], ["either"]],
   ["it ended", [0, 0, null, 0, 0], [file(1_070, 1)], ["either"]],
 ])("who wrote a file when a command was at work: %s", (_, pages, files, writers) => {
-  expect(writersOf(files, counts(...pages))).toEqual(writers);
+  expect(writersOf(files, counts(...pages), "ses_1")).toEqual(writers);
 });

@@ -8,10 +8,10 @@ const AROUND_MS = 500;
 
 export type Look = { from: number; to: number };
 /**
- * What the commands wrote between two looks, each of which takes a moment; null when one of them ended meanwhile. `isLate`: some of
- * it is counted only by the next look, as one of their programs was just ending.
+ * How much each session's commands wrote between two looks, each of which takes a moment; null or nothing where a command ended
+ * meanwhile. `isLate`: some of it is counted only by the next look, as one of their programs was just ending.
  */
-export type Count = { after: Look; by: Look; pages: number | null; isLate: boolean };
+export type Count = { after: Look; by: Look; pages: ReadonlyMap<string | undefined, number | null>; isLate: boolean };
 /** A file that was written, and how much of it at least and at most. */
 export type Written = { at: number; least: number; most: number };
 /** "either": some of what changed then is a command's, some of it another program's, or nobody can tell. */
@@ -24,8 +24,8 @@ type Span = { from: number; to: number; pages: number | null; least: number; mos
  * For each of all the files that were written in a folder, who did it. Commands that wrote less than what changed did not write all of
  * it. That they wrote enough proves something only where they wrote nothing else.
  */
-export function writersOf(files: readonly Written[], counts: readonly Count[]): Writer[] {
-  const spans = spansOf(files, counts);
+export function writersOf(files: readonly Written[], counts: readonly Count[], session: string): Writer[] {
+  const spans = spansOf(files, counts, session);
   const writers = files.map((): Writer => "either");
   for (const [at, { pages, least, indexes }] of spans.entries()) {
     if (indexes.length === 0 || pages === null) continue;
@@ -35,13 +35,14 @@ export function writersOf(files: readonly Written[], counts: readonly Count[]): 
   return writers;
 }
 
-function spansOf(files: readonly Written[], counts: readonly Count[]): Span[] {
+function spansOf(files: readonly Written[], counts: readonly Count[], session: string): Span[] {
   const inOrder = files.map((file, index) => ({ ...file, index })).sort((a, b) => a.at - b.at);
   const spans: Span[] = [];
   let next = 0;
   // What was written during a look may be counted by it or only by the next one.
   let isOpen = false;
-  for (const { after, by, pages, isLate } of counts) {
+  for (const { after, by, isLate, ...count } of counts) {
+    const pages = count.pages.get(session) ?? null;
     while (next < inOrder.length && inOrder[next]!.at < after.from - TICK_MS) next++;
     if (!isOpen) spans.push({ from: after.from, to: by.to, pages: 0, least: 0, most: 0, indexes: [] });
     const span = spans.at(-1)!;

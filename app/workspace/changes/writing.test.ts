@@ -8,7 +8,7 @@ const command = (more: Partial<Writing> = {}): Writing => ({
   end: 9_000,
   paths: null,
   command: "npm run build",
-  isProcess: true,
+  session: "test",
   ...more,
 });
 

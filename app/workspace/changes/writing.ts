@@ -17,8 +17,8 @@ export type Writing = {
   /** All that it writes, as folder keys. Null for a command, which may write anything. */
   paths: ReadonlySet<string> | null;
   command: string;
-  /** It is a process of the engine's, whose rests are known where the system tells of them. */
-  isProcess: boolean;
+  /** The engine's session whose processes do it, where it is done by processes: of these the system may tell more. */
+  session?: string;
   /** It waited for the person's word, as far as we heard: until the end of that it changed nothing. */
   waited?: { from: number; to: number };
 };
@@ -59,6 +59,7 @@ export function authorOf(
   change: Happened,
   writings: readonly Writing[],
   wasIdle: Activity["wasIdle"],
+  didNotWrite: (session: string) => boolean = () => false,
 ): Author | null {
   const near = writings.filter((writing) => covers(writing, change) && nested(writing.dir, dir));
   const paths = change.from === undefined ? [change.path] : [change.path, change.from];
@@ -68,13 +69,13 @@ export function authorOf(
   );
   if (owner) return { writers: [owner], sure: true };
   const idle = wasIdle(change);
-  const commands = near.filter(
-    (writing) => writing.paths === null && !(writing.isProcess && idle) && !wasWaiting(writing, change),
-  );
+  const commands = near.filter((writing) => writing.paths === null && !(writing.session && idle) && !wasWaiting(writing, change));
   if (commands.length === 0) return null;
+  const writing = commands.filter(({ session }) => session === undefined || !didNotWrite(session));
+  const writers = writing.length > 0 ? writing : commands;
   // Of two at work, one may speak of a file that the other one writes.
-  const isAlone = new Set(commands.map(({ task }) => task)).size === 1;
-  return { writers: commands, sure: isAlone && commands.some(({ command }) => paths.some((path) => isNamed(path, command))) };
+  const isAlone = new Set(writers.map(({ task }) => task)).size === 1;
+  return { writers, sure: isAlone && writers.some(({ command }) => paths.some((path) => isNamed(path, command))) };
 }
 
 /** Whether a command speaks of this very file or folder. That it names a folder says nothing of who writes in there. */

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { listProcesses } from "../app/common/processes.ts";
 import type { RunningEngine } from "../app/engine/engine.ts";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
 import { createSupervisedEngine } from "../app/engine/supervised-engine.ts";
@@ -229,6 +230,9 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(await start(), app.output()).toEqual({ ok: true });
     const left = enginesOf(app.home);
     expect(left).toHaveLength(1);
+    // Not every system ends it at once.
+    const guard = (await listProcesses()).find(({ ppid, cmd }) => ppid === app.process.pid && cmd.includes("VELMO_RUN"));
+    process.kill(guard!.pid, "SIGKILL");
     const ended = new Promise((resolve) => app.process.once("exit", resolve));
     app.process.kill("SIGKILL");
     await ended;

@@ -11,7 +11,7 @@ declare const velmoDesktop: VelmoDesktop;
 
 const REQUESTS = 69;
 const SENDS = 21;
-const EVENTS = 23;
+const EVENTS = 24;
 
 const token = ({ page }: Running) => page.evaluate(() => velmoDesktop.auth.get());
 async function signIn(app: Running, text: unknown) {
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 117,
-      functions: 113,
+      total: 118,
+      functions: 114,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

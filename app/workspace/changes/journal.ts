@@ -5,6 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { sameFolder } from "../../common/folders.ts";
 import { emptySnapshot, type FolderSnapshot, type Item } from "./snapshot.ts";
 import type { Writing } from "./writing.ts";
 
@@ -113,13 +114,15 @@ export function createJournals(stateDir: string) {
 
   return {
     of,
-    hasLeft: () => left?.size !== 0,
-    /** What runs before this one left behind, each told once. Where the folder is away, it waits until that is there. */
-    async left(): Promise<LeftWork[]> {
+    /**
+     * What runs before this one left behind, each told once. Where its folder is away, it waits until somebody asks for that `dir`
+     * again: a drive that doesn't answer must hold up nothing else.
+     */
+    async left(dir?: string): Promise<LeftWork[]> {
       left ??= new Map((await readdir(folder).catch(() => [])).map((name) => [join(folder, name), null]));
       const found: LeftWork[] = [];
       for (const [file, known] of left) {
-        if (known && !(await isThere(known.dir))) continue;
+        if (known && !(dir && sameFolder(known.dir, dir) && (await isThere(dir)))) continue;
         const work = await read(file).catch(() => null);
         if (work && work.tasks.length > 0 && !(await isThere(work.dir))) {
           left.set(file, { dir: work.dir, tasks: work.tasks });

@@ -401,7 +401,7 @@ export class ChangeTracker {
   }
 
   #queued<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.#queue.then(() => this.#recover()).then(work);
+    const done = this.#queue.then(work);
     this.#queue = done.catch(() => {});
     return done;
   }
@@ -449,8 +449,9 @@ export class ChangeTracker {
   }
 
   #lookSoon(watch: Watch): Promise<boolean> {
-    watch.waiting ??= this.#queued(() => {
+    watch.waiting ??= this.#queued(async () => {
       watch.waiting = null;
+      await this.#recover(watch.dir);
       return this.#look(watch);
     });
     return watch.waiting;
@@ -572,6 +573,7 @@ export class ChangeTracker {
 
   /** With what somebody did in the folder since it was last looked at. */
   async #presentChangesOf(task: string, dir: string): Promise<TaskChanges> {
+    await this.#recover(dir);
     const changes = await this.#changesOf(task, dir);
     await this.#followAtRest(dir);
     if (takeUp(changes, await statesAt(dir, changes.resting.keys()))) await this.#backups.write(task, changes);
@@ -603,10 +605,9 @@ export class ChangeTracker {
    * A run that was cut off left notes of what it watched: what its tools did until then is found now, or as soon as the folder is
    * there.
    */
-  async #recover(): Promise<void> {
-    if (!this.#journals.hasLeft()) return;
+  async #recover(asked?: string): Promise<void> {
     try {
-      for (const { file, dir, seen, tasks, writings } of await this.#journals.left()) {
+      for (const { file, dir, seen, tasks, writings } of await this.#journals.left(asked)) {
         const watch = { ...this.#newWatch(dir), seen, tasks: new Set(tasks) };
         this.#writings.push(...writings);
         await this.#look(watch);

@@ -108,8 +108,10 @@ test("on a phone both apps of a workspace can be told apart and chosen", async (
 });
 
 test("on a phone the head of a page shows its name and all of its controls", async () => {
+  // Only a list with something in it can be searched.
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
   const page = await visit(ada, PHONE);
-  await ada.account.newBrimlo();
   for (const [path, title, search, more] of [
     ["workspaces", "Workspaces", "Search workspaces", page.getByRole("link", { name: "Create workspace" })],
     ["gatekeepers", "Connectors", "Search connectors", page.getByRole("button", { name: "Manage connectors" })],

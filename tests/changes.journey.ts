@@ -7,6 +7,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   truncateSync,
   writeFileSync,
@@ -257,4 +258,33 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   expect(rejected.ok && rejected.results.filter(({ ok, shared }) => !ok && !shared)).toEqual([]);
   if (rejected.ok && rejected.results.some(({ path, shared }) => shared && path === "src/a.js")) await undo(["src/a.js"]);
   expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
+});
+
+test("what a task changed goes along when its folder got another name", async () => {
+  model.reset();
+  await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, `cleo${Date.now().toString(36)}`));
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const made = await app.page.evaluate(() => velmoDesktop.local.newTaskFolder!("a shop"));
+  const renamed = `${made}-renamed`;
+  writeFileSync(join(made!, "old.txt"), "only copy");
+  const { id, say, allow } = await openTask(engineOf(app), made!);
+  model.sayAbout(
+    "Tidy",
+    { calls: [{ name: "bash", args: { command: "rm old.txt", description: "Tidies" } }] },
+    { text: "Done." },
+  );
+  await say("Tidy up.");
+  await allow();
+  const listed = (dir: string) => app.page.evaluate(([dir, id]) => velmoDesktop.local.changes.list(dir, id), [dir, id] as const);
+  await until(async () => expect(await listed(made!)).toMatchObject({ changes: [{ path: "old.txt" }] }), 30_000);
+
+  renameSync(made!, renamed);
+  const moved = app.page.evaluate((id) => velmoDesktop.local.workspace.action({ type: "session:move", id }), id);
+  const dialog = await app.dialog("Choose a project folder");
+  await dialog.getByLabel("Path").fill(renamed);
+  await dialog.getByRole("button", { name: "Use this folder" }).click();
+  expect(await moved).toMatchObject({ ok: true });
+  expect(await listed(renamed)).toMatchObject({ changes: [{ path: "old.txt", status: "deleted" }] });
+  await app.page.evaluate(([dir, id]) => velmoDesktop.local.changes.reject(dir, id, null), [renamed, id] as const);
+  expect(readFileSync(join(renamed, "old.txt"), "utf8")).toBe("only copy");
 });

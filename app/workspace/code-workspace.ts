@@ -56,7 +56,12 @@ type Options<Changes> = {
 };
 
 type ChangeKeeper = ChangeWatch &
-  ToolWatch & { readonly revision: number; ready: (dir: string) => Promise<unknown>; settled: () => Promise<unknown> };
+  ToolWatch & {
+    readonly revision: number;
+    ready: (dir: string) => Promise<unknown>;
+    moveTask: (task: string, from: string, to: string) => Promise<unknown>;
+    settled: () => Promise<unknown>;
+  };
 
 export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Options<Changes>) {
   const { dataFolder, defaultFolder, changes, engine, feed } = options;
@@ -120,7 +125,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     runnerFor: runners.runnerFor,
     reload: (dir) => windows.sendToFolder(dir, "ws:reload", { dir }),
   });
-  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, dialogs: options.dialogs });
+  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, changes, dialogs: options.dialogs });
   const { isAllowedDirectory } = folders;
 
   const chats = createChats({ store, engine, tasks, windows, isAllowedDirectory });

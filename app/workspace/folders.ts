@@ -6,7 +6,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import type { BaseWindow, MessageBoxOptions } from "electron";
 import type { FolderRefusal, OpenedFolder } from "../bridge/workspace-actions.ts";
 import { folderKey, isPlainAbsoluteFolder } from "../common/folders.ts";
-import type { EngineClient } from "../engine/client.ts";
+import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { checkFolder, WRITE_CHECK } from "./check-folder.ts";
 import { newTaskFolderPath } from "./new-task-folder.ts";
@@ -35,13 +35,14 @@ type Collaborators = {
   engine: Pick<EngineClient, "call">;
   dialogs: Dialogs;
   defaultFolder: string;
+  changes: { moveTask: (task: string, from: string, to: string) => Promise<unknown> };
 };
 
 const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder path Velmo Code can use." };
 const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
-export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder }: Collaborators) {
+export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, changes }: Collaborators) {
   const isAllowedDirectory = (dir: unknown): dir is string =>
     store.isApprovedFolder(dir) || (isPlainAbsoluteFolder(dir) && folderKey(dir) === folderKey(defaultFolder));
 
@@ -127,8 +128,10 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     async moveTask(window: BaseWindow, id: string): Promise<OpenedFolder | null> {
       const picked = id ? await pickFolder(window) : null;
       if (!picked?.ok) return picked;
+      const last = await engine.call<Session>("GET", sessionRoute(id), { window });
       const body = { sessionID: id, destination: { directory: picked.dir } };
       await engine.call("POST", "/experimental/control-plane/move-session", { window, body });
+      if (last?.directory) await changes.moveTask(id, last.directory, picked.dir);
       return picked;
     },
 

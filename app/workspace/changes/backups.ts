@@ -92,6 +92,15 @@ export function createBackups(folder: string) {
       return found.filter((changes) => changes !== null);
     },
 
+    /** The folder of these changes is `to` by now. */
+    async move(task: string, changes: TaskChanges, to: string) {
+      const old = fileFor(task, changes.dir);
+      if (owners.get(fileName(task)) === folderKey(changes.dir)) owners.set(fileName(task), folderKey(to));
+      changes.dir = to;
+      await this.write(task, changes);
+      if (fileFor(task, to) !== old) await rm(old, { force: true });
+    },
+
     async remove(task: string, dir: string) {
       const file = fileFor(task, dir);
       kept.delete(file);

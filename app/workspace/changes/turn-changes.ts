@@ -1,4 +1,6 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
@@ -349,6 +351,20 @@ export class ChangeTracker {
     return this.#putBack(task, dir, "undone", null);
   }
 
+  /** The person said where a task's folder is now that it isn't `from` any more: what the task changed there goes along. */
+  moveTask(task: string, from: string, to: string): Promise<void> {
+    return this.#queued(async () => {
+      const [changes, there] = [await this.#changesOf(task, from), await this.#changesOf(task, to)];
+      if (changes === there || existsSync(from) || there.entries.size + there.undone.size > 0) return;
+      const copies = this.#copyFolderOf(task, from);
+      if (existsSync(copies)) await rename(copies, this.#copyFolderOf(task, to));
+      await this.#backups.move(task, changes, to);
+      this.#changes.delete(`${task}\n${folderKey(from)}`);
+      this.#changes.set(`${task}\n${folderKey(to)}`, changes);
+      this.#changed();
+    });
+  }
+
   /** The task was deleted. Its work stays in the folder. */
   async forget(task: string): Promise<void> {
     await this.finish(task);
@@ -580,13 +596,14 @@ export class ChangeTracker {
     return changes;
   }
 
-  #copiesOf(task: string, dir: string): Copies {
+  #copyFolderOf(task: string, dir: string): string {
     const name = createHash("sha256")
       .update(`${task}\n${folderKey(dir)}`)
       .digest("hex")
       .slice(0, 24);
-    return createCopies(join(this.#stateDir, "copies", name));
+    return join(this.#stateDir, "copies", name);
   }
+  #copiesOf = (task: string, dir: string): Copies => createCopies(this.#copyFolderOf(task, dir));
   /** A tool at work may still need the copies that were made for it. */
   async #tidy(task: string, changes: TaskChanges) {
     if (!this.#turns.has(task)) await this.#copiesOf(task, changes.dir).tidy(changes);

@@ -260,7 +260,7 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
 });
 
-test("what a task changed goes along when its folder got another name", async () => {
+test("what a task changed, and what the person has not saved, goes along when its folder got another name", async () => {
   model.reset();
   await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, `cleo${Date.now().toString(36)}`));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
@@ -278,6 +278,9 @@ test("what a task changed goes along when its folder got another name", async ()
   const listed = (dir: string) => app.page.evaluate(([dir, id]) => velmoDesktop.local.changes.list(dir, id), [dir, id] as const);
   await until(async () => expect(await listed(made!)).toMatchObject({ changes: [{ path: "old.txt" }] }), 30_000);
 
+  const typed = { version: null, bom: false, start: 0, end: 0, insert: "typed", saved: "" };
+  await app.page.evaluate(([dir, edit]) => velmoDesktop.local.files.keepDraft!(dir, "a.txt", edit), [made!, typed] as const);
+
   renameSync(made!, renamed);
   const moved = app.page.evaluate((id) => velmoDesktop.local.workspace.action({ type: "session:move", id }), id);
   const dialog = await app.dialog("Choose a project folder");
@@ -285,6 +288,8 @@ test("what a task changed goes along when its folder got another name", async ()
   await dialog.getByRole("button", { name: "Use this folder" }).click();
   expect(await moved).toMatchObject({ ok: true });
   expect(await listed(renamed)).toMatchObject({ changes: [{ path: "old.txt", status: "deleted" }] });
+  const drafts = await app.page.evaluate((dir) => velmoDesktop.local.files.drafts!(dir), renamed);
+  expect(drafts).toMatchObject({ drafts: [{ path: "a.txt", draft: "typed" }] });
   await app.page.evaluate(([dir, id]) => velmoDesktop.local.changes.reject(dir, id, null), [renamed, id] as const);
   expect(readFileSync(join(renamed, "old.txt"), "utf8")).toBe("only copy");
 });

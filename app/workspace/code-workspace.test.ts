@@ -90,6 +90,7 @@ function open() {
         return runner as unknown as ProjectRunner;
       },
       changes: new ChangeTracker(join(home, "change-backups")),
+      drafts: { move: nothing },
     });
   const workspace = start();
   const window = (of = workspace) => {

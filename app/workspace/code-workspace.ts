@@ -53,6 +53,7 @@ type Options<Changes> = {
   openExternal: (url: string) => Promise<boolean>;
   createRunner: (dir: string) => ProjectRunner;
   changes: Changes;
+  drafts: Parameters<typeof createFolders>[0]["drafts"];
 };
 
 type ChangeKeeper = ChangeWatch &
@@ -125,7 +126,8 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     runnerFor: runners.runnerFor,
     reload: (dir) => windows.sendToFolder(dir, "ws:reload", { dir }),
   });
-  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, changes, dialogs: options.dialogs });
+  const { dialogs, drafts } = options;
+  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, changes, drafts, dialogs });
   const { isAllowedDirectory } = folders;
 
   const chats = createChats({ store, engine, tasks, windows, isAllowedDirectory });

@@ -36,13 +36,14 @@ type Collaborators = {
   dialogs: Dialogs;
   defaultFolder: string;
   changes: { moveTask: (task: string, from: string, to: string) => Promise<unknown> };
+  drafts: { move: (from: string, to: string) => Promise<unknown> };
 };
 
 const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder path Velmo Code can use." };
 const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
-export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, changes }: Collaborators) {
+export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, changes, drafts }: Collaborators) {
   const isAllowedDirectory = (dir: unknown): dir is string =>
     store.isApprovedFolder(dir) || (isPlainAbsoluteFolder(dir) && folderKey(dir) === folderKey(defaultFolder));
 
@@ -131,7 +132,10 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       const last = await engine.call<Session>("GET", sessionRoute(id), { window });
       const body = { sessionID: id, destination: { directory: picked.dir } };
       await engine.call("POST", "/experimental/control-plane/move-session", { window, body });
-      if (last?.directory) await changes.moveTask(id, last.directory, picked.dir);
+      if (last?.directory) {
+        await drafts.move(last.directory, picked.dir);
+        await changes.moveTask(id, last.directory, picked.dir);
+      }
       return picked;
     },
 

@@ -54,6 +54,9 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
     trash: (item) => shell.trashItem(item),
     titleOf: async (task) => localTaskTitle((await engine.client.call<{ title?: string }>("GET", sessionRoute(task)))?.title),
   });
+  const drafts = createDrafts(
+    createPasswordVault({ file: join(dataFolder, "unsaved-edits.json"), safeStorage, what: "the unsaved edits" }),
+  );
   const workspace = createCodeWorkspace({
     engine: engine.client,
     feed: engine.feed,
@@ -69,12 +72,10 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
     openExternal,
     createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage }),
     changes,
+    drafts,
   });
   changes.onChange = workspace.broadcast;
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
-  const drafts = createDrafts(
-    createPasswordVault({ file: join(dataFolder, "unsaved-edits.json"), safeStorage, what: "the unsaved edits" }),
-  );
   return {
     ...workspace,
     drafts,

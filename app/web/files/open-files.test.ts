@@ -37,4 +37,9 @@ test.each([
     [removed("a"), seenOnDisk("a", disk("one"), null)],
     { version: "one", status: "ok" },
   ],
+  [
+    "edits go on when their removed file is back as it was",
+    [edited("a", "my"), removed("a"), seenOnDisk("a", disk("one"), null)],
+    { draft: "my", version: "one", status: "ok" },
+  ],
 ])("%s", (_what, steps, expected) => expect(after(...steps)).toMatchObject(expected));

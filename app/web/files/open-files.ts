@@ -86,6 +86,8 @@ export const seenOnDisk = (path: string, read: TextOnDisk, asked: string | null)
     if (file.saving || file.version !== asked) return null;
     if (read.version === file.version && file.status !== "gone") return null;
     if (!isDirty(file) || read.content === file.draft) return { draft: read.content, ...fromDisk(read) };
+    // It was away, and is back as it was.
+    if (read.content === file.saved) return fromDisk(read);
     return {
       status: "outdated",
       message: "This file was changed on disk (by Velmo or another program) while you had unsaved edits.",

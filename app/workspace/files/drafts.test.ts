@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, renameSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -81,4 +81,24 @@ test("no window takes what was typed in another; closed ones leave theirs to the
   expect(await texts(createDrafts(vault), first)).toEqual(both);
   state.isClosed = true;
   expect(await texts(drafts, first)).toEqual(both);
+});
+
+test("edits go along when their folder was renamed, and stay where it still is", async () => {
+  const dir = mkdtempSync(join(tmpdir(), "velmo-drafts-"));
+  const renamed = `${dir}-renamed`;
+  const vault = vaultThat(true);
+  const drafts = createDrafts(vault);
+  await drafts.keep(first, dir, "a.txt", TYPED);
+  await drafts.move(dir, renamed);
+  expect(await drafts.read(first, renamed)).toEqual([]);
+  renameSync(dir, renamed);
+  await drafts.keep(first, renamed, "a.txt", { ...TYPED, insert: "there" });
+  await drafts.move(dir, renamed);
+  const both = [
+    { path: "a.txt", draft: "there" },
+    { path: "a (my edits).txt", draft: "typed" },
+  ];
+  expect(await drafts.read(first, renamed)).toMatchObject(both);
+  drafts.end();
+  expect([await createDrafts(vault).read(second, renamed), vault.get(dir)]).toMatchObject([both, null]);
 });

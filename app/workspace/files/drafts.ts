@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Draft, DraftEdit } from "../../bridge/records.ts";
 import { nameBeside } from "../../common/name-beside.ts";
@@ -114,6 +115,19 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
       const kept = last.then(() => keep(window, folder, path, edit));
       last = kept.catch(() => {});
       return kept;
+    },
+    /** The person said where a folder is now that it isn't `from` any more: the next page there gets its edits. */
+    move(from: string, to: string): Promise<void> {
+      const moved = last.then(() => {
+        const kept = keptIn(from);
+        if (kept.length === 0 || existsSync(from)) return;
+        keptIn(to).push(...kept.map(({ draft }) => ({ draft, window: null })));
+        folders.set(from, []);
+        changed(to);
+        changed(from);
+      });
+      last = moved.catch(() => {});
+      return moved;
     },
     /** What would have edits lost if the application ended now; null when all are kept. */
     async wouldLose(): Promise<"disk" | "no safe place" | null> {

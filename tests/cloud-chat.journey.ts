@@ -195,10 +195,24 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await until(async () => expect(await log.getByText("Seven, now.").count()).toBe(0));
   await log.getByText("And today?").hover();
   await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  // What is left stays: the half thought, and of the earlier message only what was changed.
+  await page.reload();
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
+  await log.getByText("And today?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await box().fill("And tomorrow?");
   await page.getByRole("link", { name: "New task" }).click();
   await page.getByRole("heading", { level: 1 }).first().waitFor();
   await page.goBack();
-  await until(async () => expect(await box().inputValue()).toBe("Half a thought\n\nAnd today?"));
+  const both = "Half a thought\n\nAnd tomorrow?";
+  await until(async () => expect(await box().inputValue()).toBe(both));
+  await log.getByText("And today?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await box().fill("And on Monday?");
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await until(async () => expect(await box().inputValue()).toBe("And today?"));
+  await page.reload();
+  await until(async () => expect(await box().inputValue()).toBe(`${both}\n\nAnd on Monday?`));
 });
 
 test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {

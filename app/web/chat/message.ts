@@ -8,6 +8,14 @@ type State = {
   sending: boolean;
 };
 
+/** What a box held before an earlier message took its place there, to be written anew. */
+type LaidAside = {
+  draft: Draft;
+  files: readonly File[];
+  /** That message, for as long as it still stands in the chat. */
+  earlier: { text: string; files: number } | null;
+};
+
 /**
  * A message while it is written: its words and its files. A box makes its own and ends it; a host that keeps one gives it to the
  * next box, which goes on with it, also while it is being sent.
@@ -19,6 +27,7 @@ export function createMessage(destination: Destination) {
     tray: createAttachmentTray(destination),
     /** The format that the host put in front of the words. */
     format: undefined as OutputFormat | undefined,
+    laidAside: null as LaidAside | null,
     get: () => state,
     set(change: Partial<State>) {
       state = { ...state, ...change };

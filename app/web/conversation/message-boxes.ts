@@ -1,11 +1,17 @@
 import { useEffect, useState } from "react";
 import type { Destination } from "../chat/attachment-tray.ts";
 import { createMessage, type Message } from "../chat/message.ts";
-import { EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
+import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import { mayBeKept } from "../foundation/may-be-kept.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { localStore } from "../foundation/storage.ts";
+
+/** The box holds an earlier message, and the person has changed nothing in it. */
+function isAsItWas({ laidAside, get, tray }: Message): boolean {
+  const earlier = laidAside?.earlier;
+  return Boolean(earlier && get().draft.text === earlier.text && tray.get().length <= earlier.files);
+}
 
 /** A message whose words outlast the page until they are sent. */
 function keptMessage(key: string, destination: Destination): Message {
@@ -13,8 +19,9 @@ function keptMessage(key: string, destination: Destination): Message {
   const text = localStore.get(key);
   if (text) message.set({ draft: { text, tokens: [] } });
   message.subscribe(() => {
-    const { text } = message.get().draft;
-    if (text.trim() && mayBeKept(text)) localStore.set(key, text);
+    const texts = [message.laidAside?.draft.text ?? "", isAsItWas(message) ? "" : message.get().draft.text];
+    const kept = texts.filter((text) => text.trim() && mayBeKept(text));
+    if (kept.length) localStore.set(key, kept.join("\n\n"));
     else localStore.remove(key);
   });
   return message;
@@ -35,6 +42,23 @@ export function onceSent(box: Message, act: () => void) {
     act();
   });
 }
+
+export function fillBox(box: Message, draft: Draft) {
+  box.set({ draft });
+  box.tray.remove(box.tray.get().map(({ id }) => id));
+}
+
+/** Gives back the words that lay aside, beside whatever else the person has written since, and answers the files. */
+export function takeUp(box: Message): readonly File[] {
+  const before = box.laidAside;
+  if (!before) return [];
+  if (isAsItWas(box)) fillBox(box, EMPTY_DRAFT);
+  box.laidAside = null;
+  if (!box.get().draft.text.trim()) box.set({ draft: before.draft });
+  else if (before.draft.text) putBack(box, before.draft.text);
+  return before.files;
+}
+export const bringBack = (box: Message) => onceSent(box, () => void box.tray.addFiles(takeUp(box)));
 
 /** Answers whether there was anything. */
 function moveMessage(from: Message, to: Message): boolean {

@@ -4,7 +4,7 @@ import { loadAgentMode, messageLimitDetail, saveAgentMode } from "../chat/agent-
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
 import type { Message } from "../chat/message.ts";
-import { type Draft, EMPTY_DRAFT } from "../chat/tokens.ts";
+import { EMPTY_DRAFT } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import {
   friendlyErrorMessage,
@@ -19,7 +19,7 @@ import { addToast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { askBeforeLoss } from "./entries-lost.ts";
-import { onceSent, putBack } from "./message-boxes.ts";
+import { bringBack, fillBox, putBack, takeUp } from "./message-boxes.ts";
 import { loadQueued, type QueuedMessage, storeQueued, wordsOf } from "./queued-message.ts";
 
 const fail = (title: string, description?: string | null) => {
@@ -58,28 +58,12 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
   const working = metadata?.activeAgent;
   const [queued, setQueued] = useState(() => loadQueued(keptAs));
   const [editing, setEditing] = useState<number | null>(null);
-  /** What the box held before an earlier message took its place there. */
-  const laidAside = useRef<{ draft: Draft; files: File[] } | null>(null);
-  const bringBack = useCallback(() => {
-    const before = laidAside.current;
-    laidAside.current = null;
-    if (!before) return;
-    onceSent(box, () => {
-      if (!box.get().draft.text.trim()) box.set({ draft: before.draft });
-      else if (before.draft.text) putBack(box, before.draft.text);
-      if (before.files.length) void box.tray.addFiles(before.files);
-    });
-  }, [box]);
-  const fillBox = (draft: Draft) => {
-    box.set({ draft });
-    box.tray.remove(box.tray.get().map(({ id }) => id));
-  };
   useEffect(
     () => () => {
       setEditing(null);
-      bringBack();
+      bringBack(box);
     },
-    [bringBack],
+    [box],
   );
   const [choice, setChoice] = useState(loadAgentMode);
 
@@ -134,7 +118,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
 
   async function send(outgoing: Outgoing) {
     await deliver(outgoing);
-    bringBack();
+    bringBack(box);
   }
 
   async function deliver({ message, modelId: chosen, capsules, formats, attachments }: Outgoing) {
@@ -180,6 +164,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       }
       if (editing !== null) {
         rewinding = true;
+        if (box.laidAside) box.laidAside.earlier = null;
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
         told = !(await askBeforeLoss(question, (agreed) => overseer.rewindChat(chatId, editing, agreed)));
         if (told) throw new Error("The person keeps what would go.");
@@ -232,17 +217,18 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       putBack(box, wordsOf(queued));
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
-      if (editing === null) {
-        bringBack();
-        laidAside.current = { draft: box.get().draft, files: box.tray.get().map(({ source }) => source) };
-      }
+      if (box.get().sending) return;
+      const files = [...takeUp(box), ...box.tray.get().map(({ source }) => source)];
+      const earlier = { text: entry.message, files: entry.attachments?.length ?? 0 };
+      const laidAside = { draft: box.get().draft, files, earlier };
+      box.laidAside = laidAside;
       setEditing(entry.sequence);
-      fillBox({ text: entry.message, tokens: [] });
+      fillBox(box, { text: entry.message, tokens: [] });
       if (!entry.attachments?.length) return;
       // Replacing the message deletes its files: they go up again with the new one.
       try {
         const files = await Promise.all(entry.attachments.map((attachment) => fileOf(overseer, entry.chatId, attachment)));
-        await box.tray.addFiles(files);
+        if (box.laidAside === laidAside) await box.tray.addFiles(files);
       } catch (error) {
         console.error("Failed to load the message's files:", error);
         fail("The message’s files couldn’t be loaded", "Attach them again before you send it.");
@@ -250,8 +236,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
     },
     cancelEditing() {
       setEditing(null);
-      fillBox(EMPTY_DRAFT);
-      bringBack();
+      fillBox(box, EMPTY_DRAFT);
+      bringBack(box);
     },
     regenerate: (known: AcceptedLoss = {}) =>
       answerAgain((workspace, id) => {

@@ -1,4 +1,4 @@
-import { renameSync } from "node:fs";
+import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { dir, everything, listed, put, remove, restart, text, tool, tracker, turn } from "./fixture.ts";
@@ -38,32 +38,93 @@ test.each([
   expect([await listed("A"), await listed("B")]).toEqual([[], []]);
 });
 
-test("what the person makes of a file whose change is at rest is theirs, until the task's work is there again", async () => {
-  put("a.txt", "old");
-  await turn(() => put("a.txt", "task"));
-  await turn(() => put("made.txt", "task"));
-  const stash = async () => {
-    put("a.txt", "old");
-    remove("made.txt");
-    expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], putBack: 0 });
+/** What Git does: files are never changed in place, and a renamed folder is another one. */
+function bring(files: Record<string, string>) {
+  for (const path of Object.keys(everything())) if (existsSync(join(dir, path))) remove(path);
+  for (const [path, content] of Object.entries(files)) if (content !== "folder") put(path, content);
+}
+
+test.each([false, true])(
+  "work that Git takes away and brings again is the task's as before, looked at meanwhile: %s",
+  async (look) => {
+    for (const path of ["a.txt", "edited.txt", "docs/a.txt", "docs/b.txt"]) put(path, "old\n");
+    const before = everything();
+    await turn(() => {
+      for (const path of ["a.txt", "edited.txt", "made.txt", "new.txt", "docs/a.txt"]) put(path, "task\n");
+      rename("docs", "texts");
+    });
+    for (const path of ["edited.txt", "made.txt"]) put(path, "task\nmine\n");
+    const [rows, work] = [await listed(), everything()];
+    expect(rows).toHaveLength(6);
+    bring(before);
+    if (look) expect([await listed(), await undo(), everything()]).toEqual([[], [], before]);
+    // Git may be set up to write the line ends of Windows.
+    bring({ ...work, "a.txt": "task\r\n", "new.txt": "task\r\n" });
+    if (look) expect(await listed()).toEqual(rows);
+    expect(await undo()).toMatchObject([{ path: "edited.txt" }, { path: "made.txt" }]);
+    expect(everything()).toEqual({ ...before, "edited.txt": "task\nmine\n", "made.txt": "task\nmine\n" });
+  },
+);
+
+test("what was put back and is there again can be undone again, and what was not put back never counts as that", async () => {
+  const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`);
+  const putAll = (content: string, paths = names) => {
+    for (const path of paths) put(path, content);
   };
-  await stash();
-  for (const path of ["a.txt", "made.txt"]) put(path, "mine");
-  expect([await listed(), await undo(), everything()]).toEqual([[], [], { "a.txt": "mine", "made.txt": "mine" }]);
-  for (const path of ["a.txt", "made.txt"]) put(path, "task");
-  expect(await listed()).toEqual(["modified a.txt", "added made.txt"]);
-  await stash();
-  for (const path of ["a.txt", "made.txt"]) put(path, "task");
-  // Without a look at the list: the page may still show it from before.
-  expect([await undo(), everything()]).toEqual([[], { "a.txt": "old" }]);
+  const seen = async () => {
+    const { changes, putBack } = await tracker.list("ses_1", dir);
+    return [changes.length, putBack];
+  };
+  putAll("old");
+  await turn(() => putAll("task"));
+  let removed = 0;
+  const isCutOff = new Promise<void>((resolve) => {
+    restart({
+      trash: async (item) => {
+        if (++removed > 32) await new Promise(() => resolve());
+        rmSync(item);
+      },
+    });
+  });
+  void undo();
+  await isCutOff;
+  restart();
+  expect(await seen()).toEqual([8, 32]);
+  const left = names.filter((path) => text(path) === "task");
+  putAll("old");
+  expect(await seen()).toEqual([0, 32]);
+  putAll("task", left);
+  expect(await seen()).toEqual([8, 32]);
+  putAll("task");
+  expect(await seen()).toEqual([40, 0]);
+  expect([await undo(), await seen(), new Set(names.map(text))]).toEqual([[], [0, 40], new Set(["old"])]);
+});
+
+test("a folder that has its first name again is no change, whoever gave it that, until it has the task's name", async () => {
+  put("docs/a.txt", "a");
+  const before = everything();
+  await turn(() => rename("docs", "texts"), "A");
+  await turn(() => rename("texts", "docs"), "B");
+  expect([await listed("A"), await undo("A"), await undo("B")]).toEqual([[], [], []]);
+  expect([await listed("A"), await undo("A"), everything()]).toEqual([["docs → texts"], [], before]);
+  expect([await listed("A"), await listed("B")]).toEqual([[], []]);
+  for (const task of ["A", "B"]) await tracker.restore(task, dir);
+  expect([await listed("A"), await listed("B"), everything()]).toEqual([[], ["texts → docs"], before]);
+  await undo("B");
+  expect(await listed("A")).toEqual(["docs → texts"]);
+  rename("texts", "docs");
+  expect(await listed("A")).toEqual([]);
+  rename("docs", "texts");
+  for (const again of [() => rename("docs", "texts"), () => bring({ "texts/a.txt": "a" }), () => {}]) {
+    expect([await listed("A"), await undo("A"), everything()]).toEqual([["docs → texts"], [], before]);
+    again();
+  }
 });
 
 test("a picture that Git takes away and brings again can't be told from another, so it is listed and left alone", async () => {
   const picture = Buffer.from("picture\0");
   await turn(() => put("made.png", picture));
   remove("made.png");
-  expect(await listed()).toEqual([]);
-  put("made.png", Buffer.from("the person's\0"));
   expect(await listed()).toEqual([]);
   put("made.png", picture);
   expect(await listed()).toEqual(["added made.png (edited)"]);

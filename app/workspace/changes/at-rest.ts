@@ -1,81 +1,129 @@
 /**
- * A change of which nothing is there, since another task took it back, the person did, or Git has another branch there, is at rest:
- * nobody sees it, and what the file holds meanwhile is not the task's. Should the task's work be there again, so is the change.
+ * Looking changes nothing of what is kept: whether a change is listed follows from what lies in the folder at that moment. One of
+ * which nothing is there rests, since another task or the person took it back, or Git has another branch there. What was put back
+ * and is there again is a change like before.
  */
-import { asGoodAs, type Change, type Content, hasNewMode, isCopied, isFolderMark, sameContent, sizeIn } from "./change.ts";
-import type { Difference } from "./compare.ts";
-import { contentOf, type FolderSnapshot, type State } from "./snapshot.ts";
-import { type Changes, type TaskChanges, withPartners } from "./task-changes.ts";
+import { type Change, hasNewMode, holds, isFolderMark, movedPath, sameContent } from "./change.ts";
+import type { Difference, Step } from "./compare.ts";
+import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./snapshot.ts";
+import { type Changes, isAside, type TaskChanges, withPartners } from "./task-changes.ts";
 
-type States = ReadonlyMap<string, State>;
+type Found = {
+  states: ReadonlyMap<string, State>;
+  /** The ways back of renamed folders that have their first names again, inner ones first. */
+  away: readonly Step[];
+};
 
-/** The changes for which something holds, also for the files that they got their names from or gave them to. */
-function allWith(changes: Changes, holds: (path: string, change: Change) => boolean): [string, Change][] {
+async function findNow(dir: string, changes: Changes): Promise<Found> {
+  const away: Step[] = [];
+  const place = (path: string) => away.reduce(movedPath, path);
+  const moves = [...changes].filter(([, { after }]) => isFolderMark(after)).sort(([a], [b]) => a.length - b.length);
+  for (const [path, { from }] of moves) {
+    const [there, before] = await contentsAt(dir, [path, place(from!)]);
+    if (!isFolderState(there!) && isFolderState(before!)) away.unshift({ from: path, to: from! });
+  }
+  const paths = [...changes.keys()];
+  const states = await contentsAt(dir, paths.map(place));
+  return { away, states: new Map(paths.map((path, at) => [path, states[at]!])) };
+}
+
+/** Those of which nothing is there. Files that got their names from each other rest together. */
+function restingIn(changes: Changes, { states, away }: Found): Changes {
   const targets = new Map([...changes].map(([path, { from }]) => [from, path]));
-  const isSo = (path: string | undefined) => {
+  function rests(path: string | undefined): boolean {
     const change = path === undefined ? undefined : changes.get(path);
-    return !change || holds(path!, change);
-  };
-  return [...changes].filter(([path, { from }]) => isSo(path) && isSo(from) && isSo(targets.get(path)));
+    if (!change) return true;
+    if (isFolderMark(change.after)) return change.from === path || away.some(({ from }) => from === path);
+    const { content, mode } = states.get(path!)!;
+    return holds(content, change.before, change.after) && (!hasNewMode(change) || mode === change.mode);
+  }
+  return new Map([...changes].filter(([path, { from }]) => rests(path) && rests(from) && rests(targets.get(path))));
 }
+
+/** The change that takes this one back. `from`: where the file goes that is here. */
+export const wayBack = ({ before, after, mode, newMode, savedBetween }: Change, from: string | undefined): Change => ({
+  before: after,
+  after: before,
+  mode: newMode,
+  newMode: mode,
+  ...(savedBetween && { savedBetween }),
+  ...(from !== undefined && { from }),
+});
+
+/** Brings what rests in one list to the other one, as the way back. */
+function turn(changes: TaskChanges, list: "entries" | "undone", resting: Changes, away: Found["away"] = []) {
+  const targets = new Map([...resting].map(([path, { from }]) => [from, path]));
+  const place = (path: string) => away.reduce(movedPath, path);
+  const other = changes[list === "entries" ? "undone" : "entries"];
+  for (const path of resting.keys()) changes[list].delete(path);
+  for (const [path, change] of resting) {
+    const target = targets.get(path);
+    if (isFolderMark(change.after)) other.set(change.from!, { before: null, after: change.after, from: path });
+    else other.set(place(path), wayBack(change, target && place(target)));
+  }
+}
+
+/** What was put back in a folder, by all its tasks. */
+export type UndoneIn = (dir: string) => Promise<readonly Changes[]>;
 
 /**
- * Lays to rest what is as it was before the task. Only what an undo did that was cut off has a way back. True when there was such a
- * file.
+ * What was put back and is there again is a change once more, unless an undo made it so: where one task took another's work back and
+ * both are undone, neither has done anything. Gives those.
  */
-export function layToRest({ entries, undone, resting, undoing }: TaskChanges, now: States): boolean {
-  const targets = new Map([...entries].map(([path, { from }]) => [from, path]));
-  const done = allWith(entries, (path, change) => {
-    const { content, mode } = now.get(path)!;
-    const isAsBefore = !hasNewMode(change) || mode === change.mode;
-    return !isFolderMark(change.after) && isAsBefore && sameContent(content, change.before);
-  });
-  for (const [path, change] of done) {
-    const { before, after, mode, newMode } = change;
-    const from = targets.get(path);
-    entries.delete(path);
-    if (!undoing) resting.set(path, change);
-    else undone.set(path, { before: after, after: before, mode: newMode, newMode: mode, ...(from !== undefined && { from }) });
-  }
-  return done.length > 0;
-}
-
-/** A picture that Git brings again is another file on the disk: it is listed, as one that was edited. */
-const hasItsSize = (now: Content | null, then: Content | null) => isCopied(now) && isCopied(then) && sizeIn(now) === sizeIn(then);
-
-/** Takes up what is again exactly as the task had left it. True when there was such a file. */
-export function takeUp({ entries, resting }: TaskChanges, now: States): boolean {
-  const back = allWith(resting, (path, { before, after, newMode }) => {
-    const state = now.get(path);
-    if (!state || entries.has(path) || !(asGoodAs(state.content, after) || hasItsSize(state.content, after))) return false;
-    // Git keeps few permissions: they count where nothing else was changed.
-    return !sameContent(before, after) || state.mode === newMode;
-  });
-  for (const [path, change] of back) {
-    resting.delete(path);
-    entries.set(path, change);
-  }
-  return back.length > 0;
-}
-
-/**
- * Before a task's new changes are added: what rests under their paths goes on where the task found its own work again, and is over
- * where it found something else.
- */
-export function endRest(changes: TaskChanges, differences: readonly Difference[], seen: FolderSnapshot) {
-  const { resting } = changes;
-  if (resting.size === 0) return;
-  const touched = withPartners(
+export async function takeUp(changes: TaskChanges, undoneIn: UndoneIn): Promise<Changes> {
+  const undone = new Map([...changes.undone].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
+  const found = await findNow(changes.dir, undone);
+  const resting = restingIn(undone, found);
+  const lists = resting.size > 0 ? await undoneIn(changes.dir) : [];
+  const isPutBack = ([path, { before, from }]: [string, Change]) =>
+    from === path || lists.some((list) => list.has(path) && sameContent(list.get(path)!.after, before));
+  const putBack = withPartners(
     resting,
-    differences.map(({ path }) => path),
+    [...resting].filter(isPutBack).map(([path]) => path),
   );
-  const found = new Map<string, State>();
-  for (const path of touched) {
+  turn(changes, "undone", new Map([...resting].filter(([path]) => !putBack.has(path))), found.away);
+  return new Map([...resting].filter(([path]) => putBack.has(path)));
+}
+
+/** What an undo did that was cut off, and could not note. */
+export async function noteUndone(changes: TaskChanges) {
+  const found = await findNow(changes.dir, changes.entries);
+  turn(changes, "entries", restingIn(changes.entries, found), found.away);
+}
+
+export const findResting = async (dir: string, changes: Changes) => restingIn(changes, await findNow(dir, changes));
+
+/** The changes as a person sees them now, with what their paths hold. */
+export async function presentOf(kept: TaskChanges, undoneIn: UndoneIn): Promise<TaskChanges & Pick<Found, "states">> {
+  const changes = { ...kept, entries: new Map(kept.entries), undone: new Map(kept.undone) };
+  for (const path of (await takeUp(changes, undoneIn)).keys()) changes.undone.delete(path);
+  const found = await findNow(changes.dir, changes.entries);
+  for (const path of restingIn(changes.entries, found).keys()) changes.entries.delete(path);
+  return { ...changes, states: found.states };
+}
+
+/** Before a task's new changes are added: they go on from what the task found, be it its own work that is there again. */
+export function goOnFrom(changes: TaskChanges, differences: readonly Difference[], seen: FolderSnapshot) {
+  const paths = differences.map(({ path }) => path);
+  const touchedIn = (list: Changes) => new Map([...withPartners(list, paths)].map((path) => [path, list.get(path)!]));
+  const [entries, undone] = [touchedIn(changes.entries), touchedIn(changes.undone)];
+  const states = new Map<string, State>();
+  for (const path of [...entries.keys(), ...undone.keys()]) {
     const item = seen.items.get(path);
-    found.set(path, { content: item && item.kind !== "folder" ? contentOf(item) : null });
+    states.set(path, item && item.kind !== "folder" ? { content: contentOf(item), mode: modeOf(item) } : { content: null });
   }
   for (const { path, before, mode } of [...differences].reverse())
-    if (touched.has(path)) found.set(path, { content: before, mode });
-  takeUp(changes, found);
-  for (const path of touched) resting.delete(path);
+    if (states.has(path)) states.set(path, { content: before, mode });
+  const found = { states, away: [] };
+  turn(changes, "undone", restingIn(undone, found));
+  // What was put back and has been written anew since has no way back; everything else keeps it.
+  for (const path of undone.keys()) changes.undone.delete(path);
+
+  const resting = restingIn(entries, found);
+  const isOther = ({ path, after }: Difference) => resting.has(path) && !sameContent(resting.get(path)!.after, after);
+  for (const path of withPartners(
+    resting,
+    differences.filter(isOther).map(({ path }) => path),
+  ))
+    changes.entries.delete(path);
 }

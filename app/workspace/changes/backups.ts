@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { appendFile, mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { appendFile, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { folderKey } from "../../common/folders.ts";
@@ -33,7 +33,7 @@ export function createBackups(folder: string) {
     return join(folder, `${name}${suffix}.json`);
   }
 
-  async function write(task: string, { dir, truncated, entries, folders, undone, resting, undoing }: TaskChanges) {
+  async function write(task: string, { dir, truncated, entries, folders, undone, undoing }: TaskChanges) {
     const list = (changes: Changes) => [...changes].map(([path, change]) => ({ path, ...change }));
     const lengths = [...entries.values()].map(lengthOf);
     let total = lengths.reduce((sum, length) => sum + length, 0);
@@ -44,7 +44,7 @@ export function createBackups(folder: string) {
     function* pieces() {
       const state = { dir, truncated, folders: [...folders], undoing };
       yield JSON.stringify(state).slice(0, -1);
-      const lists = { entries: list(entries).slice(first), undone: list(undone), resting: list(resting) };
+      const lists = { entries: list(entries).slice(first), undone: list(undone) };
       for (const [name, changes] of Object.entries(lists)) {
         yield `,"${name}":[`;
         for (const [at, change] of changes.entries()) yield (at > 0 ? "," : "") + JSON.stringify(change);
@@ -101,6 +101,17 @@ export function createBackups(folder: string) {
       if (fileFor(task, to) !== old) await rm(old, { force: true });
     },
 
+    /** What was put back in a folder, by all its tasks. */
+    async undoneIn(dir: string): Promise<Changes[]> {
+      const start = `{"dir":${JSON.stringify(dir)},`;
+      const found: Changes[] = [];
+      for (const name of await readdir(folder).catch(() => [])) {
+        const file = join(folder, name);
+        if (name.endsWith(".json") && (await startsWith(file, start))) found.push((await load(file))?.undone ?? new Map());
+      }
+      return found;
+    },
+
     async remove(task: string, dir: string) {
       const file = fileFor(task, dir);
       kept.delete(file);
@@ -144,6 +155,18 @@ function* inBlocks(pieces: Iterable<string>) {
   yield block;
 }
 
+async function startsWith(file: string, start: string): Promise<boolean> {
+  const handle = await open(file).catch(() => null);
+  if (!handle) return false;
+  try {
+    const length = Buffer.byteLength(start);
+    const { buffer } = await handle.read(Buffer.alloc(length), 0, length, 0);
+    return buffer.equals(Buffer.from(start));
+  } finally {
+    await handle.close();
+  }
+}
+
 async function load(file: string): Promise<TaskChanges | null> {
   try {
     const [record = "", ...lines] = (await readFile(file, "utf8")).split("\n");
@@ -152,15 +175,13 @@ async function load(file: string): Promise<TaskChanges | null> {
     const changes: TaskChanges = {
       dir,
       truncated: truncated === true,
-      entries: changesIn(entries),
+      // Earlier versions kept apart what was not in the folder.
+      entries: new Map([...changesIn(resting), ...changesIn(entries)]),
       folders: foldersIn(folders),
       undone: changesIn(undone),
-      resting: changesIn(resting),
       undoing: undoing === true,
     };
     for (const line of lines) follow(changes, line);
-    // What the task wrote anew since is said by those lines alone.
-    for (const path of changes.entries.keys()) changes.resting.delete(path);
     return changes;
   } catch {
     return null;

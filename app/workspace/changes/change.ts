@@ -44,6 +44,12 @@ export function asGoodAs(a: Content | null, b: Content | null): boolean {
   return size === otherSize && Math.round(Number(time)) === Math.round(Number(otherTime));
 }
 
+const sameWords = (a: Content | null, b: Content | null) =>
+  typeof a === "string" && typeof b === "string" && a.replaceAll("\r\n", "\n") === b.replaceAll("\r\n", "\n");
+/** Whether this is what a file held then, and not what it held at the other time. Git may have brought it with other line ends. */
+export const holds = (now: Content | null, then: Content | null, other: Content | null): boolean =>
+  sameContent(now, then) || (!sameContent(now, other) && (asGoodAs(now, then) || sameWords(now, then)));
+
 /** Where a path lies after a folder was moved. */
 export function movedPath(path: string, { from, to }: { from: string; to: string }): string {
   if (path === from) return to;

@@ -110,10 +110,10 @@ export function createCopies(folder: string) {
     removeAll: () => rm(folder, { recursive: true, force: true }),
 
     /** Drops what no change needs any more. */
-    async tidy({ entries, undone, resting }: TaskChanges) {
+    async tidy({ entries, undone }: TaskChanges) {
       const present = await names();
       if (present.size === 0) return;
-      const changes = [entries, undone, resting].flatMap((list) => [...list.values()]);
+      const changes = [entries, undone].flatMap((list) => [...list.values()]);
       const needed = new Set(changes.flatMap(({ before, after }) => [before, after].filter(isCopied).map(nameOf)));
       for (const name of present) if (!needed.has(name)) await rm(join(folder, name), { force: true });
     },

@@ -1,5 +1,5 @@
 /** What happened in a folder, and how a task's changes follow from it. */
-import { endRest } from "./at-rest.ts";
+import { goOnFrom } from "./at-rest.ts";
 import { isFolderMark, sameContent } from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
 import { contentOf, type FolderSnapshot, isKnown } from "./snapshot.ts";
@@ -11,7 +11,6 @@ import {
   forgetMove,
   isMade,
   type TaskChanges,
-  withPartners,
 } from "./task-changes.ts";
 
 /** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
@@ -24,11 +23,8 @@ export type Claimed = Happening & { shared: boolean };
 export function addHappenings(changes: TaskChanges, happenings: readonly Claimed[], seen: FolderSnapshot) {
   const lostFolders = movesWithoutFolder(changes, happenings, seen);
   for (const { to } of lostFolders) changes.entries.delete(to);
-  // What was put back and has been written anew since has no way back; everything else keeps it.
   const written = happenings.filter(({ kind }) => kind === "file");
-  const paths = written.map(({ path }) => path);
-  for (const path of withPartners(changes.undone, paths)) changes.undone.delete(path);
-  endRest(changes, written, seen);
+  goOnFrom(changes, written, seen);
   for (const { kind, path, shared, ...change } of happenings) {
     if (kind === "folder" && !(shared && !isMade(change))) addFolderChange(changes, path, change);
   }

@@ -29,8 +29,6 @@ type Outcome = {
   modes: Map<string, number | undefined>;
   /** What could not be put back, and where nothing is left of the task's work either. */
   emptied: string[];
-  /** There was nothing to do. */
-  wasBack?: boolean;
 };
 
 /** A name beside a path, for what has to make room for a while. */
@@ -223,8 +221,7 @@ export async function giveNamesBack(
     const { failed } = await setContent(dir, path, { before, after, mode, remove, copies });
     if (failed) failures.set(path, failed);
   }
-  const wasBack = moves.size === 0 && written.length === 0;
-  return { failures, modes, emptied: [...failures.keys()].filter((path) => moves.has(path)), wasBack };
+  return { failures, modes, emptied: [...failures.keys()].filter((path) => moves.has(path)) };
 }
 
 /** After a crash: what had stepped aside for another file goes where it belongs, or else where it was. */

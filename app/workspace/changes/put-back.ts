@@ -3,6 +3,7 @@ import { readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
 import { placeItem } from "../files/place.ts";
+import { findResting, wayBack } from "./at-rest.ts";
 import { type Change, type Content, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import type { Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
@@ -59,8 +60,11 @@ export async function putBack(
   const { trash, copies, isEnding, inFolder } = options;
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
-  const given: Changes = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
+  const present = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
+  const resting = await findResting(dir, present);
+  const given: Changes = new Map([...present].filter(([path]) => !resting.has(path)));
   const results = new Map<string, Omit<RejectedChange, "path">>();
+  for (const path of asked ?? []) if (resting.has(path)) results.set(path, { ok: true });
   const targets = new Map([...given].map(([path, change]) => [change.from, path]));
   const isRedo = from === "undone";
   const hasCopy = await copies.all();
@@ -95,15 +99,7 @@ export async function putBack(
     report(path, failed);
     if (failed) return;
     changes[from].delete(path);
-    const source = targets.get(path);
-    changes[to].set(path, {
-      before: change.after,
-      after: change.before,
-      mode,
-      newMode: change.mode,
-      ...(change.savedBetween && { savedBetween: true }),
-      ...(source !== undefined && { from: source }),
-    });
+    changes[to].set(path, wayBack({ ...change, newMode: mode }, targets.get(path)));
   }
 
   /** What is removed for now may be wanted again. */
@@ -114,27 +110,16 @@ export async function putBack(
 
   async function alone([path]: readonly string[]) {
     const change = given.get(path!)!;
-    const { failed, mode, wasBack } = await setContent(dir, path!, { ...change, remove, copies });
+    const { failed, mode } = await setContent(dir, path!, { ...change, remove, copies });
     settle(path!, change, failed, mode);
-    if (wasBack) keepAtRest([path!]);
-  }
-
-  /** Whoever removed or renamed these meanwhile wants no second ones. */
-  function keepAtRest(paths: readonly string[]) {
-    if (isRedo || changes.undoing) return;
-    for (const path of paths) {
-      changes.undone.delete(path);
-      changes.resting.set(path, given.get(path)!);
-    }
   }
 
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
     const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
     const known = { remove, copies, hasCopy, isRedo, renamedTexts };
-    const { failures, modes, emptied, wasBack } = await giveNamesBack(dir, group, known);
+    const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
     for (const [path, change] of group) settle(path, change, failures.get(path) ?? null, modes.get(path));
-    if (wasBack) keepAtRest(paths);
     // What is only half back has no way to where it was.
     if (failures.size > 0 && failures.size < group.size) for (const path of paths) changes[to].delete(path);
     for (const path of emptied) {
@@ -221,7 +206,7 @@ export async function putBack(
     if (step === alone && !isEnding()) await folderWork.remove();
   }
   if (!isEnding()) await folderWork.makeLate();
-  if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === 0 });
+  if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === resting.size });
   const names = new Map([...late].map((path) => [steps.reduce(followFile, path), path]));
   if (isEnding()) for (const path of late) results.set(path, { ok: false, error: LEFT });
   else if (late.size > 0) {

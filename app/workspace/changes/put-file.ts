@@ -5,7 +5,7 @@ import { chmod, lstat, rename, rmdir, stat, symlink, utimes } from "node:fs/prom
 import { basename, dirname, join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
-import { asGoodAs, type Change, type Content, isMark, linkTarget } from "./change.ts";
+import { type Change, type Content, holds, isMark, linkTarget } from "./change.ts";
 import type { Copies } from "./copies.ts";
 import { contentsAt } from "./snapshot.ts";
 
@@ -27,20 +27,20 @@ type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode"> & {
 
 /**
  * Makes a path hold what it held before, while it is as the task left it, or nothing is there. Gives the permissions that it had
- * until then: where nothing is there, only the change still knows them. `wasBack`: there was nothing to do.
+ * until then: where nothing is there, only the change still knows them.
  */
 export async function setContent(
   dir: string,
   path: string,
   { before, after, mode = 0o644, newMode, remove, copies }: Wanted,
-): Promise<{ failed: Failure; mode?: number; wasBack?: boolean }> {
+): Promise<{ failed: Failure; mode?: number }> {
   const [now] = await contentsAt(dir, [path]);
   const { content } = now!;
-  if (asGoodAs(content, before)) {
+  if (holds(content, before, after)) {
     const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;
-    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode, wasBack: !isAsLeft };
+    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode };
   }
-  if (content !== null && !asGoodAs(content, after)) return { failed: CHANGED };
+  if (content !== null && !holds(content, after, before)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;
   const link = linkTarget(before);
   const copy = await copies.find(before);

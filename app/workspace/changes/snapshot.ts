@@ -137,6 +137,8 @@ export function contentOf(item: Item): Content {
 /** What a path holds, with its permissions. A folder holds nothing: no file is there. */
 export type State = { content: Content | null; mode?: number };
 
+export const isFolderState = ({ content, mode }: State) => content === null && mode !== undefined;
+
 export async function contentsAt(dir: string, paths: readonly string[]): Promise<State[]> {
   const wanted = paths.map((path) => ({ file: `${dir}/${path}`, sealed: looksSecret(path) !== null }));
   const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);

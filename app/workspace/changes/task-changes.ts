@@ -17,15 +17,13 @@ export type Changes = Map<string, Change>;
 export type TaskChanges = {
   dir: string;
   truncated: boolean;
-  /** The path recorded first in front. */
+  /** The path recorded first in front. Some may rest, which nobody sees: `at-rest.ts` knows. */
   entries: Changes;
   /** Folders that the task made, removed, or gave other permissions; also while that is put back. */
   folders: Map<string, FolderChange>;
   /** What was put back, turned round: putting these back brings the task's work again. */
   undone: Changes;
-  /** Nothing of these is there for now: see `at-rest.ts`. */
-  resting: Changes;
-  /** Files are being put back. After a crash, one may be in the trash whose earlier text is not in place yet. */
+  /** Files were being put back when this was kept. One may be in the trash whose earlier text is not in place yet. */
   undoing: boolean;
 };
 
@@ -35,7 +33,6 @@ export const noChanges = (dir: string): TaskChanges => ({
   entries: new Map(),
   folders: new Map(),
   undone: new Map(),
-  resting: new Map(),
   undoing: false,
 });
 
@@ -110,11 +107,19 @@ export function followFolder(changes: TaskChanges, move: Step) {
     );
   changes.entries = moved(changes.entries);
   changes.undone = moved(changes.undone);
-  changes.resting = moved(changes.resting);
   const isGone = (change: FolderChange) => change.newMode === undefined;
   changes.folders = new Map(
     [...changes.folders].map(([path, change]) => [isGone(change) ? follow(path) : movedPath(path, move), change]),
   );
+}
+
+/** Before it is followed: somebody gave a folder the name again that the task had given it, and an undo had taken. */
+export function takeUpFolder({ entries, undone }: TaskChanges, { from, to }: Step) {
+  const change = undone.get(from);
+  if (!change || !isFolderMark(change.after) || change.from !== to) return;
+  undone.delete(from);
+  // The task may have renamed it anew, or have changed what had that name.
+  if (!entries.has(from) && !entries.has(to)) entries.set(to, { before: null, after: change.after, from });
 }
 
 export const isMade = (change: FolderChange | undefined) => change !== undefined && change.mode === undefined;

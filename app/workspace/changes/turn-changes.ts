@@ -6,10 +6,10 @@ import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
-import { layToRest, takeUp } from "./at-rest.ts";
+import { findResting, noteUndone, presentOf, takeUp } from "./at-rest.ts";
 import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
-import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { holds, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
@@ -30,6 +30,7 @@ import {
   lostFiles,
   rowsOf,
   type TaskChanges,
+  takeUpFolder,
   withPartners,
 } from "./task-changes.ts";
 import { authorOf, isNamed, type Writing } from "./writing.ts";
@@ -287,18 +288,14 @@ export class ChangeTracker {
   async list(task: string, dir: string): Promise<ListedChanges> {
     const listed = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
-      const ofFolders = new Map(
-        [...changes.folders].filter(([path, change]) => isFolderRow(change) && !changes.entries.has(path)),
-      );
-      const paths = [...changes.entries.keys(), ...ofFolders.keys()];
-      const now = await statesAt(dir, paths);
-      if (!this.#isWorkedIn(dir) && layToRest(changes, now)) await this.#backups.write(task, changes);
       await this.#backups.retry(task, changes);
-      const unsaved = changes.entries.size > 0 && this.#backups.isBehind(task, dir);
+      const { truncated, entries, undone, states: now } = await presentOf(changes, this.#backups.undoneIn);
+      const ofFolders = new Map([...changes.folders].filter(([path, change]) => isFolderRow(change) && !entries.has(path)));
+      const modes = await statesAt(dir, ofFolders.keys());
+      const folders = [...ofFolders].filter(([path, { newMode }]) => modes.get(path)!.mode === newMode);
+      const unsaved = entries.size > 0 && this.#backups.isBehind(task, dir);
       const hasCopy = await this.#copiesOf(task, dir).all();
-      const putBack = rowsOf(changes.undone).length;
-      const folders = [...ofFolders].filter(([path, { newMode }]) => now.get(path)!.mode === newMode);
-      return { truncated: changes.truncated, putBack, unsaved, entries: new Map(changes.entries), folders, now, hasCopy };
+      return { truncated, putBack: rowsOf(undone).length, unsaved, entries, folders, now, hasCopy };
     });
     const { truncated, putBack, unsaved, entries, folders, now, hasCopy } = listed;
     const lost = lostFiles(entries, hasCopy);
@@ -313,8 +310,8 @@ export class ChangeTracker {
     const described = await describeChanges(asked, () => this.#changed());
     const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
-      const { after, from, shared, by } = entries.get(path)!;
-      const edited = !isFolderMark(after) && !asGoodAs(now.get(path)?.content ?? null, after);
+      const { before, after, from, shared, by } = entries.get(path)!;
+      const edited = !isFolderMark(after) && !holds(now.get(path)?.content ?? null, after, before);
       const editedBy = edited && names.get(by);
       const more = { ...(editedBy && { editedBy }), ...(from !== undefined && { from }), ...(shared && { shared }) };
       return { path, ...described[at]!, edited, ...more };
@@ -328,8 +325,11 @@ export class ChangeTracker {
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
     return this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
+      await takeUp(changes, this.#backups.undoneIn);
       const { entries } = changes;
-      for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) entries.delete(path);
+      const resting = await findResting(dir, entries);
+      const listed = [...entries.keys()].filter((path) => !resting.has(path));
+      for (const path of paths ? withPartners(entries, paths) : listed) entries.delete(path);
       for (const path of paths ?? [...changes.folders.keys()]) changes.folders.delete(path);
       if (entries.size === 0) {
         changes.truncated = false;
@@ -372,9 +372,8 @@ export class ChangeTracker {
       const known = [...this.#changes].filter(([key]) => key.startsWith(`${task}\n`)).map(([, changes]) => changes);
       const others = (await this.#backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
       for (const changes of [...known, ...others]) {
-        takeUp(changes, await statesAt(changes.dir, changes.resting.keys()));
         const copies = this.#copiesOf(task, changes.dir);
-        await keepOriginals(changes, copies, this.#trash, this.#stateDir);
+        await keepOriginals(await presentOf(changes, this.#backups.undoneIn), copies, this.#trash, this.#stateDir);
         await copies.removeAll();
         await this.#backups.read(task, changes.dir);
         await this.#backups.remove(task, changes.dir);
@@ -387,13 +386,13 @@ export class ChangeTracker {
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
+      await takeUp(changes, this.#backups.undoneIn);
       const inFolder = () => this.#inFolder(dir);
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
       const touched = [...changes[from]]
         .flatMap(([path, change]) => [path, change.from ?? path])
         .concat(...changes.folders.keys());
-      const wasInterrupted = changes.undoing;
-      if (touched.length > 0 && !wasInterrupted) await this.#backups.write(task, { ...changes, undoing: true });
+      if (touched.length > 0) await this.#backups.write(task, { ...changes, undoing: true });
       const results = await this.byPerson(dir, touched, () => putBack(changes, from, paths, options));
       changes.undoing = this.#ending;
       await this.#keep(task, changes);
@@ -440,7 +439,6 @@ export class ChangeTracker {
     const journal = this.#journals.of(dir);
     return { dir, tasks: new Set(), named: new Set(), guesses: createGuesses(dir, this.#activity), journal, ...nothing };
   }
-  #isWorkedIn = (dir: string) => (this.#watches.get(folderKey(dir))?.tasks.size ?? 0) > 0;
 
   /** The next turn in a folder begins sooner when its last state is known, which is worth the room for one folder. */
   async #rest(resting: Watch) {
@@ -512,7 +510,10 @@ export class ChangeTracker {
   }
 
   #follow(watch: Watch, move: Step) {
-    for (const changes of this.#inFolder(watch.dir)) followFolder(changes, move);
+    for (const changes of this.#inFolder(watch.dir)) {
+      takeUpFolder(changes, move);
+      followFolder(changes, move);
+    }
     watch.named = new Set([...watch.named].map((path) => movedPath(path, move)));
     watch.open = watch.open.map((change) => ({
       ...change,
@@ -576,13 +577,14 @@ export class ChangeTracker {
   async #changesOf(task: string, dir: string): Promise<TaskChanges> {
     // By folder too: a task's texts are never listed for, or written into, another folder.
     const key = `${task}\n${folderKey(dir)}`;
-    const known = this.#changes.get(key);
-    if (known) return known;
-    const changes = await this.#backups.read(task, dir);
+    const changes = this.#changes.get(key) ?? (await this.#backups.read(task, dir));
     this.#changes.set(key, changes);
-    if (changes.undoing) {
+    if (changes.undoing && !this.#ending && existsSync(dir)) {
       await noteFoldersBack(changes, () => this.#inFolder(dir));
       await removeUnfinished(changes);
+      await noteUndone(changes);
+      changes.undoing = false;
+      await this.#backups.write(task, changes);
     }
     return changes;
   }
@@ -592,7 +594,6 @@ export class ChangeTracker {
     await this.#recover(dir);
     const changes = await this.#changesOf(task, dir);
     await this.#followAtRest(dir);
-    if (takeUp(changes, await statesAt(dir, changes.resting.keys()))) await this.#backups.write(task, changes);
     return changes;
   }
 

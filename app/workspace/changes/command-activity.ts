@@ -4,14 +4,15 @@
  */
 import { readdirSync, readFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
-import { type Count, type Look, PAGE, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
+import { type Count, ENDED, type Look, PAGE, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
 
 const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
 /** Programs that a command starts again and again, this soon after each other and for longer, end at any moment. */
-const SERIES_GAP_MS = 500;
 const SERIES_MS = 1_500;
+/** No more than this part of the time goes into looking. */
+const LOOK_SHARE = 4;
 
 export type Activity = {
   /** Whether all commands were waiting then, or null when nobody looked. */
@@ -32,6 +33,7 @@ export async function countsWrites(dir: string): Promise<boolean> {
   );
 }
 
+type Counted = { pages: number; parent: string; session: string | undefined };
 const isNoted = (entry: readonly [string, string | null]): entry is readonly [string, string] => entry[1] !== null;
 
 export function createActivityWatch() {
@@ -57,9 +59,10 @@ export function createActivityWatch() {
   let counts: Count[] = [];
   let lastLook: Look | null = null;
   /** When programs that commands consist of ended. */
-  let programsEnds: Look[] = [];
+  let programsEnds: (Look & { series: Look })[] = [];
   let endedBefore: ReadonlyMap<string, Ended> = new Map();
-  let pagesOf: ReadonlyMap<string, { session: string | undefined; pages: number }> = new Map();
+  /** What each process had written by the last look. */
+  let counted: ReadonlyMap<string, Counted> = new Map();
   let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
@@ -103,15 +106,17 @@ export function createActivityWatch() {
 
   /** A command consists of the programs that its shells wait for. */
   function followPrograms(ended: ReadonlyMap<string, Ended>) {
-    // A shell becomes the last program that it starts.
+    // Every command begins as a shell, which becomes the last program that it starts.
     const hasOneEnded = [...ended].some(([pid, { isShell, faults }]) => {
-      const before = endedBefore.get(pid) ?? { isShell, faults: "0" };
+      const before = endedBefore.get(pid) ?? { isShell: isShell || commands.get(pid) === pid, faults: "0" };
       return before.isShell && before.faults !== faults;
     });
     if (hasOneEnded && last) {
+      const end = { from: last.at, to: Date.now() };
       const latest = programsEnds.at(-1);
-      if (latest && last.at - latest.to <= SERIES_GAP_MS) latest.to = Date.now();
-      else programsEnds.push({ from: last.at, to: Date.now() });
+      const series = latest && end.from - latest.to <= SERIES_MS ? latest.series : { ...end };
+      series.to = end.to;
+      programsEnds.push({ ...end, series });
     }
     endedBefore = ended;
   }
@@ -127,28 +132,48 @@ export function createActivityWatch() {
     return [...pids, ...[...ended.values()].map(({ faults }) => faults), ...runs].join();
   }
 
-  /** A process that is over is counted with the one that waited for it. */
+  /** The program of a command's that a process belongs to: one that a shell waits for. Shells themselves are none. */
+  function programOf(pid: string): string {
+    let program = pid;
+    if (endedBefore.get(pid)?.isShell) return ENDED;
+    for (let { parent } = processes.get(pid)!; commands.has(parent); { parent } = processes.get(parent)!) {
+      if (endedBefore.get(parent)?.isShell) break;
+      program = parent;
+    }
+    return program;
+  }
+
   function countPages(at: number) {
-    const now = new Map<string, { session: string | undefined; pages: number }>();
+    const now = new Map<string, Counted>();
     let isLate = false;
     for (const [pid, command] of commands) {
       const bytes = /^write_bytes: (\d+)/m.exec(readOrNothing(`/proc/${pid}/io`))?.[1];
       isLate ||= bytes === undefined;
-      const pages = (now.get(command)?.pages ?? 0) + Number(bytes ?? 0) / PAGE;
-      now.set(command, { session: processes.get(command)!.session, pages });
+      const pages = bytes === undefined ? (counted.get(pid)?.pages ?? 0) : Number(bytes) / PAGE;
+      now.set(pid, { pages, parent: processes.get(pid)!.parent, session: processes.get(command)!.session });
     }
-    const written = new Map<string | undefined, number | null>();
-    for (const [command, { session, pages }] of now) {
-      // Between its end and that moment it is counted nowhere.
-      const before = pagesOf.get(command)?.pages ?? 0;
-      now.set(command, { session, pages: Math.max(pages, before) });
-      written.set(session, (written.get(session) ?? 0) + Math.max(0, pages - before));
+    const more = new Map([...now].map(([pid, { pages }]) => [pid, pages - (counted.get(pid)?.pages ?? 0)]));
+    const cutOff = new Set<string | undefined>();
+    for (const [pid, { pages, session, ...process }] of counted) {
+      if (now.has(pid)) continue;
+      // A process that is over is counted with the one that waited for it.
+      let { parent } = process;
+      while (counted.has(parent) && !now.has(parent)) parent = counted.get(parent)!.parent;
+      if (now.has(parent)) more.set(parent, more.get(parent)! - pages);
+      else cutOff.add(session);
     }
-    for (const [command, { session }] of pagesOf) if (!now.has(command)) written.set(session, null);
+    const written = new Map<string | undefined, Map<string, number> | null>();
+    for (const [pid, { session }] of now) {
+      const programs = written.get(session) ?? new Map<string, number>();
+      const pages = Math.max(0, more.get(pid)!);
+      if (pages > 0) programs.set(programOf(pid), (programs.get(programOf(pid)) ?? 0) + pages);
+      written.set(session, programs);
+    }
+    for (const session of cutOff) written.set(session, null);
     const look = { from: at, to: Date.now() };
-    if (lastLook) counts.push({ after: lastLook, by: look, pages: written, isLate });
+    if (lastLook) counts.push({ after: lastLook, by: look, written, isLate });
     lastLook = look;
-    pagesOf = now;
+    counted = now;
   }
 
   function note() {
@@ -169,8 +194,16 @@ export function createActivityWatch() {
     foundSince = Number.POSITIVE_INFINITY;
     last = { at, state, sawNone, before: last?.at ?? at };
     if (busy[0] && at - busy[0].to > KEPT_MS) busy = busy.slice(1);
-    if (programsEnds[0] && at - programsEnds[0].to > KEPT_MS) programsEnds = programsEnds.slice(1);
+    if (programsEnds[0] && at - programsEnds[0].to > 2 * KEPT_MS)
+      programsEnds = programsEnds.filter(({ to }) => at - to < KEPT_MS);
     if (counts[0] && at - counts[0].by.to > 2 * KEPT_MS) counts = counts.filter(({ by }) => at - by.to < KEPT_MS);
+  }
+
+  /** A computer with hundreds of programs takes long to look at. */
+  function watch() {
+    const at = Date.now();
+    note();
+    timer = setTimeout(watch, Math.max(INTERVAL_MS, LOOK_SHARE * (Date.now() - at))).unref();
   }
 
   return {
@@ -179,11 +212,10 @@ export function createActivityWatch() {
       last = null;
       lastLook = null;
       began = Date.now();
-      timer = setInterval(note, INTERVAL_MS).unref();
-      note();
+      watch();
     },
     stop() {
-      clearInterval(timer);
+      clearTimeout(timer);
       timer = undefined;
     },
     wasIdle({ since, at }: { since: number; at: number }): boolean | null {
@@ -199,8 +231,11 @@ export function createActivityWatch() {
       return writersOf(files, counts, session);
     },
     /** Whether one of the programs that a command consists of may have ended then, or shortly after. */
-    wasProgramsEnd: ({ since, at }: { since: number; at: number }, within: number) =>
-      programsEnds.some(({ from, to }) => to - from <= SERIES_MS && from - within <= at && since <= to + TICK_MS),
+    wasProgramsEnd: ({ since, at }: { since: number; at: number }, within: number, isInSeries: boolean) =>
+      programsEnds.some(
+        ({ from, to, series }) =>
+          from - within <= at && since <= to + TICK_MS && (isInSeries || series.to - series.from <= SERIES_MS),
+      ),
   };
 }
 

@@ -15,7 +15,7 @@ const REMOVED = { deed: "removed" } as const;
 const strayPaths = (...changes: Guess[]) => strayChanges(changes).map(({ path }) => path);
 
 test("a moment's work far from all that a command surely did may be another program's, unless the command names it", () => {
-  const times = [1_200, 1_400, 1_650, 1_900, 4_000, 4_100];
+  const times = [1_200, 1_300, 1_400, 1_500, 4_000, 4_100];
   const changes = times.map((at) => guess(`${at}.${at > 3_000 ? "jpg" : "txt"}`, at, at === 1_200 ? { ...MADE, ...OWN } : MADE));
   expect(strayPaths(...changes)).toEqual(["4000.jpg", "4100.jpg"]);
   expect(strayPaths(guess("a.txt", 4_000, { sure: true }))).toEqual([]);

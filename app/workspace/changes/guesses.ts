@@ -4,15 +4,14 @@ import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, withPartners } from "./task-changes.ts";
 import type { Writer, Written } from "./who-wrote.ts";
-import { isNamed, type Writing } from "./writing.ts";
+import { isNamed, movesFiles, type Writing } from "./writing.ts";
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
 const MARGIN_MS = 700;
-/** Where the system tells when programs end: what they wrote last, and removed or renamed last, was done this long before. */
-const LAST_WRITE_MS = 300;
-const LAST_DEED_MS = 100;
+/** Where the system tells when programs end, what they did last was done this long before. */
+const LAST_WORK_MS = 100;
 /** Changes this close to each other may be of one hand, and are so if it was soon over. */
-const BURST_MS = 300;
+const BURST_MS = 150;
 const BRIEF_MS = 1_500;
 /** Two changes of a folder this close may have left it the same time. */
 const TOGETHER_MS = 50;
@@ -73,7 +72,8 @@ function addSeries(own: Set<Guess>, inOrder: readonly Guess[]) {
   for (const change of inOrder) {
     const before = latest.get(seriesOf(change));
     if (before && change.by !== "other" && Math.abs(change.at - before.at) <= AGAIN_MS) own.add(change);
-    if (own.has(change)) latest.set(seriesOf(change), change);
+    // One guess leads to no other where the system tells more.
+    if (own.has(change) && change.by !== "either") latest.set(seriesOf(change), change);
   }
 }
 
@@ -99,28 +99,39 @@ export function createGuesses(dir: string, activity: Activity) {
     const isAtEdge = ({ at }: Change) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
     function writerOf(change: Change): Writer | null {
       const writer = writers.get(change);
-      if (writer === "command" || writer === "other") return writer;
+      if (writer) return writer;
       const isTold = isKnown && (areWritersKnown || !change.written);
-      const within = change.written ? LAST_WRITE_MS : LAST_DEED_MS;
       const when = isExact(change) ? { since: change.at, at: change.at } : change;
-      const isEnd = isTold ? activity.wasProgramsEnd(when, within) || end - change.at <= within : isAtEdge(change);
-      return isEnd ? "command" : (writer ?? null);
+      const isEnd = isTold
+        ? activity.wasProgramsEnd(when, LAST_WORK_MS, movesFiles(writing.command)) || end - change.at <= LAST_WORK_MS
+        : isAtEdge(change);
+      return isEnd ? "command" : null;
     }
     return changes.map((change) => ({ ...change, by: writerOf(change) }));
   }
 
   /** What is likely another program's work. */
   async function strayOf(writing: Writing, guesses: readonly Change[], { entries, folders }: TaskChanges): Promise<string[]> {
-    // What lies in a folder that the command itself made, and speaks of, is its own.
-    const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
-    const stray = new Set(strayChanges(await withWriters(writing, guesses)).map(({ path }) => path));
-    const own = guesses.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
-    // One end of a move says whose the other one is.
-    const surelyOwn = withPartners(
-      entries,
-      own.map(({ path }) => path),
+    const isKnown = writing.session !== undefined && activity.knows(writing.start);
+    // Where nobody tells more, what lies in a folder that the command itself made, and speaks of, is its own.
+    const made = isKnown ? [] : [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
+    const isInMade = (path: string) => made.some((folder) => path.startsWith(`${folder}/`));
+    const stray = new Set(
+      strayChanges(await withWriters(writing, guesses)).flatMap(({ path }) => (isInMade(path) ? [] : [path])),
     );
-    return [...withPartners(entries, stray)].filter((path) => !entries.get(path)!.shared && !surelyOwn.has(path));
+    const last = new Map([...guesses].sort((a, b) => a.at - b.at).map(({ path, at }) => [path, at]));
+    // One end of a move says whose the other one is, unless that was changed again since.
+    const targets = new Map([...entries].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
+    const isOwnMove = (path: string) =>
+      [entries.get(path)?.from, targets.get(path)].some(
+        (other) =>
+          other !== undefined && !stray.has(other) && Math.abs((last.get(other) ?? Number.NaN) - last.get(path)!) <= TOGETHER_MS,
+      );
+    const others = withPartners(
+      entries,
+      [...stray].filter((path) => !isOwnMove(path)),
+    );
+    return [...others].filter((path) => !entries.get(path)!.shared);
   }
 
   return {
@@ -135,7 +146,7 @@ export function createGuesses(dir: string, activity: Activity) {
       return (change: Happening, session: string) => {
         const by = authors.get(change) ?? [];
         const own = by[sessions.indexOf(session)];
-        return own === "other" || (own === "either" && by.includes("command"));
+        return own === "other" || (own !== "command" && by.includes("command"));
       };
     },
 

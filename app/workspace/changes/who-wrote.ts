@@ -7,29 +7,37 @@ export const TICK_MS = 5;
 const AROUND_MS = 500;
 
 export type Look = { from: number; to: number };
+/** In place of a program: all that ended between two looks, with the shells that waited for them. */
+export const ENDED = "";
 /**
- * How much each session's commands wrote between two looks, each of which takes a moment; null or nothing where a command ended
- * meanwhile. `isLate`: some of it is counted only by the next look, as one of their programs was just ending.
+ * How many pages each program of each session's commands wrote between two looks, each of which takes a moment; null or nothing where
+ * a command ended meanwhile. `isLate`: some of it is counted only by the next look, as a program was just ending.
  */
-export type Count = { after: Look; by: Look; pages: ReadonlyMap<string | undefined, number | null>; isLate: boolean };
+export type Count = {
+  after: Look;
+  by: Look;
+  written: ReadonlyMap<string | undefined, ReadonlyMap<string, number> | null>;
+  isLate: boolean;
+};
 /** A file that was written, and how much of it at least and at most. */
 export type Written = { at: number; least: number; most: number };
-/** "either": some of what changed then is a command's, some of it another program's, or nobody can tell. */
+/** "either": commands wrote then, and it may have been this file or another one. */
 export type Writer = "command" | "other" | "either";
 
-/** A time in which files were written, how much the commands wrote in it, and how much those files take. */
-type Span = { from: number; to: number; pages: number | null; least: number; most: number; indexes: number[] };
+/** A time in which files were written, how much each program wrote in it, and how much those files take. */
+type Span = Look & { written: Map<string, number> | null; least: number; most: number; indexes: number[] };
 
 /**
- * For each of all the files that were written in a folder, who did it. Commands that wrote less than what changed did not write all of
- * it. That they wrote enough proves something only where they wrote nothing else.
+ * For each of all the files that were written in a folder, who did it, or null where nobody looked. Programs that wrote less than
+ * what changed did not write all of it. That one wrote enough proves something only where it wrote nothing else.
  */
-export function writersOf(files: readonly Written[], counts: readonly Count[], session: string): Writer[] {
+export function writersOf(files: readonly Written[], counts: readonly Count[], session: string): (Writer | null)[] {
   const spans = spansOf(files, counts, session);
-  const writers = files.map((): Writer => "either");
-  for (const [at, { pages, least, indexes }] of spans.entries()) {
-    if (indexes.length === 0 || pages === null) continue;
-    const writer = pages < least ? (pages === 0 ? "other" : "either") : pages > 0 && isAllKnown(spans, at) ? "command" : "either";
+  const writers = files.map((): Writer | null => null);
+  for (const [at, { written, least, indexes }] of spans.entries()) {
+    if (indexes.length === 0 || written === null) continue;
+    const didAll = [...written].some(([program, pages]) => pages >= least && wroteNothingElse(spans, at, program));
+    const writer = didAll ? "command" : written.size === 0 && least > 0 ? "other" : "either";
     for (const index of indexes) writers[index] = writer;
   }
   return writers;
@@ -42,12 +50,13 @@ function spansOf(files: readonly Written[], counts: readonly Count[], session: s
   // What was written during a look may be counted by it or only by the next one.
   let isOpen = false;
   for (const { after, by, isLate, ...count } of counts) {
-    const pages = count.pages.get(session) ?? null;
     while (next < inOrder.length && inOrder[next]!.at < after.from - TICK_MS) next++;
-    if (!isOpen) spans.push({ from: after.from, to: by.to, pages: 0, least: 0, most: 0, indexes: [] });
+    if (!isOpen) spans.push({ from: after.from, to: by.to, written: new Map(), least: 0, most: 0, indexes: [] });
     const span = spans.at(-1)!;
     span.to = by.to;
-    span.pages = span.pages === null || pages === null ? null : span.pages + pages;
+    const written = count.written.get(session);
+    if (!written) span.written = null;
+    for (const [program, pages] of written ?? []) span.written?.set(program, (span.written.get(program) ?? 0) + pages);
     let latest = Number.NEGATIVE_INFINITY;
     for (; next < inOrder.length && inOrder[next]!.at <= by.to; next++) {
       const { at, least, most, index } = inOrder[next]!;
@@ -61,8 +70,8 @@ function spansOf(files: readonly Written[], counts: readonly Count[], session: s
   return isOpen ? spans.slice(0, -1) : spans;
 }
 
-/** Whether all that the commands wrote about that time lies in files that are known to have changed. */
-function isAllKnown(spans: readonly Span[], at: number): boolean {
+/** Whether all that a program wrote about that time lies in files that are known to have changed. */
+function wroteNothingElse(spans: readonly Span[], at: number, program: string): boolean {
   const { from, to } = spans[at]!;
   let first = at;
   while (first > 0 && spans[first - 1]!.to >= from - AROUND_MS) first--;
@@ -70,7 +79,8 @@ function isAllKnown(spans: readonly Span[], at: number): boolean {
   while (end < spans.length && spans[end]!.from <= to + AROUND_MS) end++;
   const near = spans.slice(first, end);
   const sum = (count: (span: Span) => number) => near.reduce((all, span) => all + count(span), 0);
-  // New names take room in their folder, too.
-  const names = 1 + sum(({ indexes }) => indexes.length) / 4;
-  return sum(({ pages }) => pages ?? Number.POSITIVE_INFINITY) <= sum(({ most }) => most) + names;
+  const files = sum(({ indexes }) => indexes.length);
+  // New names take room in their folder, too, and programs such as Git keep notes of what they do.
+  const notes = program === ENDED ? 4 + files : 1 + files / 4;
+  return sum(({ written }) => written?.get(program) ?? 0) <= sum(({ most }) => most) + notes;
 }

@@ -75,7 +75,10 @@ export function authorOf(
   const writers = writing.length > 0 ? writing : commands;
   // Of two at work, one may speak of a file that the other one writes.
   const isAlone = new Set(writers.map(({ task }) => task)).size === 1;
-  return { writers, sure: isAlone && writers.some(({ command }) => paths.some((path) => isNamed(path, command))) };
+  return {
+    writers,
+    sure: isAlone && writers.some(({ command }) => isNamed(change.path, command) || isManifest(change.path, command)),
+  };
 }
 
 /** Whether a command speaks of this very file or folder. That it names a folder says nothing of who writes in there. */
@@ -83,6 +86,29 @@ export function isNamed(path: string, command: string): boolean {
   const name = path.slice(path.lastIndexOf("/") + 1);
   return name.length > 1 && [command, command.replace(/\\(.)/g, "$1")].some((text) => holdsWord(text, name));
 }
+
+/** What package managers write, who are only told what to install. */
+const MANIFESTS: [command: RegExp, file: RegExp][] = [
+  [
+    /\b(?:npm|pnpm|yarn|bun) +(?:ci?|i|install|add|remove|rm|un|uninstall|up|update|upgrade|audit)\b/,
+    /^(?:package(?:-lock)?\.json|yarn\.lock|pnpm-lock\.yaml|bun\.lockb?)$/,
+  ],
+  [/\bcargo +(?:add|remove|update|build|run|test)\b/, /^Cargo\.(?:toml|lock)$/],
+  [/\bgo +(?:get|mod|install)\b/, /^go\.(?:mod|sum)$/],
+  [/\b(?:poetry|uv|pipenv) +\w/, /^(?:pyproject\.toml|poetry\.lock|uv\.lock|Pipfile(?:\.lock)?)$/],
+  [/\bcomposer +(?:require|remove|install|update)\b/, /^composer\.(?:json|lock)$/],
+  [/\bbundle\b/, /^Gemfile\.lock$/],
+];
+function isManifest(path: string, command: string): boolean {
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  return MANIFESTS.some(([manager, file]) => file.test(name) && manager.test(command));
+}
+
+/** Programs that remove, rename, link or unpack files, and that may be told only their folder. */
+const MOVERS =
+  /(?<![\w./-])(?:rm|mv|cp|ln|rmdir|unlink|rename|chmod|tar|unzip|rsync|find|trash|git +(?:-\S+ +)*(?:mv|rm|checkout|switch|restore|stash|reset|clean|merge|rebase|pull|apply|am|revert|cherry-pick))(?![\w.-])/;
+export const movesFiles = (command: string) => MOVERS.test(command);
+
 function holdsWord(text: string, word: string): boolean {
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
     if (!/[\w-]/.test(text[at - 1] ?? " ") && !/[\w-]/.test(text[at + word.length] ?? " ")) return true;

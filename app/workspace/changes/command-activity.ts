@@ -33,7 +33,8 @@ export async function countsWrites(dir: string): Promise<boolean> {
   );
 }
 
-type Counted = { pages: number; parent: string; session: string | undefined };
+/** `known`: how much of what it wrote, or what ended in it, is no news any more. */
+type Counted = { pages: number; known: number; parent: string; session: string | undefined };
 const isNoted = (entry: readonly [string, string | null]): entry is readonly [string, string] => entry[1] !== null;
 
 export function createActivityWatch() {
@@ -61,7 +62,7 @@ export function createActivityWatch() {
   /** When programs that commands consist of ended. */
   let programsEnds: (Look & { series: Look })[] = [];
   let endedBefore: ReadonlyMap<string, Ended> = new Map();
-  /** What each process had written by the last look. */
+  /** The processes of commands at the last look. */
   let counted: ReadonlyMap<string, Counted> = new Map();
   let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
@@ -145,29 +146,28 @@ export function createActivityWatch() {
 
   function countPages(at: number) {
     const now = new Map<string, Counted>();
-    let isLate = false;
     for (const [pid, command] of commands) {
       const bytes = /^write_bytes: (\d+)/m.exec(readOrNothing(`/proc/${pid}/io`))?.[1];
-      isLate ||= bytes === undefined;
-      const pages = bytes === undefined ? (counted.get(pid)?.pages ?? 0) : Number(bytes) / PAGE;
-      now.set(pid, { pages, parent: processes.get(pid)!.parent, session: processes.get(command)!.session });
+      const process = { parent: processes.get(pid)!.parent, session: processes.get(command)!.session };
+      if (bytes !== undefined) now.set(pid, { ...process, pages: Number(bytes) / PAGE, known: counted.get(pid)?.known ?? 0 });
     }
-    const more = new Map([...now].map(([pid, { pages }]) => [pid, pages - (counted.get(pid)?.pages ?? 0)]));
+    // A process that is over is counted with the one that waited for it, as soon as that hears of its end.
     const cutOff = new Set<string | undefined>();
-    for (const [pid, { pages, session, ...process }] of counted) {
+    for (const [pid, { known, session, ...process }] of counted) {
       if (now.has(pid)) continue;
-      // A process that is over is counted with the one that waited for it.
       let { parent } = process;
       while (counted.has(parent) && !now.has(parent)) parent = counted.get(parent)!.parent;
-      if (now.has(parent)) more.set(parent, more.get(parent)! - pages);
+      if (now.has(parent)) now.get(parent)!.known += known;
       else cutOff.add(session);
     }
+    const isLate = [...now.values()].some(({ pages, known }) => pages < known) || now.size < commands.size;
     const written = new Map<string | undefined, Map<string, number> | null>();
-    for (const [pid, { session }] of now) {
-      const programs = written.get(session) ?? new Map<string, number>();
-      const pages = Math.max(0, more.get(pid)!);
-      if (pages > 0) programs.set(programOf(pid), (programs.get(programOf(pid)) ?? 0) + pages);
-      written.set(session, programs);
+    for (const [pid, process] of now) {
+      const programs = written.get(process.session) ?? new Map<string, number>();
+      const more = process.pages - process.known;
+      if (more > 0) programs.set(programOf(pid), (programs.get(programOf(pid)) ?? 0) + more);
+      process.known = Math.max(process.known, process.pages);
+      written.set(process.session, programs);
     }
     for (const session of cutOff) written.set(session, null);
     const look = { from: at, to: Date.now() };

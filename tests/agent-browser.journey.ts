@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { formatAxTree } from "../app/browser/agent/outline.ts";
 import { mayTakeScreen } from "../app/browser/presses.ts";
 import { startAgentBrowser } from "./agent-browser.ts";
+import { until } from "./launch.ts";
 
 type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
 let running: Started;
@@ -395,6 +396,33 @@ test("an address that opens no page is told as a failure", async () => {
   expect(await call("reload")).toMatch(FAILED);
   expect(await call("navigate", { url, tab_id: id })).toMatch(FAILED);
   expect(await call("tabs_create", { url })).toMatch(FAILED);
+});
+
+test("a form that was sent is sent again only with the person's word", async () => {
+  const { posted } = running;
+  const form = (address: string) =>
+    `<form method="post" action="${address}"><input name="order" value="tea"><button>Next</button></form>`;
+  const thanks = page("<title>Thanks</title><p>Thank you");
+  for (const [address, isRepeated] of [
+    [`${thanks}?stay`, true],
+    [thanks, false],
+  ] as const) {
+    const { id, read } = await open(form(address));
+    const sent = posted.length;
+    await read("document.querySelector('button').click()");
+    await until(() => expect(tabs.state(id)).toMatchObject({ title: "Thanks", loading: false }));
+    expect(await call("reload", { tab_id: id })).toMatch(
+      isRepeated ? /^FAILED Not reloaded: this page answers a form/ : /^Reloaded/,
+    );
+    for (const agrees of [false, true]) {
+      person.agrees = agrees;
+      tabs.command(id, "reload");
+      await pause(500);
+      expect([address, agrees, posted.length - sent]).toEqual([address, agrees, isRepeated && agrees ? 2 : 1]);
+    }
+    person.agrees = false;
+    tabs.closeTab(id);
+  }
 });
 
 test("a ref names one element of one document", async () => {

@@ -45,6 +45,7 @@ export async function startAgentBrowser() {
     tellState: ignore,
     tellOpened: ignore,
     openMenu: ignore,
+    mayRepeat: async () => person.agrees,
     tellSelected: ignore,
     tellClosed: ignore,
   });

@@ -9,10 +9,10 @@ export async function startPageServer() {
   const posted: string[] = [];
   const server = createServer(async (request, response) => {
     if (request.method === "POST") posted.push(await text(request));
-    // Sites lead a form on to the page that says what became of it.
-    if (request.headers["content-type"] === "application/x-www-form-urlencoded")
+    // Most sites lead a form on to the page that says what became of it.
+    if (!request.url?.endsWith("?stay") && request.headers["content-type"] === "application/x-www-form-urlencoded")
       return void response.writeHead(303, { location: request.url }).end();
-    const { html, type = "text/plain" } = pages.get(request.url ?? "") ?? {};
+    const { html, type = "text/plain" } = pages.get(request.url?.replace("?stay", "") ?? "") ?? {};
     // It never ends.
     if (html === "") return void response.writeHead(200).write(" ");
     response.writeHead(html === undefined ? 404 : 200, { "content-type": `${type}; charset=utf-8` });

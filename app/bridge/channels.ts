@@ -75,7 +75,8 @@ export const velmoDesktop = {
       layout,
     })),
     hidePreview: send("local:preview", () => null),
-    reloadPreview: send("local:preview-reload", nothing),
+    /** `asked` when the person pressed for it, and not a change of the app. */
+    reloadPreview: send("local:preview-reload", (asked?: boolean) => asked === true),
     terminal: {
       open: request(
         "local:term-open",

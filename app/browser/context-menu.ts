@@ -2,9 +2,9 @@
 import type { ContextMenuParams, MenuItemConstructorOptions, WebContents } from "electron";
 import { isBrowsableUrl } from "./addresses.ts";
 
-type Actions = { openInNewTab: (url: string) => void; copy: (text: string) => void };
+type Actions = { openInNewTab: (url: string) => void; reload: () => void; copy: (text: string) => void };
 
-export function contextMenu(page: WebContents, clicked: ContextMenuParams, { openInNewTab, copy }: Actions) {
+export function contextMenu(page: WebContents, clicked: ContextMenuParams, { openInNewTab, reload, copy }: Actions) {
   const { linkURL, isEditable, selectionText, editFlags, x, y } = clicked;
   const separator: MenuItemConstructorOptions = { type: "separator" };
   const link: MenuItemConstructorOptions[] = [
@@ -26,7 +26,7 @@ export function contextMenu(page: WebContents, clicked: ContextMenuParams, { ope
   const always: MenuItemConstructorOptions[] = [
     { label: "Back", enabled: history.canGoBack(), click: () => history.goBack() },
     { label: "Forward", enabled: history.canGoForward(), click: () => history.goForward() },
-    { label: "Reload", click: () => page.reload() },
+    { label: "Reload", click: reload },
     separator,
     { label: "Inspect Element", click: () => page.inspectElement(x, y) },
   ];

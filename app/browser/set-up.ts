@@ -1,6 +1,7 @@
 import { app, type BaseWindow, clipboard, Menu, session, type WebContents, WebContentsView } from "electron";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+import { askToRepeat } from "./ask-to-repeat.ts";
 import { contextMenu } from "./context-menu.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
@@ -59,10 +60,11 @@ export function setUpBrowser(
         tellState: (state) => sendToStudio(window, "browser:state", state),
         tellOpened: (opened) => sendToStudio(window, "browser:opened", opened),
         tellSelected: (id) => sendToStudio(window, "browser:select", { id }),
-        openMenu(page, clicked, openInNewTab) {
+        openMenu(page, clicked, acts) {
           const copy = (text: string) => clipboard.writeText(text);
-          Menu.buildFromTemplate(contextMenu(page, clicked, { openInNewTab, copy })).popup({ window });
+          Menu.buildFromTemplate(contextMenu(page, clicked, { ...acts, copy })).popup({ window });
         },
+        mayRepeat: () => askToRepeat(window),
         tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),
       });
       browsers.set(window, tabs);

@@ -9,6 +9,7 @@ import { runBeside } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import { isAgentPressing, letSaveOne, mayOpenWindow } from "./presses.ts";
+import { followForms, reloadForPerson } from "./sent-forms.ts";
 import { followSent } from "./sent-words.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
@@ -44,10 +45,16 @@ type Collaborators = {
   tellSelected: (id: string) => void;
   tellClosed: (id: string) => void;
   /** A right click on a page. */
-  openMenu: (page: WebContents, clicked: ContextMenuParams, openInNewTab: (url: string) => void) => void;
+  openMenu: (
+    page: WebContents,
+    clicked: ContextMenuParams,
+    acts: { openInNewTab: (url: string) => void; reload: () => void },
+  ) => void;
+  /** Whether a form may be sent again, as a reload does. */
+  mayRepeat: () => Promise<boolean>;
 };
 
-export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, tellState, ...tell }: Collaborators) {
+export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, tellState, mayRepeat, ...tell }: Collaborators) {
   const tabs = new Map<string, Tab>();
   /** The windows that pages opened for themselves. */
   const popups = new Set<BaseWindow>();
@@ -128,6 +135,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     guardPopups(page, popups);
     keepOnWeb(page, first);
     followSent(page);
+    followForms(page);
     runBeside(page, [TYPED_SECRETS, TYPED_WORDS]);
     const keys = new Map<string, () => unknown>([
       ["[", () => page.navigationHistory.goBack()],
@@ -141,7 +149,9 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       event.preventDefault();
       act();
     });
-    page.on("context-menu", (_event, clicked) => tell.openMenu(page, clicked, openInNewTab));
+    page.on("context-menu", (_event, clicked) =>
+      tell.openMenu(page, clicked, { openInNewTab, reload: () => void reloadForPerson(page, mayRepeat) }),
+    );
     page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument && !url.startsWith("data:")) tab.failed = null;
     });
@@ -243,7 +253,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       }
       if (name === "back") page?.navigationHistory.goBack();
       if (name === "forward") page?.navigationHistory.goForward();
-      if (name === "reload") page?.reload();
+      if (name === "reload" && page) void reloadForPerson(page, mayRepeat);
       if (name === "stop") page?.stop();
     },
     destroy: () => [...tabs.keys()].forEach(close),

@@ -9,7 +9,7 @@ export function registerPreviewIpc({ handleFromStudio, onFromStudio }: Bridge, s
     if (place && isLoopbackAppUrl(url)) services.preview?.showPreview(window, place, url, whole(run), whole(layout));
     else services.preview?.hidePreview(window);
   });
-  onFromStudio("local:preview-reload", ({ window }) => services.preview?.reloadPreview(window));
+  onFromStudio("local:preview-reload", ({ window }, isAsked) => services.preview?.reloadPreview(window, isAsked === true));
 
   const notAllowed = { ok: false, error: "Not allowed." } as const;
   const noPage = { ok: false, error: "There is no page in the Preview to pick from." } as const;

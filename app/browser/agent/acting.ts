@@ -5,6 +5,7 @@ import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { connectTo, type PageConnection } from "../page-connection.ts";
 import { asAgent, leaveCaret, typingRests } from "../presses.ts";
+import { answersForm } from "../sent-forms.ts";
 import { announceAgent, type Written } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
@@ -50,6 +51,8 @@ const IN_SECRET =
   "The user is filling in a password, code or card field on this page. Try again once they have finished, or ask them.";
 const IN_FRAME =
   "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
+const SENDS_AGAIN =
+  "Not reloaded: this page answers a form that was sent, and loading it again would send the form again. Use navigate to open an address afresh, or ask the user to press Reload if the form is to be sent once more.";
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
 
 const REPLACE = "replace what you wrote on";
@@ -491,6 +494,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return report(tab, `Pointer is over ${ref}.`);
     },
     async reload(tab) {
+      if (answersForm(tab.page)) return failure(SENDS_AGAIN);
       await askBeforeLosing(confirm, tab, "reload the page on");
       tab.page.reload();
       await waitForLoad(tab.page);

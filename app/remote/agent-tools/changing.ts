@@ -9,6 +9,9 @@ import { confirmInside, filesOf } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
 import { hasShell } from "./shell-script.ts";
 
+const STAYS =
+  "The Preview was not reloaded: it shows the answer to a form that was sent, and loading that again would send the form again. To show the change, open the page’s address with the preview tool.";
+
 type Text = { text: string; hash: string } | null;
 
 /** The agent never sees how a line ends, so what it writes takes the ends that the file has. */
@@ -96,7 +99,7 @@ export function createChangingTools({ ask, backups, clean, preview, reach, repor
     }
     if (how === "write") await seen(host, file).saw(afterHash);
     else await seen(host, file).edited(before?.hash ?? null, afterHash);
-    preview.changed(host);
+    const stays = preview.changed(host) ? `\n\n${STAYS}` : "";
     report({ ...about, how, backupId, created: before === null });
 
     // Masked before they are compared: a few lines out of a key's middle are not known for what they are.
@@ -104,7 +107,7 @@ export function createChangingTools({ ask, backups, clean, preview, reach, repor
     const diff = lineDiff(before && masked(before.text), masked(after));
     const shown = diff === "(no changes)" && before?.text !== after ? "(only hidden values changed)" : diff;
     const did = before ? "Changed" : "Created";
-    return { text: clean(host, `${did} ${rel} on ${host.name} (the user can undo it):\n${clipText(shown)}`) };
+    return { text: clean(host, `${did} ${rel} on ${host.name} (the user can undo it):\n${clipText(shown)}`) + stays };
   }
 
   async function replace(at: Target, content: string): Promise<Answer> {

@@ -25,8 +25,8 @@ export type PreviewPanel = {
   /** With an `error`, that is shown in place of the page. */
   open: (host: ServerRecord, url: string, tunnel?: LiveSite["tunnel"], error?: string) => Result;
   close: () => void;
-  /** A file of the server was changed; its page loads anew. */
-  changed: (host: Pick<ServerRecord, "id">) => void;
+  /** A file of the server was changed; its page loads anew, unless that would send a form again: then it stays, and this is true. */
+  changed: (host: Pick<ServerRecord, "id">) => boolean;
   showing: (id: string) => boolean;
 };
 

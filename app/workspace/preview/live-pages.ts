@@ -2,7 +2,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
+import { runBeside } from "../../browser/page-connection.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
+import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
 import type { ServerRecord } from "../../remote/server-profile.ts";
 import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../remote/site-address.ts";
 import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
@@ -39,6 +41,8 @@ type Collaborators = {
   showsCopy: (page: Pick<LiveSite, "hostId" | "tunnel">) => boolean;
   /** The person pressed a button of the staging copy; "hard-reload" has the copy served again. */
   stagingAction: (window: BaseWindow, action: LiveSiteAction) => void;
+  /** Whether a form may be sent again, as a reload does. */
+  mayRepeat: (window: BaseWindow) => Promise<boolean>;
   openFromPreview: (page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
   tell: (window: BaseWindow, state: LiveSite | null) => void;
@@ -53,6 +57,7 @@ export function createLivePages({
   pageInCopy,
   showsCopy,
   stagingAction,
+  mayRepeat,
   tell,
   ...open
 }: Collaborators) {
@@ -159,6 +164,9 @@ export function createLivePages({
     live.revived = false;
     live.view.webContents.reloadIgnoringCache();
   }
+  function reloadAsked(window: BaseWindow, live: LivePage, reload?: () => void) {
+    void reloadForPerson(live.view.webContents, () => mayRepeat(window), reload);
+  }
 
   function end(window: BaseWindow, { view, reload, popups }: LivePage) {
     pages.delete(window);
@@ -189,7 +197,9 @@ export function createLivePages({
     const view = createView(shown.hostId);
     view.setBackgroundColor("#ffffff");
     const reload = createReloadDebouncer(() => {
-      if (!view.webContents.isDestroyed()) reloadWhole(window, live);
+      const page = view.webContents;
+      // Nobody asked for that form to be sent again.
+      if (!page.isDestroyed() && !answersForm(page)) reloadWhole(window, live);
     });
     const live: LivePage = {
       ...shown,
@@ -204,6 +214,8 @@ export function createLivePages({
     if (before) end(window, before);
     else window.once("closed", () => close(window));
     pages.set(window, live);
+    followForms(view.webContents);
+    runBeside(view.webContents, []);
     guard(live);
     // An empty page has nothing to tell, and would take the error away.
     if (!live.unseen) follow(window, live);
@@ -238,9 +250,14 @@ export function createLivePages({
       return { ok: true };
     },
 
-    /** A file of the server was changed: its pages load anew, a moment after the last change. */
-    filesChanged({ id }: Pick<ServerRecord, "id">) {
-      for (const live of pages.values()) if (live.hostId === id) live.reload.trigger();
+    /**
+     * A file of the server was changed: its pages load anew, a moment after the last change. Answers whether one stays as it is,
+     * since that would send a form again.
+     */
+    filesChanged({ id }: Pick<ServerRecord, "id">): boolean {
+      const shown = [...pages.values()].filter(({ hostId }) => hostId === id);
+      for (const { reload } of shown) reload.trigger();
+      return shown.some(({ view }) => answersForm(view.webContents));
     },
 
     /** What is told of a server's staging copy has changed. */
@@ -285,8 +302,8 @@ export function createLivePages({
       } else if (action === "forward" && history.canGoForward()) {
         history.goForward();
         settle();
-      } else if (action === "reload") page.reload();
-      else if (action === "hard-reload") reloadWhole(window, live);
+      } else if (action === "reload") reloadAsked(window, live);
+      else if (action === "hard-reload") reloadAsked(window, live, () => reloadWhole(window, live));
       else if (action === "external") open.openOutside(state(window)?.url ?? live.url);
       else if (action === "close") close(window);
     },

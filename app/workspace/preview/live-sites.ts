@@ -1,5 +1,6 @@
 import { app, session, type WebContents, WebContentsView } from "electron";
 import { browserUserAgent } from "../../browser/addresses.ts";
+import { askToRepeat } from "../../browser/ask-to-repeat.ts";
 import { serverSitePartition } from "../../browser/partitions.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { createKnownSites } from "../../remote/agent-tools/known-sites.ts";
@@ -54,6 +55,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     pageInCopy: (page, url) => pageInCopy(staging.get(page.hostId), page, url),
     showsCopy: (page) => showsCopy(staging.get(page.hostId), page),
     stagingAction: (window, action) => void actions.stagingAction(window, action),
+    mayRepeat: askToRepeat,
     openFromPreview,
     openOutside: (url) => void (isExternallyOpenable(url) && openExternal(url)),
     tell: (window, state) => windows.sendToStudio(window, "remote:preview", state),

@@ -2,6 +2,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
+import { runBeside } from "../../browser/page-connection.ts";
+import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
 import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
 import { guardPreview } from "./guard.ts";
 
@@ -25,6 +27,8 @@ type Collaborators = {
   createView: () => WebContentsView;
   /** How far the window's studio page is zoomed. */
   zoomOf: (window: BaseWindow) => number;
+  /** Whether a form may be sent again, as a reload does. */
+  mayRepeat: (window: BaseWindow) => Promise<boolean>;
   openFromPreview: (page: WebContents, url: string) => void;
 };
 
@@ -40,13 +44,15 @@ async function forgetWorkers({ session }: WebContents, url: string) {
 const HAS_WORKER = "navigator.serviceWorker?.getRegistrations().then((workers) => workers.length > 0)";
 
 /** One preview for each window, made at its first show. */
-export function createLocalPreview({ createView, zoomOf, openFromPreview }: Collaborators) {
+export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPreview }: Collaborators) {
   const previews = new WeakMap<BaseWindow, Preview>();
   const failed = new WeakSet<WebContents>();
 
   function newView(window: BaseWindow): WebContentsView {
     const view = createView();
     view.setBackgroundColor("#ffffff");
+    followForms(view.webContents);
+    runBeside(view.webContents, []);
     guardPreview(view.webContents, { openFromPreview, failed });
     // Chromium remembers how far it zoomed each site, and forgets it for a new one.
     view.webContents.on("did-navigate", () => {
@@ -147,7 +153,8 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       const view = previews.get(window)?.view;
       if (view) takeOff(window, view);
     },
-    async reloadPreview(window: BaseWindow) {
+    /** Loads the page again. After a form was sent, only the person may have that, who is asked first. */
+    async reloadPreview(window: BaseWindow, isAsked: boolean) {
       const preview = previews.get(window);
       if (!preview) return;
       // A restart asks for both at once: a reload before the new page is there would bring back the one from before.
@@ -155,11 +162,16 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       const address = preview.view.webContents.getURL();
       if (await replaceIfHung(window, preview)) return load(preview, address);
       const page = preview.view.webContents;
-      if (page.isDestroyed()) return;
+      if (page.isDestroyed() || (answersForm(page) && !isAsked)) return;
       const hasWorker = await Promise.race([page.executeJavaScript(HAS_WORKER).catch(() => false), pause(HANGS_MS, false)]);
       if (hasWorker) await forgetWorkers(page, address);
       // Past the cache: a server may have called styles and scripts good for a year that were mended a moment ago.
-      if (!page.isDestroyed()) page.reloadIgnoringCache();
+      if (!page.isDestroyed())
+        await reloadForPerson(
+          page,
+          () => mayRepeat(window),
+          () => page.reloadIgnoringCache(),
+        );
     },
     /** The page on screen; null while there is none. */
     shownPage(window: BaseWindow): WebContents | null {

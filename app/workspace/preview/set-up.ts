@@ -1,5 +1,6 @@
 import { type BaseWindow, type WebContents, WebContentsView } from "electron";
 import type { Rectangle, Result } from "../../bridge/records.ts";
+import { askToRepeat } from "../../browser/ask-to-repeat.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
@@ -11,8 +12,8 @@ import { createLocalPreview } from "./local-preview.ts";
 export type LocalPreview = {
   showPreview: (window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null) => void;
   hidePreview: (window: BaseWindow) => void;
-  /** Loads the page again, past every cache. */
-  reloadPreview: (window: BaseWindow) => void;
+  /** Loads the page again, past every cache; `isAsked` when the person pressed for it. */
+  reloadPreview: (window: BaseWindow, isAsked: boolean) => void;
   startPick: (window: BaseWindow) => Promise<Result>;
   cancelPick: (window: BaseWindow) => { ok: boolean };
 };
@@ -44,6 +45,7 @@ export function setUpPreview({ windows, openFromPreview, serverPage }: Collabora
         webPreferences: { partition: "velmo-preview", sandbox: true, contextIsolation: true, nodeIntegration: false },
       }),
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
+    mayRepeat: askToRepeat,
     openFromPreview,
   });
   const picker = createElementPicker({

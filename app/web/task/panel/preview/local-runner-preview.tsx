@@ -80,7 +80,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
   /** Asks without waiting: the next state shows what became of it. */
   const tell = (action: WorkspaceAction) => void act(action).catch(() => {});
   function reload() {
-    getLocalBridge()?.reloadPreview();
+    getLocalBridge()?.reloadPreview(true);
     tell({ type: "run:check" });
   }
 

@@ -75,7 +75,9 @@ test("the first changes of a live site make one copy, which the agent works on f
   const edited = later.backups.list().at(-1)?.id;
   expect(await later.undo(edited)).toMatchObject({ ok: false, error: expect.stringContaining("no longer in use") });
   await later.staging.start(host, { liveDir: root });
-  expect(await later.undo(edited)).toEqual({ ok: true });
+  // What was deployed is still live, whatever the copy holds.
+  expect(await later.undo(edited)).toEqual({ ok: true, note: expect.stringContaining("the live site still has the change") });
+  expect(later.records().at(-1)).toMatchObject({ kind: "undo", stillLive: true });
   expect([readFileSync(join(site.entry().paths.dir, "about.html"), "utf8"), read("about.html")]).toEqual(["new", "newer"]);
 });
 

@@ -251,7 +251,8 @@ export const velmoDesktop = {
       of<{ ok: boolean }>(),
     ),
     activity: request("remote:activity", nothing, of<Record<string, unknown>[]>()),
-    undo: request("remote:undo", (backupId: string) => ({ backupId }), of<R.Result>()),
+    /** The note says what the person may still have to do. */
+    undo: request("remote:undo", (backupId: string) => ({ backupId }), of<R.Result<{ note?: string }>>()),
     openTerminal: request(
       "remote:term-open",
       (id: string, cols: number, rows: number) => ({ id, cols, rows }),

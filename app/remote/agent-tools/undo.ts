@@ -4,10 +4,11 @@ import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import type { Kept } from "../change-backups.ts";
 import type { ServerRecord } from "../server-profile.ts";
+import type { SshSession } from "../ssh/ssh-session.ts";
 import { isInSomeCopy } from "../staging/site-folders.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
 import { createPutBack } from "./put-back.ts";
-import { confirmInside } from "./remote-files.ts";
+import { confirmInside, filesOf } from "./remote-files.ts";
 
 const MADE_SINCE =
   "Something has been created at that path since it was deleted. Undoing it would overwrite that, so it was left as it is.";
@@ -17,8 +18,22 @@ const CHANGED_SINCE =
 const COPY_IS_OFF =
   "This change was made in a staging copy that is no longer in use, so undoing it there would leave the live site as it is. Stage changes again, undo it then, and deploy.";
 
-export function createUndo({ store, connections, backups, preview, report, isStaged }: StagedAccess) {
+const STILL_LIVE =
+  "This was undone in the staging copy only: the live site still has the change. To take it back there as well, use “Deploy…” in the Preview, or “Undo deploy” for the whole last deploy.";
+
+export function createUndo({ store, connections, backups, preview, report, isStaged, livePath }: StagedAccess) {
   const putBack = createPutBack(backups);
+
+  /** Whether a change of the staging copy was deployed: taken back in the copy, the live site goes on with it. */
+  async function isLive(session: SshSession, host: ServerRecord, { id, hostId, file, kind }: Kept): Promise<boolean> {
+    if (!isStaged(host, file)) return false;
+    const live = await (await filesOf(session)).readBytes(session, livePath(host.id, file));
+    if (kind !== "write") return !live.ok && live.missing === true;
+    // A later version of the file holds the change as well.
+    const all = backups.list();
+    const since = all.slice(all.findIndex((one) => one.id === id));
+    return live.ok && since.some((one) => one.hostId === hostId && one.file === file && one.afterHash === live.hash);
+  }
 
   /** The server that was changed, also when it was removed from the list and set up again; never one that moved elsewhere. */
   function serverOf({ hostId, address }: Kept): Result<{ host: ServerRecord }> {
@@ -37,7 +52,7 @@ export function createUndo({ store, connections, backups, preview, report, isSta
     return other ? { ok: true, host: other } : refuse("That server is no longer in the list.");
   }
 
-  async function undoOne(backupId: string): Promise<Result<{ host: ServerRecord }>> {
+  async function undoOne(backupId: string): Promise<Result<{ host: ServerRecord; stillLive: boolean }>> {
     const backup = backups.get(backupId);
     if (!backup) return refuse("That change is no longer kept.");
     if (backup.restored) return refuse("That change was already undone.");
@@ -55,26 +70,30 @@ export function createUndo({ store, connections, backups, preview, report, isSta
     const isFenced = host.askBeforeChanges && backup.fenced;
     const workspace = isFenced ? store.workspaceFor(host.id, file) : null;
     if (isFenced && !workspace) return refuse("That folder is no longer approved.");
+    let stillLive: boolean;
     try {
       const session = await connections.get(host.id, { user: true });
       const inside = workspace ? await confirmInside(session, workspace, file) : null;
       if (inside?.ok === false) return inside;
       const done = await putBack(session, backup);
       if (!done.ok) return refuse(done.conflict ? (kind === "write" ? CHANGED_SINCE : MADE_SINCE) : done.error);
+      // It was undone, whatever becomes of this question.
+      stillLive = await isLive(session, host, backup).catch(() => false);
     } catch (error) {
       return refuse((error as Error).message);
     }
     backups.markRestored(backupId);
-    return { ok: true, host };
+    return { ok: true, host, stillLive };
   }
 
   /** Takes back one change, or a deleted folder with all that is kept of it: what can't come back doesn't hold up the rest. */
-  return async function undo(id: unknown): Promise<Result> {
+  return async function undo(id: unknown): Promise<Result<{ note?: string }>> {
     if (typeof id !== "string") return refuse("Nothing to undo.");
     const pieces = backups.list().filter(({ folder }) => folder?.id === id);
     const waiting = pieces.filter(({ restored }) => !restored);
     const failed: string[] = [];
     let cameBack = false;
+    let stillLive = false;
     let changed: ServerRecord | undefined;
     for (const piece of waiting.length ? waiting : [pieces[0] ?? { id }]) {
       const done = await undoOne(piece.id);
@@ -83,6 +102,7 @@ export function createUndo({ store, connections, backups, preview, report, isSta
         failed.push(which + done.error);
       } else {
         changed = done.host;
+        stillLive ||= done.stillLive;
         cameBack ||= !("kind" in piece && piece.kind === "delete-dir");
       }
     }
@@ -91,10 +111,11 @@ export function createUndo({ store, connections, backups, preview, report, isSta
     if (changed && (cameBack || !failed.length)) {
       preview.changed(changed);
       const file = pieces[0]?.folder?.file ?? backups.list().find((backup) => backup.id === id)?.file;
-      report({ kind: "undo", host: changed, file, backupId: id, decidedBy: "user", ...(failed.length > 0 && { missing }) });
+      const ending = { ...(failed.length > 0 && { missing }), ...(stillLive && { stillLive }) };
+      report({ kind: "undo", host: changed, file, backupId: id, decidedBy: "user", ...ending });
     }
     const [first] = failed;
-    if (first === undefined) return { ok: true };
+    if (first === undefined) return { ok: true, ...(stillLive && { note: STILL_LIVE }) };
     return refuse(failed.length > 1 ? `${first} (${missing})` : first);
   };
 }

@@ -195,6 +195,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     isAroundLiveSite,
     /** Whether a path lies in the copy that is in use. */
     isStaged: (host: ServerRecord, file: string) => isInsideRemoteDir(file, workspaceIn(host)),
+    livePath,
     // What the agent has read of the live file, it knows of the copy's as well.
     seen: (host: ServerRecord, file: string) => access.seen(host, livePath(host.id, file)),
 

@@ -18,5 +18,9 @@ test.each([
   [{ kind: "tunnel", decision: "refused" }, "You did not let Velmo Code open a tunnel to port ? on a server"],
   [{ kind: "staging", decision: "stopped", decidedBy: "user", host }, "A staging copy of the site on web was stopped"],
   [{ kind: "deploy-undo", decision: "allowed", decidedBy: "user", host }, "You undid the last deploy to web"],
+  [
+    { kind: "undo", file: "/home/me/.velmo/staging/var_www_shop/site/css/a.css", stillLive: true, host },
+    "You undid Velmo Code’s change to css/a.css in the staging copy on web; the live site still has it",
+  ],
   [{ kind: "deploy", host }, "The staging copy was deployed to web"],
 ])("%j is told as %j", (record, sentence) => expect(describeActivity(record)).toBe(sentence));

@@ -1,5 +1,8 @@
 /** What was done on the person's servers, in sentences. */
 
+/** A file of a staging copy, by its place in the site. */
+const IN_COPY = /^.*\/\.velmo\/staging\/[^/]+\/site\/(.+)$/s;
+
 /** A record of the shell's log; which fields it has depends on its kind. */
 export type ActivityRecord = Record<string, unknown>;
 
@@ -13,7 +16,8 @@ const after = (words: string) => (words ? ` — ${words}` : "");
 
 export function describeActivity(record: ActivityRecord): string {
   const host = text((record.host as { name?: unknown } | undefined)?.name) ?? "a server";
-  const file = text(record.file) ?? "a file";
+  const path = text(record.file) ?? "a file";
+  const file = path.replace(IN_COPY, "$1 in the staging copy");
   const { exitCode } = record;
   const allowed = record.decision === undefined || record.decision === "allowed";
   const suffix = record.decision === undefined ? "" : decision(record);
@@ -66,7 +70,7 @@ export function describeActivity(record: ActivityRecord): string {
     case "read":
       return `Velmo Code asked to read ${file} on ${host} — ${suffix || "allowed"}`;
     case "undo":
-      return `You undid Velmo Code’s change to ${file} on ${host}${record.missing ? `, but ${record.missing}` : ""}`;
+      return `You undid Velmo Code’s change to ${file} on ${host}${record.missing ? `, but ${record.missing}` : ""}${record.stillLive ? "; the live site still has it" : ""}`;
     case "git":
       return `Velmo Code on ${host}: ${record.command}${after(suffix)}${exitCode ? `, exit ${exitCode}` : ""}`;
     default: {

@@ -398,19 +398,22 @@ const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "shor
 /** What happened lately, and every change that can still be taken back, however long ago it was. */
 function Activity({ remote, records, onChanged }: { remote: Remote; records: readonly ActivityRecord[]; onChanged: () => void }) {
   const [error, setError] = useState<string | null>(null);
+  const [note, setNote] = useState<string | null>(null);
   const [busy, setBusy] = useState<unknown>(null);
   const heading = useRef<HTMLHeadingElement>(null);
   const shown = records.filter(({ canUndo }, index) => index < MOST_ACTIVITY || canUndo);
   if (!shown.length) return null;
   async function undo(backupId: string, button: HTMLElement) {
     setError(null);
+    setNote(null);
     setBusy(backupId);
     const result = await remote
       .undo(backupId)
       .catch(() => ({ ok: false as const, error: "The change could not be taken back." }));
     if (!result.ok) setError(result.error);
+    else setNote(result.note ?? null);
     // The button goes: whoever uses the keyboard goes on from the top of the list, where the latest change is.
-    else if (document.activeElement === button) heading.current?.focus({ preventScroll: true });
+    if (result.ok && document.activeElement === button) heading.current?.focus({ preventScroll: true });
     setBusy(null);
     onChanged();
   }
@@ -423,6 +426,11 @@ function Activity({ remote, records, onChanged }: { remote: Remote; records: rea
         <p role="alert" className="mb-2 text-bad">
           {error}
         </p>
+      )}
+      {note && (
+        <Notice tone="warn" className="mb-2">
+          {note}
+        </Notice>
       )}
       <ul>
         {shown.map((record, index) => (

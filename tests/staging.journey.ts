@@ -318,6 +318,8 @@ test.runIf(HERE)(
       await velmoDesktop.remote.save((await velmoDesktop.remote.previewState())?.hostId ?? "", server);
     }, lab.port);
     await page.getByText("Staging is off for shop").waitFor();
+    // The copy is still on screen, and nobody may take it for what visitors see.
+    await page.getByText("This is not the live site.").waitFor();
   },
   240_000,
 );

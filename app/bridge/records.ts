@@ -120,6 +120,8 @@ export type LiveSite = {
   canGoForward: boolean;
   tunnel: { remotePort: number } | null;
   staging: { site: string | null; liveDir: string; canUndo: boolean } | null;
+  /** The page is one of a staging copy that is no longer in use, and not of the live site. */
+  endedCopy: boolean;
   /** What the person pressed that is still at work, or waits for their answer; until then no other button of the copy does anything. */
   busy: LiveSiteAction | null;
 };

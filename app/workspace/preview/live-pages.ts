@@ -22,6 +22,8 @@ type LivePage = Shown & {
   popups: Set<BaseWindow>;
   /** There is nothing to load; the error says why. */
   unseen: boolean;
+  /** It was opened as a page of the server's staging copy. */
+  isCopy: boolean;
   /** The copy's web server was started again for a page that failed, which is done once for each try to load it. */
   revived: boolean;
   reload: ReturnType<typeof createReloadDebouncer>;
@@ -68,6 +70,8 @@ export function createLivePages({
     return live && !live.view.webContents.isDestroyed() ? live : null;
   }
 
+  const isEndedCopy = ({ isCopy, hostId }: LivePage) => isCopy && stagingOf(hostId).staging === null;
+
   function state(window: BaseWindow): LiveSite | null {
     const live = pageOf(window);
     if (!live) return null;
@@ -86,6 +90,7 @@ export function createLivePages({
       canGoBack: page.navigationHistory.canGoBack(),
       canGoForward: page.navigationHistory.canGoForward(),
       ...stagingOf(hostId),
+      endedCopy: isEndedCopy(live),
     };
   }
   const changed = (window: BaseWindow) => {
@@ -198,8 +203,8 @@ export function createLivePages({
     view.setBackgroundColor("#ffffff");
     const reload = createReloadDebouncer(() => {
       const page = view.webContents;
-      // Nobody asked for that form to be sent again.
-      if (!page.isDestroyed() && !answersForm(page)) reloadWhole(window, live);
+      // Nobody asked for that form to be sent again, and a copy that has ended has no more pages.
+      if (!page.isDestroyed() && !answersForm(page) && !isEndedCopy(live)) reloadWhole(window, live);
     });
     const live: LivePage = {
       ...shown,
@@ -207,6 +212,7 @@ export function createLivePages({
       rect: null,
       popups: new Set(),
       unseen: shown.error !== null,
+      isCopy: false,
       // It may come back on another port, and fail there as well.
       revived: before?.hostId === shown.hostId && before.revived,
       reload,
@@ -245,6 +251,7 @@ export function createLivePages({
       // "Back" must not lead from a staging copy to its live site, and a page that goes on would take the error away.
       const goesOn = known?.hostId === id && known.tunnel?.remotePort === tunnel?.remotePort && !known.unseen && !error;
       const live = goesOn ? Object.assign(known, shown) : make(window, shown);
+      live.isCopy = live.unseen || showsCopy(shown);
       if (!error) load(live, url);
       changed(window);
       return { ok: true };
@@ -282,7 +289,9 @@ export function createLivePages({
       return () => {
         for (const { window, live, url } of open) {
           if (window.isDestroyed() || pages.get(window) !== live) continue;
-          load(make(window, { ...live, url, error: null, status: null }), url);
+          const again = make(window, { ...live, url, error: null, status: null });
+          again.isCopy = live.isCopy;
+          load(again, url);
           changed(window);
         }
       };

@@ -109,6 +109,10 @@ function LivePreviewToolbar({ site }: { site: LiveSite }) {
             </>
           )}
         </Bar>
+      ) : site.endedCopy ? (
+        <Bar>
+          <strong>Staging copy</strong> on {site.hostName}, as it was when staging ended. This is not the live site.
+        </Bar>
       ) : (
         <Bar>
           Live site of {site.hostName}

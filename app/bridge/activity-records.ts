@@ -1,7 +1,7 @@
 /** The activity feed: what the agent really does in a task, as a page gets it. */
 
 export type ActivityStream = "combined" | "stdout" | "stderr";
-/** "stopped": the person stopped it, or did not allow it. `error` says which. */
+/** "stopped": the person stopped it, or did not allow it, or nobody knows how it went on. `error` says which. */
 export type ActivityStepStatus = "running" | "done" | "failed" | "stopped";
 
 type Entry<Kind extends string, Fields> = {

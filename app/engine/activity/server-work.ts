@@ -8,7 +8,8 @@ import type { TurnEntries } from "./turns.ts";
 
 type Host = { id: string; name: string };
 type Collaborators = { feed: Feed; turns: TurnEntries; now: () => number; sessionForRemote: () => string | null };
-type Ending = { code?: number | null; signal?: string | null; timedOut?: boolean; error?: unknown };
+const LOST = "The connection was lost; it may still be running on the server.";
+type Ending = { code?: number | null; signal?: string | null; timedOut?: boolean; lost?: boolean; error?: unknown };
 
 export function createServerWork({ feed, turns, now, sessionForRemote }: Collaborators) {
   const whose = () => ({ sessionId: sessionForRemote(), directory: null, source: "ssh" });
@@ -85,17 +86,17 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
         chunk(stream: string, chunk: Uint8Array | string) {
           if (stream === "stdout" || stream === "stderr") send(stream, maskers[stream].push(chunk));
         },
-        end({ code = null, signal = null, timedOut = false, error }: Ending = {}) {
+        end({ code = null, signal = null, timedOut = false, lost = false, error }: Ending = {}) {
           send("stdout", maskers.stdout.flush());
           send("stderr", maskers.stderr.flush());
           feed.entry({
             ...entry,
-            status: error || timedOut || code ? "failed" : "completed",
+            status: lost ? "stopped" : error || timedOut || code ? "failed" : "completed",
             exit: code,
             signal,
             timedOut,
             durationMs: Math.max(0, now() - startedAt),
-            error: error ? bounded(mask(String(error)), 500) : undefined,
+            error: lost ? LOST : error ? bounded(mask(String(error)), 500) : undefined,
           });
           turns.count(entry.sessionId, "commands");
         },

@@ -22,12 +22,15 @@ import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
 import type { Place } from "./server-access.ts";
 import { hasShell } from "./shell-script.ts";
 
-function headingOf({ code, signal, timedOut, stopped, durationMs }: RunResult, seconds: number): string {
+function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunResult, seconds: number): string {
   if (stopped) {
     return "Stopped before it finished (the run was stopped). It may still be running on the server: check before running it again.";
   }
   if (timedOut) {
     return `Gave up after ${Math.round(seconds)} s without it finishing. It may still be running on the server (not every server stops a command on request): check before running it again.`;
+  }
+  if (lost) {
+    return "The connection was lost before it finished. It may still be running on the server: check before running it again.";
   }
   return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
 }

@@ -30,7 +30,8 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
 
   /** What Git said, under a heading that is the shell's own. */
   function told({ host }: Call, heading: string, { code, text, error }: ScriptRun): Answer {
-    const ended = code === 0 ? "" : ` (git exited ${code})`;
+    const how = code === null ? "git did not say how it ended and may still be running: check first" : `git exited ${code}`;
+    const ended = code === 0 ? "" : ` (${how})`;
     const said = clipText(cleanFound(host, [text, error].filter(Boolean).join("\n").trim())) || "(nothing)";
     return { text: clean(host, `${heading}${ended}:\n${UNTRUSTED}\n${said}`), isError: code !== 0 };
   }

@@ -265,6 +265,8 @@ export type RunResult = {
   truncated: boolean;
   timedOut: boolean;
   stopped: boolean;
+  /** The connection went before the command was known to have ended: it may go on there. */
+  lost: boolean;
   durationMs: number;
 };
 
@@ -340,7 +342,7 @@ export class SshSession {
     return this.#counted(
       new Promise((resolve, reject) => {
         const [stdout, stderr] = [createKeeper(maxBytes), createKeeper(maxBytes)];
-        const ended = { truncated: false, timedOut: false, stopped: false };
+        const ended = { truncated: false, timedOut: false, stopped: false, lost: false };
         let channel: ClientChannel | null = null;
         let open = true;
 
@@ -392,7 +394,14 @@ export class SshSession {
             };
             channel.on("data", take("stdout", stdout));
             channel.stderr.on("data", take("stderr", stderr));
-            channel.on("close", finish);
+            channel.on("close", (code: unknown, exitSignal: unknown) => {
+              if (typeof code === "number" || typeof exitSignal === "string") return finish(code, exitSignal);
+              // With its connection a channel closes without a word, a moment before that is known to be gone.
+              setImmediate(() => {
+                ended.lost = this.closed;
+                finish();
+              });
+            });
             channel.on("error", () => {});
             channel.end(input);
           },

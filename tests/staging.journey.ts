@@ -309,10 +309,26 @@ test.runIf(HERE)(
     await button("Stop staging").first().click();
     await until(async () => expect(await state()).toMatchObject({ staging: null, tunnel: null, url }));
 
-    // Another address is another server, where no copy protects anything.
     await button(/^Stage changes/).click();
     await page.getByText("your earlier staged changes were kept").waitFor();
     await button("OK").click();
+    // What the Preview shows is no condition for a deploy, nor for its end.
+    const chat = page.url();
+    await page.goto("http://velmo-app.localhost/servers");
+    const card = page.getByRole("region", { name: "shop", exact: true });
+    for (const [press, question, yes, told, text] of [
+      ["Deploy…", "Put these changes live on shop?", "Deploy 1 file", "1 change is live on shop", "Closed"],
+      ["Undo deploy", "Undo the last deploy on shop?", "Undo deploy", "The last deploy was undone", "Open"],
+    ] as const) {
+      await card.getByRole("button", { name: press }).click();
+      await (await app.dialog(question)).getByRole("button", { name: yes }).click();
+      await (await app.dialog(told)).getByRole("button", { name: "OK" }).click();
+      expect(readFileSync(file, "utf8")).toBe(text);
+    }
+    await page.goto(chat);
+    await button("Stop staging").waitFor();
+
+    // Another address is another server, where no copy protects anything.
     await page.evaluate(async (port) => {
       const server = { name: "shop", host: "localhost", port, username: "keys", role: "dev", auth: { type: "auto" } };
       await velmoDesktop.remote.save((await velmoDesktop.remote.previewState())?.hostId ?? "", server);

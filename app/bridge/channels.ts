@@ -222,6 +222,8 @@ export const velmoDesktop = {
     onPreview: event("remote:preview", of<R.LiveSite | null>()),
     placePreview: send("remote:preview-bounds", (rect: R.Rectangle | null) => ({ rect })),
     previewAction: send("remote:preview-action", (action: R.LiveSiteAction) => ({ action })),
+    /** The same button, without a page of the server on screen; answers when it is done. */
+    deployAction: request("remote:deploy-action", (id: string, action: R.DeployAction) => ({ id, action }), of<void>()),
     attachQuestions: request("remote:questions-attach", nothing, of<R.QuestionCard[]>()),
     detachQuestions: request("remote:questions-detach", nothing, of<boolean>()),
     onQuestion: event("remote:question", of<R.QuestionEvent>()),

@@ -107,6 +107,8 @@ export type ServerView = {
   agentUsable: boolean;
   connected: boolean;
   passwordSaved: boolean;
+  /** The staging copy in use; `saved` names what its last deploy would be undone with. */
+  staging: { liveDir: string; saved: string | null } | null;
 };
 export type LiveSite = {
   hostId: string;
@@ -128,6 +130,9 @@ export type LiveSite = {
 export type Tunnel = { hostId: string; hostName: string; remotePort: number; localPort: number; url: string };
 export type LiveSiteAction =
   "back" | "forward" | "reload" | "hard-reload" | "external" | "close" | "stage" | "deploy" | "undo-deploy" | "unstage";
+
+/** What can be done with a staging copy wherever its server is shown. */
+export type DeployAction = Extract<LiveSiteAction, "deploy" | "undo-deploy">;
 
 /** What a person reads when the agent asks to be allowed something; travels in the request's `metadata.card`. */
 export type PermissionCard = {

@@ -12,4 +12,7 @@ export function registerServerSiteIpc({ handleFromStudio, onFromStudio }: Bridge
   handleFromStudio("remote:preview-state", ({ window }) => services.liveSites?.state(window) ?? null);
   onFromStudio("remote:preview-bounds", ({ window }, { rect }) => services.liveSites?.place(window, readRect(rect)));
   onFromStudio("remote:preview-action", ({ window }, { action }) => services.liveSites?.act(window, action));
+  handleFromStudio("remote:deploy-action", async (_message, { id, action }) => {
+    if (action === "deploy" || action === "undo-deploy") await services.liveSites?.deployAction(id, action);
+  });
 }

@@ -116,12 +116,16 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   });
 
   /** The form in which the studio sees a server: with nothing secret in it. */
-  const serverView = (server: ServerRecord): ServerView => ({
-    ...server,
-    agentUsable: isAgentUsable(server),
-    connected: sessions.isConnected(server.id),
-    passwordSaved: vault.has(server.id),
-  });
+  function serverView(server: ServerRecord): ServerView {
+    const staged = staging.get(server.id);
+    return {
+      ...server,
+      agentUsable: isAgentUsable(server),
+      connected: sessions.isConnected(server.id),
+      passwordSaved: vault.has(server.id),
+      staging: staged && { liveDir: staged.liveDir, saved: staged.lastDeploy && `${staged.lastDeploy.backup}.tar` },
+    };
+  }
 
   const terminals = new ServerTerminals({ store, connections, audit, confirmProduction: confirmProductionTerminal });
 

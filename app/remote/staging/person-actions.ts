@@ -1,6 +1,6 @@
 /** What the person does with a staging copy, by the buttons of the Preview. */
 import type { BaseWindow } from "electron";
-import type { LiveSite, LiveSiteAction, Result } from "../../bridge/records.ts";
+import type { DeployAction, LiveSite, LiveSiteAction, Result } from "../../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
@@ -204,23 +204,23 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     else pages.open(host, samePage(staging.get(host.id)?.siteUrl ?? ""), null, copy.error);
   }
 
+  const deploys = { deploy, "undo-deploy": undoDeploy } satisfies Record<DeployAction, unknown>;
   const actions = new Map<LiveSiteAction, (host: ServerRecord, site: LiveSite, window: BaseWindow) => Promise<unknown>>([
     ["stage", stage],
-    ["deploy", deploy],
-    ["undo-deploy", undoDeploy],
+    ["deploy", deploys.deploy],
+    ["undo-deploy", deploys["undo-deploy"]],
     ["unstage", unstage],
     ["hard-reload", showAgain],
   ]);
 
   /** Does what a button says. While one is at work on a server, another press of any does nothing. */
-  async function stagingAction(window: BaseWindow, action: LiveSiteAction): Promise<void> {
-    const site = pages.state(window);
-    const host = site && store.get(site.hostId);
+  async function press(hostId: unknown, action: LiveSiteAction, work: (host: ServerRecord) => unknown): Promise<void> {
+    const host = store.get(hostId);
     if (!host || busy.has(host.id)) return;
     busy.set(host.id, action);
     pages.stagingChanged(host.id);
     try {
-      await actions.get(action)?.(host, site, window);
+      await work(host);
     } catch (error) {
       console.error("[velmo] staging:", error);
     } finally {
@@ -228,5 +228,13 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
       pages.stagingChanged(host.id);
     }
   }
-  return { stagingAction, busyWith: (hostId: string) => busy.get(hostId) ?? null };
+  return {
+    async stagingAction(window: BaseWindow, action: LiveSiteAction): Promise<void> {
+      const site = pages.state(window);
+      if (site) await press(site.hostId, action, (host) => actions.get(action)?.(host, site, window));
+    },
+    /** The same for a server of which no page is shown. */
+    deployAction: (hostId: unknown, action: DeployAction) => press(hostId, action, deploys[action]),
+    busyWith: (hostId: string) => busy.get(hostId) ?? null,
+  };
 }

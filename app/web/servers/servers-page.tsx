@@ -1,7 +1,7 @@
 import { Navigate } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
-import type { ServerView } from "../../bridge/records.ts";
+import type { DeployAction, ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
@@ -13,6 +13,7 @@ import {
   ChevronDown,
   CircleAlert,
   CircleCheck,
+  Copy,
   EmptyState,
   Folder,
   IconButton,
@@ -306,8 +307,37 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
           )}
         </p>
       )}
+      {open && server.staging && <StagingCopy remote={remote} id={id} staging={server.staging} onChanged={onChanged} />}
       {open && <Tunnels remote={remote} server={server} />}
     </section>
+  );
+}
+
+type Staged = { remote: Remote; id: string; staging: NonNullable<ServerView["staging"]>; onChanged: () => void };
+/** The way to what waits in a copy, and back from what was deployed, whatever the Preview shows. */
+function StagingCopy({ remote, id, staging: { liveDir, saved }, onChanged }: Staged) {
+  const [busy, setBusy] = useState<DeployAction | null>(null);
+  async function act(action: DeployAction) {
+    setBusy(action);
+    await remote.deployAction(id, action).catch(() => {});
+    setBusy(null);
+    onChanged();
+  }
+  const button = (action: DeployAction) => ({
+    size: "small" as const,
+    busy: busy === action,
+    disabled: busy !== null && busy !== action,
+    onClick: () => void act(action),
+  });
+  return (
+    <div className="flex flex-wrap items-center gap-2 border-t border-line px-3 py-2 text-small text-ink-soft">
+      <Copy className="size-3.5" />
+      <span className="min-w-40 flex-1 [overflow-wrap:anywhere]">
+        Velmo edits a staging copy of {liveDir}. The live site is unchanged until you deploy.
+      </span>
+      <Button {...button("deploy")}>Deploy…</Button>
+      {saved && <Button {...button("undo-deploy")}>Undo deploy</Button>}
+    </div>
   );
 }
 

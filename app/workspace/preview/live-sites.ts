@@ -72,7 +72,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     changed: filesChanged,
     showing: isShowing,
   };
-  return { ...pages, panel };
+  return { ...pages, panel, deployAction: actions.deployAction };
 }
 
 export type LiveSites = ReturnType<typeof setUpLiveSites>;

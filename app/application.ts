@@ -12,7 +12,7 @@ import { createBridge } from "./handlers/bridge.ts";
 import { registerShellIpc } from "./handlers/index.ts";
 import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import type { ShellServices } from "./handlers/services.ts";
-import { askBeforeLastCloses, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
+import { askBeforeClosing, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
 import { adoptShellPath } from "./login-path.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
 import { setUpServerTools } from "./remote/agent-tools/set-up.ts";
@@ -65,7 +65,11 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     events: {
       created(window, page) {
         services.workspace?.attach(window);
-        askBeforeLastCloses(window, () => engine.feed.turns.working().length > 0);
+        askBeforeClosing(window, {
+          tasks: () => engine.feed.turns.working().length > 0,
+          hasTerminals: () => servers.terminals.isOpenIn(page.id),
+          busyServers: () => servers.terminals.busyIn(page.id),
+        });
         // Each document comes with a zoom of its own.
         page.on("did-navigate", () => studioZoom.applyStudioZoom(window));
       },

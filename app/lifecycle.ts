@@ -59,30 +59,50 @@ export type Endings = {
 /** Somebody asked for the application's end, and nobody has refused it. */
 let quitting = false;
 
+type AtWork = {
+  /** Whether a task works. */
+  tasks: () => boolean;
+  /** Whether the window has terminals open on servers, which end with it. */
+  hasTerminals: () => boolean;
+  /** The servers on which something runs in them. */
+  busyServers: () => Promise<string[]>;
+};
+
 /**
- * The last window takes the application with it, except on a Mac, and a single key closes it: while a task is at work, the
- * person is asked first. Whoever quits means it.
+ * The last window takes the application with it, except on a Mac, and a single key closes it: while a task is at work, or
+ * something runs in a terminal of the window, the person is asked first. Whoever quits means it.
  */
-export function askBeforeLastCloses(window: BaseWindow, isWorking: () => boolean) {
+export function askBeforeClosing(window: BaseWindow, { tasks, hasTerminals, busyServers }: AtWork) {
   let asking = false;
   let agreed = false;
+  const stopsTasks = () => process.platform !== "darwin" && openWindows().length === 1 && tasks();
+
+  async function mayClose(): Promise<boolean> {
+    const servers = hasTerminals() ? await busyServers() : [];
+    const stops = stopsTasks();
+    if (window.isDestroyed() || !(stops || servers.length)) return true;
+    const ends =
+      servers.length > 0 && `Something is still running in a terminal on ${servers.join(" and ")}. Closing the window ends it.`;
+    const { response } = await dialog.showMessageBox(window, {
+      message: stops ? "Close Velmo while a task is working?" : "Close the window while something is running?",
+      detail: [stops && "This is the last window. Closing it stops the task where it is.", ends].filter(Boolean).join("\n\n"),
+      buttons: stops ? ["Keep Velmo open", "Close Velmo"] : ["Keep it open", "Close window"],
+      cancelId: 0,
+      defaultId: 0,
+    });
+    return response === 1;
+  }
   async function ask() {
     // Closed from outside, it is gone already.
     if (asking || window.isDestroyed()) return;
     asking = true;
-    const { response } = await dialog.showMessageBox(window, {
-      message: "Close Velmo while a task is working?",
-      detail: "This is the last window. Closing it stops the task where it is.",
-      buttons: ["Keep Velmo open", "Close Velmo"],
-      cancelId: 0,
-      defaultId: 0,
+    agreed = await mayClose().finally(() => {
+      asking = false;
     });
-    asking = false;
-    agreed = response === 1;
     if (agreed && !window.isDestroyed()) window.close();
   }
   window.on("close", (event) => {
-    if (process.platform === "darwin" || quitting || agreed || openWindows().length > 1 || !isWorking()) return;
+    if (quitting || agreed || !(stopsTasks() || hasTerminals())) return;
     event.preventDefault();
     setImmediate(ask);
   });

@@ -104,6 +104,12 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     expect([y >= 48, y + height <= 600]).toEqual([true, true]);
   });
   if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "small.png") });
+  // Nor with its window, which a single key closes.
+  await page.getByRole("heading", { name: "Servers" }).click();
+  await page.keyboard.press("Control+w");
+  const closing = await app.dialog("Close the window while something is running?");
+  await closing.getByText("in a terminal on Dev box").waitFor();
+  await closing.getByRole("button", { name: "Keep it open" }).click();
   const close = terminal.getByRole("button", { name: "Close terminal" });
   const question = page.getByRole("alertdialog", { name: "Close this terminal?" });
   await close.click();

@@ -104,6 +104,16 @@ export class ServerTerminals {
     const session = this.#of(id, owner)?.session;
     return session ? runsInTerminal(session) : false;
   }
+  /** Whether a page has terminals open. */
+  isOpenIn = (owner: number): boolean => this.#openIn(owner).length > 0;
+  /** The names of the servers on which something runs that would end with a page. */
+  async busyIn(owner: number): Promise<string[]> {
+    const open = this.#openIn(owner);
+    const busy = await Promise.all(open.map(({ session }) => runsInTerminal(session)));
+    return [...new Set(open.flatMap(({ server }, at) => (busy[at] ? [server.name] : [])))];
+  }
+  #openIn = (owner: number) =>
+    [...this.#all.values()].flatMap(({ session, server, owner: its }) => (session && its === owner ? [{ session, server }] : []));
   close(id: unknown, owner: number): boolean {
     const terminal = this.#of(id, owner);
     if (terminal) this.#close(terminal);

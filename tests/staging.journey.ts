@@ -336,6 +336,35 @@ test.runIf(HERE)(
     await page.getByText("Staging is off for shop").waitFor();
     // The copy is still on screen, and nobody may take it for what visitors see.
     await page.getByText("This is not the live site.").waitFor();
+    await button("OK").click();
+
+    // A server that is removed keeps the copy, and nothing of Velmo's that runs.
+    await page.evaluate(
+      async ([previewUrl, port, defaultDir]) => {
+        const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
+        const id = (await velmoDesktop.remote.previewState())?.hostId ?? "";
+        await velmoDesktop.remote.save(id, { ...server, previewUrl, defaultDir });
+        await velmoDesktop.remote.showSite(id, previewUrl);
+      },
+      [url, lab.port, root] as const,
+    );
+    await button(/^Stage changes/).click();
+    await page.getByText("Staging is on for shop").waitFor();
+    await button("OK").click();
+    const address = `http://127.0.0.1:${readFileSync(join(copy.root, "port"), "utf8").trim()}/`;
+    const serves = () =>
+      fetch(address).then(
+        ({ ok }) => ok,
+        () => false,
+      );
+    expect(await serves()).toBe(true);
+    await page.goto("http://velmo-app.localhost/servers");
+    for (const press of ["Remove", "Remove?"]) await card.getByRole("button", { name: press, exact: true }).click();
+    const removal = page.getByRole("alertdialog", { name: "Remove shop?" });
+    await removal.getByText(`Staging of ${root} ends with it.`).waitFor();
+    await removal.getByRole("button", { name: "Remove server" }).click();
+    await card.waitFor({ state: "detached" });
+    expect([await serves(), readFileSync(join(copy.dir, "index.html"), "utf8")]).toEqual([false, "Closed"]);
   },
   240_000,
 );

@@ -1,11 +1,13 @@
 /** Gives the person's servers their place in the application: files in the data folder, and windows that ask. */
 import { userInfo } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { app, type BaseWindow, dialog, safeStorage } from "electron";
 import type { Result, ServerView } from "../bridge/records.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
+import { runToolCall } from "../tools/call-context.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { AuditLog } from "./audit-log.ts";
@@ -46,6 +48,8 @@ function sshConfig() {
   return blocks.length ? (name: string) => resolveSshConfig(blocks, name, { user }) : null;
 }
 
+/** A server that is gone holds up nobody who removes it. */
+const END_COPY_MS = 8_000;
 const GONE = { ok: false as const, error: "That server is no longer in the list." };
 const isSameAccount = (one: ServerRecord, other: ServerRecord) =>
   one.host === other.host && one.port === other.port && one.username === other.username;
@@ -127,6 +131,15 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     };
   }
 
+  /** Ends the web server of a staging copy, where nobody has to be asked for a password and the server answers in time. */
+  async function endCopy(id: string) {
+    const server = store.get(id);
+    if (!server || !staging.get(id)) return;
+    // For a call that was stopped no window opens any more.
+    const ended = runToolCall(AbortSignal.abort(), () => staging.stop(server));
+    await Promise.race([ended, pause(END_COPY_MS, null, { ref: false })]);
+  }
+
   const terminals = new ServerTerminals({ store, connections, audit, confirmProduction: confirmProductionTerminal });
 
   return {
@@ -175,7 +188,8 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       return { ok: true, host: serverView(host) };
     },
 
-    remove(id: string): { ok: boolean } {
+    async remove(id: string): Promise<{ ok: boolean }> {
+      await endCopy(id);
       made?.close(id);
       const ok = store.remove(id);
       if (ok) {

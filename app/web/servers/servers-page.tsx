@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { DeployAction, ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { StudioTopBar } from "../studio/top-bar.tsx";
@@ -218,6 +219,7 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
   }
   async function remove() {
     if (!(await mayEnd(`Remove ${name}?`, "Removing the server", "Remove server"))) return;
+    if (server.staging && !(await askToConfirm(endOfStaging(name, server.staging)))) return;
     const { ok } = await remote.remove(id).catch(() => ({ ok: false }));
     if (!ok) setTested({ ok: false, text: "The server could not be removed.", keyRefused: false });
     onChanged();
@@ -312,6 +314,18 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
     </section>
   );
 }
+
+/** What the person gives up with a server whose live site is protected by a copy. */
+const endOfStaging = (name: string, { liveDir, saved }: NonNullable<ServerView["staging"]>) => ({
+  title: `Remove ${name}?`,
+  message: [
+    `Staging of ${liveDir} ends with it. The copy stays on the server, with whatever in it is not live yet.`,
+    saved && `“Undo deploy” ends as well: the live versions that it would put back stay in ${saved} there.`,
+  ]
+    .filter(Boolean)
+    .join(" "),
+  confirmLabel: "Remove server",
+});
 
 type Staged = { remote: Remote; id: string; staging: NonNullable<ServerView["staging"]>; onChanged: () => void };
 /** The way to what waits in a copy, and back from what was deployed, whatever the Preview shows. */

@@ -10,7 +10,8 @@ const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
 /** Programs that a command starts again and again, this soon after each other and for longer, end at any moment. */
-const SERIES_MS = 1_500;
+const SERIES_GAP_MS = 1_000;
+const SERIES_MS = 2_500;
 /** No more than this part of the time goes into looking. */
 const LOOK_SHARE = 4;
 
@@ -115,7 +116,7 @@ export function createActivityWatch() {
     if (hasOneEnded && last) {
       const end = { from: last.at, to: Date.now() };
       const latest = programsEnds.at(-1);
-      const series = latest && end.from - latest.to <= SERIES_MS ? latest.series : { ...end };
+      const series = latest && end.from - latest.to <= SERIES_GAP_MS ? latest.series : { ...end };
       series.to = end.to;
       programsEnds.push({ ...end, series });
     }

@@ -160,6 +160,7 @@ test("half an answer to the agent's question outlives a look at another task, an
 });
 
 test("what waits when the person presses Stop says so, and is sent or taken back", async () => {
+  await newTask("Elsewhere");
   await newTask("Stopped");
   await row("Stopped").click();
   openAnswer("On my way");
@@ -172,7 +173,16 @@ test("what waits when the person presses Stop says so, and is sent or taken back
   await button("Stop").click();
   await app.page.getByLabel("Task status: Stopped").waitFor();
   await until(async () => expect(await app.page.getByText("Not read yet").count()).toBe(3));
-  await button("Take back").last().click();
+  // The engine answers when the person looks at another task already.
+  await row("Elsewhere").evaluate((other: HTMLElement) => {
+    const deeds = [...document.querySelectorAll("button")].filter((button) => button.textContent === "Take back");
+    deeds.at(-1)!.click();
+    other.click();
+  });
+  await app.page.getByRole("heading", { name: "Elsewhere" }).waitFor();
+  await app.page.waitForTimeout(500);
+  expect(await box().inputValue()).toBe("");
+  await row("Stopped").click();
   await until(async () => expect(await box().inputValue()).toBe("And a hat"));
   model.say({ text: "Southwards, with a map." });
   await button("Send now").click();

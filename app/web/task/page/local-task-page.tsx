@@ -10,7 +10,6 @@ import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
 import { useFastOpen } from "../fast-open/use-fast-open.ts";
-import { insertPrompt } from "../insert-prompt.ts";
 import { notifyTaskFinished } from "../notify-finished.ts";
 import { MIN_TASK_PANEL_WIDTH } from "../panel/panel-width.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
@@ -71,21 +70,24 @@ export function LocalTaskPage({ id }: { id: string }) {
 
   const fastOpen = useFastOpen({ id, busy, messages });
   const { takeBack: takeFromEngine } = task;
+  const { row } = panel;
   const takeBack = useCallback(
     (messageId: string) => {
       takeFromEngine(messageId).then(
         ({ text, files }) => {
-          insertPrompt(text);
+          box.insert(text);
           if (files.length) void box.tray.addFiles(files);
+          // Unless another task is on screen by now.
+          row.current?.querySelector<HTMLElement>("form textarea[aria-label=Message]")?.focus();
         },
         (error) => tellFailure("Could not take it back", error),
       );
     },
-    [takeFromEngine, box],
+    [takeFromEngine, box, row],
   );
 
   return (
-    <div ref={panel.row} className="flex h-full min-w-0 overflow-hidden">
+    <div ref={row} className="flex h-full min-w-0 overflow-hidden">
       <div className="flex min-w-75 flex-1 flex-col">
         <div className="flex-none [&>header]:border-b [&>header]:border-line">
           <StudioTopBar

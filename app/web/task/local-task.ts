@@ -54,6 +54,8 @@ const listOf = <Item>(answer: unknown): Item[] => (Array.isArray(answer) ? answe
 
 /** So many messages of a chat's end are read first: they are on screen before the engine has given a long chat whole. */
 const MESSAGES_AT_FIRST = 60;
+/** What the agent has not read yet is among so many at the end. */
+const LATEST = 30;
 
 /**
  * `bridge` is null in a browser. Nothing happens until `follow` is called; from then on the chat is kept current, also while
@@ -137,9 +139,9 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     );
   }
 
-  const call = async (method: string, path: string, body?: unknown) => {
+  const call = async (method: string, path: string, body?: unknown, query = {}) => {
     if (!bridge || !view.session) throw new LocalEngineError("This task is not open yet.");
-    return callLocalEngine(bridge, method, path, { directory: view.session.directory }, body);
+    return callLocalEngine(bridge, method, path, { directory: view.session.directory, ...query }, body);
   };
 
   async function prompt(message: { parts: unknown[] }) {
@@ -200,8 +202,10 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       },
       /** Takes back a message that the agent has not read yet, and gives what was in it. */
       async takeBack(messageId: string): Promise<{ text: string; files: File[] }> {
-        const message = view.chat.messages.find(({ info }) => info.id === messageId);
-        if (!message || isAnswered(view.chat.messages, message)) throw new LocalEngineError("Velmo has read it already.");
+        // The engine is ahead of what the page has heard.
+        const messages = listOf<EngineMessage>(await call("GET", `/session/${id}/message`, undefined, { limit: LATEST }));
+        const message = messages.find(({ info }) => info.id === messageId);
+        if (!message || isAnswered(messages, message)) throw new LocalEngineError("Velmo has read it already.");
         // The engine keeps the message while it works, so that what it says is taken out of it.
         const [first, ...others] = message.parts;
         if (!first) return { text: "", files: [] };

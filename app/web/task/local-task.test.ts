@@ -1,0 +1,42 @@
+import { expect, test, vi } from "vitest";
+import type { LocalBridge } from "../engine/engine-client.ts";
+import type { EngineMessage } from "../engine/engine-records.ts";
+import { createLocalTask } from "./local-task.ts";
+
+const said = (id: string, role: "user" | "assistant") =>
+  ({
+    info: { id, role, time: { created: 1 } },
+    parts: [{ id: `prt_${id}`, messageID: id, sessionID: "ses_1", type: "text", text: `Words of ${id}` }],
+  }) as unknown as EngineMessage;
+
+test("a message is taken back only while the agent has not begun to answer it, whatever the page has heard so far", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  vi.stubGlobal("cancelAnimationFrame", () => {});
+  const messages = [said("asked", "user"), said("answer", "assistant"), said("first", "user"), said("second", "user")];
+  const changed: string[] = [];
+  const bridge = {
+    start: async () => ({ ok: true }),
+    onEvent: () => () => {},
+    workspace: { action: async () => null },
+    async call(method: string, path: string) {
+      if (method !== "GET") changed.push(`${method} ${path}`);
+      const data = path.endsWith("/message")
+        ? [...messages]
+        : path === "/session/ses_1"
+          ? { id: "ses_1", directory: "/shop" }
+          : [];
+      return { ok: true, status: 200, data };
+    },
+  } as unknown as LocalBridge;
+  const task = createLocalTask("ses_1", bridge);
+  task.follow();
+  await vi.waitFor(() => expect(task.get().phase.kind).toBe("ready"));
+
+  expect(await task.deeds.takeBack("second")).toMatchObject({ text: "Words of second" });
+  expect(changed.splice(0)).toEqual(["PATCH /session/ses_1/message/second/part/prt_second"]);
+  messages.push(said("next", "assistant"));
+  await expect(task.deeds.takeBack("first")).rejects.toThrow("Velmo has read it already.");
+  expect(changed).toEqual([]);
+  task.end();
+});

@@ -192,6 +192,37 @@ test("what waits when the person presses Stop says so, and is sent or taken back
   expect(await app.page.getByText("Not read yet").count()).toBe(0);
 });
 
+test("two windows on one task have a draft each, and the last one outlives them", async () => {
+  const id = await newTask("Shared");
+  await row("Shared").click();
+  await box().fill("Mine");
+  const pages = () => app.browser.contexts().flatMap((context) => context.pages());
+  const before = new Set(pages());
+  await app.page.evaluate((id) => velmoDesktop.openWindow(`/local/${id}`), id);
+  const other = await until(() => {
+    const opened = pages().find((page) => !before.has(page) && page.url().endsWith(id));
+    if (!opened) throw new Error("No second window opened.");
+    return opened;
+  });
+  const otherBox = other.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await otherBox.isEnabled()).toBe(true));
+  await otherBox.fill("Theirs");
+  await other.waitForTimeout(600);
+  model.say({ text: "Theirs was read." });
+  await otherBox.press("Enter");
+  await text("Theirs was read.").waitFor({ timeout: 40_000 });
+  await other.waitForTimeout(600);
+  await app.page.reload();
+  await until(async () => expect(await box().inputValue()).toBe("Mine"));
+  await other.reload();
+  await until(async () => expect(await otherBox.inputValue()).toBe("Mine"));
+  await other.close();
+  await box().fill("");
+  await app.page.reload();
+  await until(async () => expect(await box().isEnabled()).toBe(true));
+  expect(await box().inputValue()).toBe("");
+});
+
 test("half an answer outlives its engine and the application, and the agent goes on with it", async () => {
   await newTask("Half");
   await row("Half").click();

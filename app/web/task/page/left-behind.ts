@@ -8,7 +8,7 @@ import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import type { QuestionRequest } from "../../engine/engine-records.ts";
 import { mayBeKept } from "../../foundation/may-be-kept.ts";
-import { localStore } from "../../foundation/storage.ts";
+import { localStore, tabStore } from "../../foundation/storage.ts";
 
 /** A turn of the chat, and how far its upper edge stood below that of the view; in pixels. */
 export type ReadingPlace = { turn: string; offset: number };
@@ -42,7 +42,7 @@ function save() {
   // Read again each time: other windows leave things, too.
   const left = read();
   for (const [id, change] of changed) {
-    const draft = change.draft && !mayBeKept(change.draft) ? "" : change.draft;
+    const draft = change.draft === undefined ? left[id]?.draft : keepDraft(id, change.draft, left[id]?.draft);
     left[id] = { ...left[id], ...change, ...(draft !== undefined && { draft }), at: Date.now() };
     if (!left[id].answer?.typed.every(mayBeKept)) delete left[id].answer;
   }
@@ -52,7 +52,22 @@ function save() {
     .toSorted(([, a], [, b]) => b.at - a.at);
   localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MOST))));
 }
-if (typeof window !== "undefined") window.addEventListener("pagehide", save);
+if (typeof window !== "undefined")
+  window.addEventListener("pagehide", () => {
+    // Another window may have put its own words in their place.
+    for (const [id, box] of boxes) if (box.get().draft) leave(id, { draft: box.get().draft });
+    save();
+  });
+
+const ownDraft = (id: string) => `velmo:local-task-draft:${id}`;
+/** Answers what outlives the window. What another one has written in the same task stays when this one's words go. */
+function keepDraft(id: string, draft: string, stored = ""): string {
+  const before = tabStore.get(ownDraft(id));
+  const text = mayBeKept(draft) ? draft : "";
+  if (text) tabStore.set(ownDraft(id), text);
+  else tabStore.remove(ownDraft(id));
+  return text || (stored === before ? "" : stored);
+}
 
 function leave(id: string, change: Partial<Left>) {
   changed.set(id, { ...changed.get(id), ...change });
@@ -63,7 +78,8 @@ function leave(id: string, change: Partial<Left>) {
 export function messageBoxOf(id: string): MessageBox {
   const known = boxes.get(id);
   if (known) return known;
-  const draft = read()[id]?.draft;
+  const draft = tabStore.get(ownDraft(id)) ?? read()[id]?.draft;
+  if (draft) tabStore.set(ownDraft(id), draft);
   const box = createMessageBox({
     destination: (say) => taskDestination({ say }),
     draft: typeof draft === "string" ? draft : "",

@@ -33,6 +33,8 @@ async function openWindow(): Promise<Page> {
     return opened;
   });
 }
+/** The keyboard is in the text, as before a button that has gone was pressed. */
+const canWriteOn = () => page.locator(".cm-content:focus").waitFor();
 /** Puts words in front of the file that is open. */
 async function type(words: string) {
   await editor().click();
@@ -99,7 +101,9 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await page.getByText("This file changed on disk since you opened it.").waitFor();
   expect([read("notes.txt"), await button("Save").count()]).toEqual(["somebody else's\n", 0]);
   await button("Keep my edits").click();
+  await canWriteOn();
   await button("Save").click();
+  await canWriteOn();
   await until(() => expect(read("notes.txt")).toBe("my green leaves\r\nblack tea\r\ncake\r\n"));
 
   await type("oops ");
@@ -107,6 +111,7 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await page.keyboard.press("Control+s");
   await button("Load the version on disk").click();
   await until(async () => expect(await editor().innerText()).toMatch(/^theirs\n/));
+  await canWriteOn();
 });
 
 test("each kind of file is shown as people look at it", async () => {

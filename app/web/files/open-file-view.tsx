@@ -33,6 +33,10 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
   const focusNextFile = () =>
     focusIfLost(() => area.current?.querySelector<HTMLElement>("[role=tab][aria-selected=true]") ?? text.current);
 
+  /** For the buttons that go with what they settle. */
+  const thenWrite = (settled: Promise<void>) =>
+    void settled.then(() => focusIfLost(() => text.current?.querySelector<HTMLElement>(".cm-content") ?? text.current));
+
   function content() {
     const { outside } = view;
     if (!files) return <p className="p-4 text-ink-soft">Files open in the desktop app.</p>;
@@ -79,7 +83,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
             </Button>
           )}
           {active && active.status !== "outdated" && (isDirty(active) || active.status === "gone") && (
-            <Button size="small" disabled={active.saving} onClick={() => void view.save(active.path)}>
+            <Button size="small" disabled={active.saving} onClick={() => thenWrite(view.save(active.path))}>
               {active.saving ? "Saving…" : "Save"}
             </Button>
           )}
@@ -90,10 +94,10 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
           {active.message}
           {active.status === "outdated" && (
             <span className="mt-2 flex flex-wrap gap-2">
-              <Button size="small" onClick={() => void view.resolve(active.path, false)}>
+              <Button size="small" onClick={() => thenWrite(view.resolve(active.path, false))}>
                 Load the version on disk
               </Button>
-              <Button size="small" onClick={() => void view.resolve(active.path, true)}>
+              <Button size="small" onClick={() => thenWrite(view.resolve(active.path, true))}>
                 Keep my edits
               </Button>
             </span>

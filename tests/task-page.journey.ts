@@ -142,6 +142,29 @@ test("trying again tells the agent what was done before the failure", async () =
   expect(await button("Try again").count()).toBe(0);
 });
 
+test("a failure can be tried again while something that the agent has not read stands below it", async () => {
+  await openTask(await newFolder("Waiting"));
+  let fail = () => {};
+  const failing = new Promise<void>((resolve) => {
+    fail = resolve;
+  });
+  model.say(async () => {
+    await failing;
+    return { fails: { status: 400, body: '{"error":{"message":"This model is away"}}' } };
+  });
+  await say("Begin");
+  await until(() => expect(model.work()).toHaveLength(1), 40_000);
+  await say("In blue");
+  await app.page.getByText("Read after the current step").waitFor();
+  fail();
+  await becomes("Failed");
+  await button("Send now").waitFor();
+  model.say({ text: "Blue it is." });
+  await button("Try again").click();
+  await app.page.getByText("Blue it is.", { exact: true }).waitFor({ timeout: 40_000 });
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("In blue");
+});
+
 test("the agent runs a project only with consent for its very commands", { timeout: 200_000 }, async () => {
   const dir = await newFolder("Run");
   const other = await newFolder("Other");

@@ -55,7 +55,8 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
   const lastTurn = turns.at(-1);
 
   const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
-  const lastStep = lastTurn?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan");
+  const lastAnswered = turns.findLast((turn) => !waits(turn));
+  const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan");
   const retryAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
   const sendNow = useMemo(() => {
     if (!live || busy) return null;
@@ -130,7 +131,7 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
             {notesAfter(null)}
             {earlier.shown.map((turn) => (
               <Fragment key={turn.key}>
-                <Turn turn={turn} view={turn === lastTurn || works(turn) ? view : pastView} />
+                <Turn turn={turn} view={turn === lastTurn || turn === lastAnswered || works(turn) ? view : pastView} />
                 {notesAfter(turn.key)}
               </Fragment>
             ))}
@@ -179,6 +180,8 @@ const messageBoxElement = () => document.querySelector<HTMLElement>("form textar
 
 /** The person may write on while the agent still works at what they asked before. */
 const works = ({ blocks }: TimelineTurn) => blocks.some((block) => block.kind === "tools" && block.running);
+/** The agent has not read it. */
+const waits = ({ blocks }: TimelineTurn) => blocks.some((block) => block.kind === "user" && block.waits);
 const hasError = (turns: readonly TimelineTurn[], message: string) =>
   turns.some(({ blocks }) => blocks.some((block) => block.kind === "error" && block.message === message));
 

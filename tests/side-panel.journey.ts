@@ -134,4 +134,13 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await page.keyboard.press("Control+w");
   await panel(page).getByText("Open something in the panel").waitFor();
   server.close();
+
+  await button(page, "Files").click();
+  await button(page, "Open in the panel").click();
+  await page.getByRole("menuitem", { name: "Canvas" }).click();
+  await panel(page).locator("canvas:visible").click();
+  await page.keyboard.press("Control+w");
+  await tab(page, "Canvas").waitFor({ state: "detached" });
+  await page.keyboard.press("Control+w");
+  await panel(page).getByText("Open something in the panel").waitFor();
 });

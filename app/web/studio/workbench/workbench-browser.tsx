@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
 import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { observeElementBounds, usePopupOverlap } from "../../foundation/frames/laid-over.ts";
@@ -41,7 +41,7 @@ export const loadErrorReason = (code: string) => code.replace(/^ERR_/, "").repla
 /** One web page of the side panel, with its address bar. The shell lays the page itself over the place below. */
 export function BrowserTab({ tab }: { tab: PanelTab }) {
   const { id } = tab;
-  const { pages, closeTab } = useWorkbench();
+  const { pages } = useWorkbench();
   const page = pages[id];
   const browser = getBrowserBridge();
   /** Where it is on its way to, until the page tells. */
@@ -81,15 +81,8 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
   }
 
   const command = (name: "back" | "forward" | "reload" | "stop") => () => browser?.command(id, name);
-  /** The page below has this key too, and the window would close with it otherwise. */
-  function closeWithKey(event: KeyboardEvent) {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== "w") return;
-    event.preventDefault();
-    closeTab(id);
-  }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for whatever in it has the focus
-    <div className="flex h-full flex-col" onKeyDown={closeWithKey}>
+    <div className="flex h-full flex-col">
       <form onSubmit={go} className="flex h-11 flex-none items-center gap-0.5 px-2.5">
         <IconButton type="button" label="Back" size="small" disabled={!page?.canGoBack} onClick={command("back")}>
           <ArrowLeft />

@@ -1,9 +1,10 @@
 import { useNavigate } from "@tanstack/react-router";
-import type { ReactNode } from "react";
+import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import { LocalFilesTab } from "../../files/local-files-tab.tsx";
 import {
   Button,
   Files,
+  focusIfLost,
   Globe,
   type Icon,
   IconButton,
@@ -53,12 +54,22 @@ const NEW_DOCUMENT_KINDS = [
 
 /** The person's workbench at the right of every page, or `over` it, that many pixels wide, where there is no room beside it. */
 export function SidePanel({ over }: { over: number | null }) {
-  const { tabs, activeId, expanded, width, selectTab, setExpanded, setOpen } = useWorkbench();
+  const { tabs, activeId, expanded, width, selectTab, closeTab, setExpanded, setOpen } = useWorkbench();
+  const panel = useRef<HTMLElement>(null);
+  /** The window would close otherwise. A web page in here has this key too. */
+  function closeWithKey(event: KeyboardEvent) {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== "w" || !activeId) return;
+    event.preventDefault();
+    closeTab(activeId);
+    focusIfLost(() => panel.current?.querySelector<HTMLElement>("[role=tab][aria-selected=true]"));
+  }
   return (
     <>
       {!expanded && over === null && <ResizeHandle />}
       <section
+        ref={panel}
         aria-label="Side panel"
+        onKeyDown={closeWithKey}
         data-side-panel=""
         className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over !== null ? "studio-panel-over" : ""}`}
         // In a small window the panel gives way before the page does.

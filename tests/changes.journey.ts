@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   truncateSync,
   writeFileSync,
@@ -260,7 +261,7 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
 });
 
-test("what a task changed, and what the person has not saved, goes along when its folder got another name", async () => {
+test("what a task changed, and what the person has not saved, goes along when its folder got another name; gone, its task can be deleted", async () => {
   model.reset();
   await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, `cleo${Date.now().toString(36)}`));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
@@ -292,4 +293,14 @@ test("what a task changed, and what the person has not saved, goes along when it
   expect(drafts).toMatchObject({ drafts: [{ path: "a.txt", draft: "typed" }] });
   await app.page.evaluate(([dir, id]) => velmoDesktop.local.changes.reject(dir, id, null), [renamed, id] as const);
   expect(readFileSync(join(renamed, "old.txt"), "utf8")).toBe("only copy");
+
+  writeFileSync(join(renamed, "old.txt"), "mine");
+  rmSync(renamed, { recursive: true });
+  const deleted = await app.page.evaluate(
+    ([directory, id]) => velmoDesktop.local.call("DELETE", `/session/${id}`, { directory }),
+    [renamed, id] as const,
+  );
+  expect(deleted).toMatchObject({ ok: true });
+  const notes = () => readdirSync(join(home, "config/Velmo Test/change-backups")).filter((name) => name.includes(id));
+  await until(() => expect(notes()).toEqual([]), 10_000);
 });

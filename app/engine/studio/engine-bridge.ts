@@ -77,12 +77,14 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       // An allowed folder is a chosen one, however long ago; what it leads to by now may not be.
       const { directory } = request;
       if (directory !== undefined && !existsSync(directory)) {
-        // What was said in a folder can still be read when it is gone.
-        if (request.method !== "GET" || !/^\/session\/[^/]+\/message$/.test(request.path)) {
-          return { ok: false, status: 0, reason: "gone" };
-        }
+        // When a folder is gone, what was said in it can still be read, and its tasks deleted.
+        const deleted = deletedSessionOf(request);
+        const reads = request.method === "GET" && /^\/session\/[^/]+\/message$/.test(request.path);
+        if (!deleted && !reads) return { ok: false, status: 0, reason: "gone" };
         const origin = codeServerOrigin();
-        return origin ? send(origin, { ...request, search: "" }, undefined) : { ok: false, status: 0, reason: "stopped" };
+        if (!origin) return { ok: false, status: 0, reason: "stopped" };
+        if (deleted) await stops.stop(deleted, directory);
+        return send(origin, { ...request, search: "" }, undefined);
       }
       if (directory !== undefined && !(await pinFolder(directory, [directory]))) {
         console.warn(`[velmo] refused a task folder the user did not choose: ${directory}`);

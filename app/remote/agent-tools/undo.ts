@@ -19,7 +19,7 @@ const COPY_IS_OFF =
   "This change was made in a staging copy that is no longer in use, so undoing it there would leave the live site as it is. Stage changes again, undo it then, and deploy.";
 
 const STILL_LIVE =
-  "This was undone in the staging copy only: the live site still has the change. To take it back there as well, use “Deploy…” in the Preview, or “Undo deploy” for the whole last deploy.";
+  "This was undone in the staging copy only: the live site still has the change. To take it back there as well, press “Deploy…” again, or “Undo deploy” for the whole last deploy.";
 
 export function createUndo({ store, connections, backups, preview, report, isStaged, livePath }: StagedAccess) {
   const putBack = createPutBack(backups);

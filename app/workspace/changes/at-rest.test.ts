@@ -121,14 +121,45 @@ test("a folder that has its first name again is no change, whoever gave it that,
   }
 });
 
-test("a picture that Git takes away and brings again can't be told from another, so it is listed and left alone", async () => {
-  const picture = Buffer.from("picture\0");
-  await turn(() => put("made.png", picture));
-  remove("made.png");
-  expect(await listed()).toEqual([]);
-  put("made.png", picture);
-  expect(await listed()).toEqual(["added made.png (edited)"]);
-  expect(await undo()).toMatchObject([{ path: "made.png", conflict: true }]);
+test("pictures that Git takes away and brings again are known by what they hold", async () => {
+  const picture = (what: string) => Buffer.from(`${what}\0`);
+  const pictures = ["drawn.png", "edited.png", "old.png", "redrawn.png"];
+  const bringPictures = (files: Record<string, string>) => {
+    for (const path of Object.keys(everything())) remove(path);
+    for (const [path, what] of Object.entries(files)) put(path, picture(what));
+  };
+  bringPictures(Object.fromEntries(pictures.map((path) => [path, `${path} old`])));
+  const before = everything();
+  const paint = async (files: Record<string, string>) => {
+    await tracker.begin("ses_1", dir);
+    await tracker.keepFirst("ses_1", { command: "sh paint.sh" });
+    await tool(() => {
+      for (const [path, what] of Object.entries(files)) put(path, picture(what));
+      if (existsSync(join(dir, "old.png"))) rename("old.png", "new.png");
+    });
+    await tracker.finish("ses_1");
+  };
+  await paint({
+    "drawn.png": "drawn.png new",
+    "edited.png": "edited.png new",
+    "redrawn.png": "redrawn.png new",
+    "made.png": "made",
+  });
+  const rows = await listed();
+  expect(rows).toHaveLength(5);
+  const away = Object.fromEntries(pictures.map((path) => [path, `${path} old`]));
+  const there = { "drawn.png": "drawn.png new", "edited.png": "edited.png new", "redrawn.png": "redrawn.png new" };
+  for (const restarts of [false, true]) {
+    if (restarts) restart();
+    bringPictures(away);
+    expect([await listed(), await undo(), everything()]).toEqual([[], [], before]);
+    bringPictures({ ...there, "made.png": "made", "new.png": "old.png old" });
+    expect(await listed()).toEqual(rows);
+  }
+  await paint({ "redrawn.png": "redrawn.png, again" });
+  put("edited.png", picture("edited.png own"));
+  expect(await undo()).toMatchObject([{ path: "edited.png", conflict: true }]);
+  expect(everything()).toEqual({ ...before, "edited.png": "edited.png own\0" });
 });
 
 test.each([

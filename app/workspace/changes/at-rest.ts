@@ -5,6 +5,7 @@
  */
 import { type Change, hasNewMode, holds, isFolderMark, movedPath, sameContent } from "./change.ts";
 import type { Difference, Step } from "./compare.ts";
+import type { Copies } from "./copies.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./snapshot.ts";
 import { type Changes, isAside, type TaskChanges, withPartners } from "./task-changes.ts";
 
@@ -14,7 +15,7 @@ type Found = {
   away: readonly Step[];
 };
 
-async function findNow(dir: string, changes: Changes): Promise<Found> {
+async function findNow(dir: string, changes: Changes, copies: Copies): Promise<Found> {
   const away: Step[] = [];
   const place = (path: string) => away.reduce(movedPath, path);
   const moves = [...changes].filter(([, { after }]) => isFolderMark(after)).sort(([a], [b]) => a.length - b.length);
@@ -22,9 +23,11 @@ async function findNow(dir: string, changes: Changes): Promise<Found> {
     const [there, before] = await contentsAt(dir, [path, place(from!)]);
     if (!isFolderState(there!) && isFolderState(before!)) away.unshift({ from: path, to: from! });
   }
-  const paths = [...changes.keys()];
-  const states = await contentsAt(dir, paths.map(place));
-  return { away, states: new Map(paths.map((path, at) => [path, states[at]!])) };
+  const states = await copies.statesOf(
+    dir,
+    [...changes].map(([path, change]) => [place(path), change]),
+  );
+  return { away, states: new Map([...changes.keys()].map((path, at) => [path, states[at]!])) };
 }
 
 /** Those of which nothing is there. Files that got their names from each other rest together. */
@@ -70,9 +73,9 @@ export type UndoneIn = (dir: string) => Promise<readonly Changes[]>;
  * What was put back and is there again is a change once more, unless an undo made it so: where one task took another's work back and
  * both are undone, neither has done anything. Gives those.
  */
-export async function takeUp(changes: TaskChanges, undoneIn: UndoneIn): Promise<Changes> {
+export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: UndoneIn): Promise<Changes> {
   const undone = new Map([...changes.undone].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
-  const found = await findNow(changes.dir, undone);
+  const found = await findNow(changes.dir, undone, copies);
   const resting = restingIn(undone, found);
   const lists = resting.size > 0 ? await undoneIn(changes.dir) : [];
   const isPutBack = ([path, { before, from }]: [string, Change]) =>
@@ -86,18 +89,23 @@ export async function takeUp(changes: TaskChanges, undoneIn: UndoneIn): Promise<
 }
 
 /** What an undo did that was cut off, and could not note. */
-export async function noteUndone(changes: TaskChanges) {
-  const found = await findNow(changes.dir, changes.entries);
+export async function noteUndone(changes: TaskChanges, copies: Copies) {
+  const found = await findNow(changes.dir, changes.entries, copies);
   turn(changes, "entries", restingIn(changes.entries, found), found.away);
 }
 
-export const findResting = async (dir: string, changes: Changes) => restingIn(changes, await findNow(dir, changes));
+export const findResting = async (dir: string, changes: Changes, copies: Copies) =>
+  restingIn(changes, await findNow(dir, changes, copies));
 
 /** The changes as a person sees them now, with what their paths hold. */
-export async function presentOf(kept: TaskChanges, undoneIn: UndoneIn): Promise<TaskChanges & Pick<Found, "states">> {
+export async function presentOf(
+  kept: TaskChanges,
+  copies: Copies,
+  undoneIn: UndoneIn,
+): Promise<TaskChanges & Pick<Found, "states">> {
   const changes = { ...kept, entries: new Map(kept.entries), undone: new Map(kept.undone) };
-  for (const path of (await takeUp(changes, undoneIn)).keys()) changes.undone.delete(path);
-  const found = await findNow(changes.dir, changes.entries);
+  for (const path of (await takeUp(changes, copies, undoneIn)).keys()) changes.undone.delete(path);
+  const found = await findNow(changes.dir, changes.entries, copies);
   for (const path of restingIn(changes.entries, found).keys()) changes.entries.delete(path);
   return { ...changes, states: found.states };
 }
@@ -121,9 +129,6 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
 
   const resting = restingIn(entries, found);
   const isOther = ({ path, after }: Difference) => resting.has(path) && !sameContent(resting.get(path)!.after, after);
-  for (const path of withPartners(
-    resting,
-    differences.filter(isOther).map(({ path }) => path),
-  ))
-    changes.entries.delete(path);
+  const others = differences.filter(isOther).map(({ path }) => path);
+  for (const path of withPartners(resting, others)) changes.entries.delete(path);
 }

@@ -3,13 +3,15 @@
  * never copied.
  */
 import { createHash } from "node:crypto";
-import { constants } from "node:fs";
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, statfs, utimes } from "node:fs/promises";
+import { constants, createReadStream } from "node:fs";
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, statfs, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { pipeline } from "node:stream/promises";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { LOOKED_AT_FOR_NUL } from "../files/content.ts";
-import { type Content, isCopied, type Mark, sizeIn } from "./change.ts";
-import type { TaskChanges } from "./task-changes.ts";
+import { asGoodAs, type Change, type Content, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
+import { contentsAt, type State } from "./snapshot.ts";
+import type { Changes, TaskChanges } from "./task-changes.ts";
 
 /** More takes too long for a tool that waits for it. */
 const MOST_COPIED_BYTES = 256 * 1024 * 1024;
@@ -19,6 +21,7 @@ const LONGEST_TEXT = 16 * 1024 * 1024;
 const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
 const COPIES_AT_ONCE = 16;
 const UNFINISHED = ".part";
+const SUM = ".sum";
 
 /** A file that a call may replace, and of which no text is kept. `isNamed`: the call speaks of it. */
 export type Endangered = { path: string; file: string; content: Mark; isNamed: boolean };
@@ -60,9 +63,65 @@ export function createCopies(folder: string) {
     }
   }
 
+  /** What tells the content of a picture from any other, also when nothing else is left of it. Null for what may be secret. */
+  async function sumOf(content: Mark, file?: string): Promise<string | null> {
+    const noted = join(folder, nameOf(content) + SUM);
+    const known = await readFile(noted, "utf8").catch(() => null);
+    if (known) return known;
+    const source = (await find(content)) ?? file;
+    if (!source || (await kindOf(source).catch(() => null)) !== "open") return null;
+    const sum = createHash("sha256");
+    await pipeline(createReadStream(source), sum);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(noted, sum.digest("hex"));
+    return readFile(noted, "utf8");
+  }
+
+  /** Git brings a picture again as another file on the disk: it is known by what it holds. Gives which of these it is, if any. */
+  async function recognise(found: Content | null, known: readonly (Content | null)[], file?: string): Promise<Content | null> {
+    if (!isCopied(found)) return found;
+    const alike = known.filter(isCopied).filter((content) => sizeIn(content) === sizeIn(found));
+    if (alike.length === 0 || alike.some((content) => asGoodAs(content, found))) return found;
+    const sum = await sumOf(found, file).catch(() => null);
+    for (const content of alike) if (sum !== null && (await sumOf(content).catch(() => null)) === sum) return content;
+    return found;
+  }
+
   return {
     find,
     keep,
+    recognise,
+
+    /** What is at the paths of these changes now. */
+    async statesOf(
+      dir: string,
+      changes: readonly (readonly [path: string, Pick<Change, "before" | "after">])[],
+    ): Promise<State[]> {
+      const states = await contentsAt(
+        dir,
+        changes.map(([path]) => path),
+      );
+      for (const [at, [path, { before, after }]] of changes.entries()) {
+        const state = states[at]!;
+        state.content = await recognise(state.content, [before, after], join(dir, path));
+      }
+      return states;
+    },
+
+    /** Notes what the pictures hold that a task left, while they are there. */
+    async note(dir: string, changes: Changes) {
+      const pictures = [...changes].filter(([, { after }]) => isCopied(after));
+      const found = await contentsAt(
+        dir,
+        pictures.map(([path]) => path),
+      );
+      let room = MOST_COPIED_BYTES;
+      for (const [at, [path, { after }]] of pictures.entries()) {
+        if (!isCopied(after) || !sameContent(found[at]!.content, after) || sizeIn(after) > room) continue;
+        room -= sizeIn(after);
+        await sumOf(after, join(dir, path)).catch(() => null);
+      }
+    },
 
     /**
      * Gives the paths of those that have no copy after it, as many as there is room for: what is named goes first, then the small
@@ -115,7 +174,7 @@ export function createCopies(folder: string) {
       if (present.size === 0) return;
       const changes = [entries, undone].flatMap((list) => [...list.values()]);
       const needed = new Set(changes.flatMap(({ before, after }) => [before, after].filter(isCopied).map(nameOf)));
-      for (const name of present) if (!needed.has(name)) await rm(join(folder, name), { force: true });
+      for (const name of present) if (!needed.has(name.replace(SUM, ""))) await rm(join(folder, name), { force: true });
     },
   };
 }

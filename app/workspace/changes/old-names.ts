@@ -126,7 +126,7 @@ export async function giveNamesBack(
   { remove, copies, hasCopy, isRedo, renamedTexts }: Options,
 ): Promise<Outcome> {
   const paths = [...group.keys()];
-  const found = new Map((await contentsAt(dir, paths)).map((item, at) => [paths[at]!, item]));
+  const found = new Map((await copies.statesOf(dir, [...group])).map((item, at) => [paths[at]!, item]));
   const contentOf = (path: string) => found.get(path)!.content;
   const names = namesToGive(group, { hasCopy, isRedo, renamedTexts });
   // What is gone since can't have its name again, but what it was may be known.

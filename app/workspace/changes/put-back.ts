@@ -61,7 +61,7 @@ export async function putBack(
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
   const present = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
-  const resting = await findResting(dir, present);
+  const resting = await findResting(dir, present, copies);
   const given: Changes = new Map([...present].filter(([path]) => !resting.has(path)));
   const results = new Map<string, Omit<RejectedChange, "path">>();
   for (const path of asked ?? []) if (resting.has(path)) results.set(path, { ok: true });

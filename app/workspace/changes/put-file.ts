@@ -7,7 +7,6 @@ import { replaceFile } from "../../common/atomic-write.ts";
 import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
 import { type Change, type Content, holds, isMark, linkTarget } from "./change.ts";
 import type { Copies } from "./copies.ts";
-import { contentsAt } from "./snapshot.ts";
 
 /** Null when it went well. */
 export type Failure = { error: string; conflict: boolean } | null;
@@ -34,7 +33,7 @@ export async function setContent(
   path: string,
   { before, after, mode = 0o644, newMode, remove, copies }: Wanted,
 ): Promise<{ failed: Failure; mode?: number }> {
-  const [now] = await contentsAt(dir, [path]);
+  const [now] = await copies.statesOf(dir, [[path, { before, after }]]);
   const { content } = now!;
   if (holds(content, before, after)) {
     const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;

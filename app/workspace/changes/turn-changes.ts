@@ -288,13 +288,14 @@ export class ChangeTracker {
   async list(task: string, dir: string): Promise<ListedChanges> {
     const listed = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
+      const copies = this.#copiesOf(task, dir);
       await this.#backups.retry(task, changes);
-      const { truncated, entries, undone, states: now } = await presentOf(changes, this.#backups.undoneIn);
+      const { truncated, entries, undone, states: now } = await presentOf(changes, copies, this.#backups.undoneIn);
       const ofFolders = new Map([...changes.folders].filter(([path, change]) => isFolderRow(change) && !entries.has(path)));
       const modes = await statesAt(dir, ofFolders.keys());
       const folders = [...ofFolders].filter(([path, { newMode }]) => modes.get(path)!.mode === newMode);
       const unsaved = entries.size > 0 && this.#backups.isBehind(task, dir);
-      const hasCopy = await this.#copiesOf(task, dir).all();
+      const hasCopy = await copies.all();
       return { truncated, putBack: rowsOf(undone).length, unsaved, entries, folders, now, hasCopy };
     });
     const { truncated, putBack, unsaved, entries, folders, now, hasCopy } = listed;
@@ -325,9 +326,9 @@ export class ChangeTracker {
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
     return this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
-      await takeUp(changes, this.#backups.undoneIn);
+      await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
       const { entries } = changes;
-      const resting = await findResting(dir, entries);
+      const resting = await findResting(dir, entries, this.#copiesOf(task, dir));
       const listed = [...entries.keys()].filter((path) => !resting.has(path));
       for (const path of paths ? withPartners(entries, paths) : listed) entries.delete(path);
       for (const path of paths ?? [...changes.folders.keys()]) changes.folders.delete(path);
@@ -373,7 +374,7 @@ export class ChangeTracker {
       const others = (await this.#backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
       for (const changes of [...known, ...others]) {
         const copies = this.#copiesOf(task, changes.dir);
-        await keepOriginals(await presentOf(changes, this.#backups.undoneIn), copies, this.#trash, this.#stateDir);
+        await keepOriginals(await presentOf(changes, copies, this.#backups.undoneIn), copies, this.#trash, this.#stateDir);
         await copies.removeAll();
         await this.#backups.read(task, changes.dir);
         await this.#backups.remove(task, changes.dir);
@@ -386,7 +387,7 @@ export class ChangeTracker {
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
-      await takeUp(changes, this.#backups.undoneIn);
+      await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
       const inFolder = () => this.#inFolder(dir);
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
       const touched = [...changes[from]]
@@ -549,6 +550,11 @@ export class ChangeTracker {
     for (const task of new Set([...watch.tasks, ...claimed.keys()])) {
       const changes = await this.#changesOf(task, dir);
       const own = claimed.get(task) ?? [];
+      const copies = this.#copiesOf(task, dir);
+      for (const change of own) {
+        const { before = null, after = null } = changes.entries.get(change.path) ?? {};
+        change.before = await copies.recognise(change.before, [before, after]);
+      }
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;
       addHappenings(changes, own, seen!);
@@ -582,7 +588,7 @@ export class ChangeTracker {
     if (changes.undoing && !this.#ending && existsSync(dir)) {
       await noteFoldersBack(changes, () => this.#inFolder(dir));
       await removeUnfinished(changes);
-      await noteUndone(changes);
+      await noteUndone(changes, this.#copiesOf(task, dir));
       changes.undoing = false;
       await this.#backups.write(task, changes);
     }
@@ -607,7 +613,10 @@ export class ChangeTracker {
   #copiesOf = (task: string, dir: string): Copies => createCopies(this.#copyFolderOf(task, dir));
   /** A tool at work may still need the copies that were made for it. */
   async #tidy(task: string, changes: TaskChanges) {
-    if (!this.#turns.has(task)) await this.#copiesOf(task, changes.dir).tidy(changes);
+    if (this.#turns.has(task)) return;
+    const copies = this.#copiesOf(task, changes.dir);
+    await copies.tidy(changes);
+    await copies.note(changes.dir, changes.entries);
   }
 
   async #keep(task: string, changes: TaskChanges, options?: { soon: boolean }) {

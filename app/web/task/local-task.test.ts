@@ -21,12 +21,12 @@ test("a message is taken back only while the agent has not begun to answer it, w
     workspace: { action: async () => null },
     async call(method: string, path: string) {
       if (method !== "GET") changed.push(`${method} ${path}`);
-      const data = path.endsWith("/message")
-        ? [...messages]
-        : path === "/session/ses_1"
-          ? { id: "ses_1", directory: "/shop" }
-          : [];
-      return { ok: true, status: 200, data };
+      const data: Record<string, unknown> = {
+        "/session/ses_1": { id: "ses_1", directory: "/shop" },
+        "/session/ses_1/message": [...messages],
+        "/session/status": { ses_1: { type: "busy" } },
+      };
+      return { ok: true, status: 200, data: data[path] };
     },
   } as unknown as LocalBridge;
   const task = createLocalTask("ses_1", bridge);
@@ -35,8 +35,12 @@ test("a message is taken back only while the agent has not begun to answer it, w
 
   expect(await task.deeds.takeBack("second")).toMatchObject({ text: "Words of second" });
   expect(changed.splice(0)).toEqual(["PATCH /session/ses_1/message/second/part/prt_second"]);
+  const isRead = () => expect(task.deeds.takeBack("first")).rejects.toThrow("Velmo has read it already.");
+  // The step is over: it reads before the next one begins.
+  messages[1] = { ...messages[1]!, info: { ...messages[1]!.info, time: { created: 1, completed: 2 } } };
+  await isRead();
   messages.push(said("next", "assistant"));
-  await expect(task.deeds.takeBack("first")).rejects.toThrow("Velmo has read it already.");
+  await isRead();
   expect(changed).toEqual([]);
   task.end();
 });

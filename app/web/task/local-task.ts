@@ -12,13 +12,14 @@ import {
   localEngineErrorText,
   promptParts,
 } from "../engine/engine-client.ts";
-import type {
-  EngineMessage,
-  EngineSession,
-  LocalMessagePart,
-  PermissionReply,
-  PermissionRequest,
-  QuestionRequest,
+import {
+  type EngineMessage,
+  type EngineSession,
+  isUnderWay,
+  type LocalMessagePart,
+  type PermissionReply,
+  type PermissionRequest,
+  type QuestionRequest,
 } from "../engine/engine-records.ts";
 import { messageLengthError } from "../engine/message-length.ts";
 import { readLocalTasks, rememberLocalTask } from "../engine/task-list.ts";
@@ -205,7 +206,10 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         // The engine is ahead of what the page has heard.
         const messages = listOf<EngineMessage>(await call("GET", `/session/${id}/message`, undefined, { limit: LATEST }));
         const message = messages.find(({ info }) => info.id === messageId);
-        if (!message || isAnswered(messages, message)) throw new LocalEngineError("Velmo has read it already.");
+        const latest = messages.findLast(({ info }) => info.role === "assistant");
+        // Between two steps it reads what waits.
+        const isReading = view.chat.status !== "idle" && latest !== undefined && !isUnderWay(latest.info);
+        if (!message || isReading || isAnswered(messages, message)) throw new LocalEngineError("Velmo has read it already.");
         // The engine keeps the message while it works, so that what it says is taken out of it.
         const [first, ...others] = message.parts;
         if (!first) return { text: "", files: [] };

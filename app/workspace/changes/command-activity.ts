@@ -12,8 +12,9 @@ const KEPT_MS = 10 * 60_000;
 /** Programs that a command starts again and again, this soon after each other and for longer, end at any moment. */
 const SERIES_GAP_MS = 1_000;
 const SERIES_MS = 2_500;
-/** No more than this part of the time goes into looking. */
+/** On a computer with hundreds of programs a look takes longer, and the next one comes later. */
 const LOOK_SHARE = 4;
+const LONGEST_INTERVAL_MS = 200;
 
 export type Activity = {
   /** Whether all commands were waiting then, or null when nobody looked. */
@@ -200,11 +201,10 @@ export function createActivityWatch() {
     if (counts[0] && at - counts[0].by.to > 2 * KEPT_MS) counts = counts.filter(({ by }) => at - by.to < KEPT_MS);
   }
 
-  /** A computer with hundreds of programs takes long to look at. */
   function watch() {
     const at = Date.now();
     note();
-    timer = setTimeout(watch, Math.max(INTERVAL_MS, LOOK_SHARE * (Date.now() - at))).unref();
+    timer = setTimeout(watch, Math.min(LONGEST_INTERVAL_MS, Math.max(INTERVAL_MS, LOOK_SHARE * (Date.now() - at)))).unref();
   }
 
   return {

@@ -138,7 +138,8 @@ export function createActivityWatch() {
   /** The program of a command's that a process belongs to: one that a shell waits for. Shells themselves are none. */
   function programOf(pid: string): string {
     let program = pid;
-    if (endedBefore.get(pid)?.isShell) return ENDED;
+    // What is a command's first process by now began as its shell.
+    if (endedBefore.get(pid)?.isShell || (commands.get(pid) === pid && !counted.has(pid))) return ENDED;
     for (let { parent } = processes.get(pid)!; commands.has(parent); { parent } = processes.get(parent)!) {
       if (endedBefore.get(parent)?.isShell) break;
       program = parent;

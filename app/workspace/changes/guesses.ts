@@ -4,7 +4,7 @@ import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, withPartners } from "./task-changes.ts";
 import type { Writer, Written } from "./who-wrote.ts";
-import { isNamed, movesFiles, type Writing } from "./writing.ts";
+import { isNamed, mayMake, mayRemove, type Writing } from "./writing.ts";
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
 const MARGIN_MS = 700;
@@ -71,13 +71,14 @@ function addSeries(own: Set<Guess>, inOrder: readonly Guess[]) {
   const latest = new Map<string, Guess>();
   for (const change of inOrder) {
     const before = latest.get(seriesOf(change));
-    if (before && change.by !== "other" && Math.abs(change.at - before.at) <= AGAIN_MS) own.add(change);
+    const soon = change.by === "either" ? BURST_MS : AGAIN_MS;
+    if (before && change.by !== "other" && Math.abs(change.at - before.at) <= soon) own.add(change);
     // One guess leads to no other where the system tells more.
     if (own.has(change) && change.by !== "either") latest.set(seriesOf(change), change);
   }
 }
 
-type Change = Omit<Guess, "by"> & { since: number; written?: Written };
+type Change = Omit<Guess, "by"> & { since: number; isMoved: boolean; written?: Written };
 type Activity = Pick<ReturnType<typeof createActivityWatch>, "knows" | "writersOf" | "wasProgramsEnd">;
 
 /** What each command did in a folder that nothing but the time ascribes to it. */
@@ -97,15 +98,16 @@ export function createGuesses(dir: string, activity: Activity) {
     const isExact = ({ deed, at }: Change) =>
       deed === "removed" && ![-1, 0, 1].some((step) => times.has(Math.round(at / TOGETHER_MS) + step));
     const isAtEdge = ({ at }: Change) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
+    const isTold = ({ deed, isMoved }: Change) => (deed === "removed" || isMoved ? mayRemove : mayMake)(writing.command);
     function writerOf(change: Change): Writer | null {
       const writer = writers.get(change);
       if (writer) return writer;
-      const isTold = isKnown && (areWritersKnown || !change.written);
+      const areEndsKnown = isKnown && (areWritersKnown || !change.written);
       const when = isExact(change) ? { since: change.at, at: change.at } : change;
-      const isEnd = isTold
-        ? activity.wasProgramsEnd(when, LAST_WORK_MS, movesFiles(writing.command)) || end - change.at <= LAST_WORK_MS
+      const isEnd = areEndsKnown
+        ? activity.wasProgramsEnd(when, LAST_WORK_MS, isTold(change)) || end - change.at <= LAST_WORK_MS
         : isAtEdge(change);
-      return isEnd ? "command" : null;
+      return isEnd ? "command" : areEndsKnown ? "either" : null;
     }
     return changes.map((change) => ({ ...change, by: writerOf(change) }));
   }
@@ -150,10 +152,10 @@ export function createGuesses(dir: string, activity: Activity) {
       };
     },
 
-    add(writing: Writing, { path, since, at, before, after, written }: Happening, sure: boolean) {
+    add(writing: Writing, { path, from, since, at, before, after, written }: Happening, sure: boolean) {
       const deed = before === null ? "made" : after === null ? "removed" : "changed";
       const guesses = guessed.get(writing) ?? [];
-      guesses.push({ path, since, at, sure, deed, ...(written && { written }) });
+      guesses.push({ path, since, at, sure, deed, isMoved: from !== undefined, ...(written && { written }) });
       guessed.set(writing, guesses);
     },
 

@@ -80,7 +80,7 @@ function wroteNothingElse(spans: readonly Span[], at: number, program: string): 
   const near = spans.slice(first, end);
   const sum = (count: (span: Span) => number) => near.reduce((all, span) => all + count(span), 0);
   const files = sum(({ indexes }) => indexes.length);
-  // New names take room in their folder, too, and programs such as Git keep notes of what they do.
-  const notes = program === ENDED ? 4 + files : 1 + files / 4;
+  // New names take room in their folder, too, and programs such as Git and npm keep notes of what they did.
+  const notes = program === ENDED ? 12 + files : 1 + files / 4;
   return sum(({ written }) => written?.get(program) ?? 0) <= sum(({ most }) => most) + notes;
 }

@@ -104,10 +104,13 @@ function isManifest(path: string, command: string): boolean {
   return MANIFESTS.some(([manager, file]) => file.test(name) && manager.test(command));
 }
 
-/** Programs that remove, rename, link or unpack files, and that may be told only their folder. */
-const MOVERS =
-  /(?<![\w./-])(?:rm|mv|cp|ln|rmdir|unlink|rename|chmod|tar|unzip|rsync|find|trash|git +(?:-\S+ +)*(?:mv|rm|checkout|switch|restore|stash|reset|clean|merge|rebase|pull|apply|am|revert|cherry-pick))(?![\w.-])/;
-export const movesFiles = (command: string) => MOVERS.test(command);
+const GIT = "git +(?:-\\S+ +)*(?:mv|rm|checkout|switch|restore|stash|reset|clean|merge|rebase|pull|apply|am|revert|cherry-pick)";
+const runs = (programs: string) => new RegExp(`(?<![\\w./-])(?:${programs}|${GIT})(?![\\w.-])`);
+/** Programs that may be told only the folder of the files that they remove or rename, or that they make or give permissions. */
+const REMOVERS = runs("rm|mv|rmdir|unlink|rename|trash|find .*-delete");
+const MAKERS = runs("cp|ln|chmod|tar|unzip|rsync");
+export const mayRemove = (command: string) => REMOVERS.test(command);
+export const mayMake = (command: string) => MAKERS.test(command);
 
 function holdsWord(text: string, word: string): boolean {
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {

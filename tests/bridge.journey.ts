@@ -9,7 +9,7 @@ import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-const REQUESTS = 69;
+const REQUESTS = 70;
 const SENDS = 21;
 const EVENTS = 24;
 
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 118,
-      functions: 114,
+      total: 119,
+      functions: 115,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

@@ -30,10 +30,16 @@ export async function stopLab() {
 /** The web server's account and its group. */
 export const SOMEBODY_ELSE = 33;
 
+/** How often a site of that name was begun. */
+const uses = new Map<string, number>();
+
 /** A live site in the home of an account, and an agent that may work there on a server in production. */
 export function liveSite(name: string, files: Record<string, string>, more: object = {}) {
   const home = lab.home("words");
-  const root = join(home, name, "public_html");
+  // A test that is tried again begins with a site of its own.
+  const use = (uses.get(name) ?? 0) + 1;
+  uses.set(name, use);
+  const root = join(home, use === 1 ? name : `${name}-${use}`, "public_html");
   const { uid, gid } = statSync(home);
   const put = (place: string, path: string, text: string | null, owner = uid) => {
     const file = join(place, path);

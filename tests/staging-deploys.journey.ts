@@ -320,7 +320,8 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   expect(listed).toMatchObject({ files: ["new.php", "orders.db"], deleted: ["old.php"], left: [], kept: [] });
   replace("previewed once more");
   const done = await staging.deploy(host, listed.files, listed.deleted);
-  expect(done).toMatchObject({ ok: true, files: ["new.php"], deleted: ["old.php"], later: ["orders.db"] });
+  if (!done.ok) throw new Error(done.error);
+  expect(done).toMatchObject({ files: ["new.php"], deleted: ["old.php"], later: ["orders.db"] });
   expect([site.read("hits.log"), site.read("orders.db"), site.read("old.php")]).toEqual(["visited", "1", null]);
 
   // What visitors wrote into a file that a deploy brought is theirs.

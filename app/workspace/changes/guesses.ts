@@ -4,7 +4,7 @@ import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, withPartners } from "./task-changes.ts";
 import type { Writer, Written } from "./who-wrote.ts";
-import { isNamed, mayMake, mayRemove, type Writing } from "./writing.ts";
+import { isNamed, mayMake, mayRemove, printsInto, type Writing } from "./writing.ts";
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
 const MARGIN_MS = 700;
@@ -24,6 +24,8 @@ export type Guess = {
   at: number;
   /** The command names it. */
   sure: boolean;
+  /** What the command's programs print goes there. */
+  isOutput?: boolean;
   deed: "made" | "changed" | "removed";
   /** Who did it, as far as the system tells. */
   by: Writer | null;
@@ -44,7 +46,7 @@ export function strayChanges<T extends Guess>(changes: readonly T[]): T[] {
   const last = new Map<string, T>();
   for (const change of inOrder) {
     // What changes later in a file that the command names may be somebody's who mends it.
-    if (change.sure && change.by !== "other" && !last.has(change.path)) own.add(change);
+    if (change.sure && change.by !== "other" && (change.isOutput || !last.has(change.path))) own.add(change);
     last.set(change.path, change);
   }
   addSeries(own, inOrder);
@@ -155,7 +157,16 @@ export function createGuesses(dir: string, activity: Activity) {
     add(writing: Writing, { path, from, since, at, before, after, written }: Happening, sure: boolean) {
       const deed = before === null ? "made" : after === null ? "removed" : "changed";
       const guesses = guessed.get(writing) ?? [];
-      guesses.push({ path, since, at, sure, deed, isMoved: from !== undefined, ...(written && { written }) });
+      guesses.push({
+        path,
+        since,
+        at,
+        sure,
+        isOutput: printsInto(path, writing.command),
+        deed,
+        isMoved: from !== undefined,
+        ...(written && { written }),
+      });
       guessed.set(writing, guesses);
     },
 

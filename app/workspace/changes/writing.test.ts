@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { authorOf, isNamed, type Writing } from "./writing.ts";
+import { authorOf, isNamed, printsInto, type Writing } from "./writing.ts";
 
 const command = (more: Partial<Writing> = {}): Writing => ({
   task: "ses_1",
@@ -35,3 +35,9 @@ test.each([
   ["a.txt", "cat data.txt", false],
   ["notes.txt", "npm test", false],
 ])("%s in %j", (path, text, named) => expect(isNamed(path, text)).toBe(named));
+
+test.each([
+  ["test.log", "npm test > test.log 2>&1", true],
+  ["out/test.log", "npm test | tee -a out/test.log && ls", true],
+  ["README.md", "cat README.md > copy.md", false],
+])("what is printed goes into %s: %j", (path, text, goes) => expect(printsInto(path, text)).toBe(goes));

@@ -112,6 +112,13 @@ const MAKERS = runs("cp|ln|chmod|tar|unzip|rsync");
 export const mayRemove = (command: string) => REMOVERS.test(command);
 export const mayMake = (command: string) => MAKERS.test(command);
 
+/** Whether a command sends what its programs print into this very file. */
+export function printsInto(path: string, command: string): boolean {
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  const targets = command.matchAll(/(?:>|\btee(?: +-a)?) *["']?([^\s"'|;&<>]+)/g);
+  return [...targets].some(([, target]) => target!.slice(target!.lastIndexOf("/") + 1) === name);
+}
+
 function holdsWord(text: string, word: string): boolean {
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
     if (!/[\w-]/.test(text[at - 1] ?? " ") && !/[\w-]/.test(text[at + word.length] ?? " ")) return true;

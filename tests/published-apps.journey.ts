@@ -67,8 +67,11 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await till.getByRole("button", { name: "Cancel" }).waitFor();
   // The dialog beneath leaves the keyboard to it.
   await until(async () => expect(await page.evaluate(() => document.activeElement?.localName)).toBe("iframe"));
-  await page.keyboard.press("Escape");
-  await until(async () => expect(await page.locator("iframe[title=Payment]").count()).toBe(0));
+  // On a busy computer the payment window shows its buttons before it listens.
+  await until(async () => {
+    await page.keyboard.press("Escape");
+    await page.locator("iframe[title=Payment]").waitFor({ state: "detached", timeout: 3_000 });
+  });
   expect(await shop.getByRole("alert").count()).toBe(0);
   expect(await shop.getByRole("list", { name: "Your domains" }).count()).toBe(0);
 

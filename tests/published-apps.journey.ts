@@ -44,6 +44,8 @@ afterAll(async () => {
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {
   const { page } = app;
+  // It may be tried again.
+  await page.goto(workspaceUrl);
   await page.getByRole("button", { name: "Manage published site" }).click();
   const dialog = page.getByRole("dialog", { name: "Published site" });
   const shop = dialog.getByRole("region", { name: "Buy a domain" });
@@ -60,9 +62,12 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   // Neither a key nor another address takes what was typed.
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Keep editing" }).click();
-  await dialog.getByLabel("Address", { exact: true }).first().fill("bakery-lane");
-  await dialog.getByRole("button", { name: "Update address" }).click();
-  await page.getByText("Site published").waitFor();
+  const address = dialog.getByLabel("Address", { exact: true }).first();
+  if ((await address.inputValue()) !== "bakery-lane") {
+    await address.fill("bakery-lane");
+    await dialog.getByRole("button", { name: "Update address" }).click();
+    await page.getByText("Site published").waitFor();
+  }
   await shop.getByRole("button", { name: "Save and pay" }).click();
   await till.getByRole("button", { name: "Cancel" }).waitFor();
   // The dialog beneath leaves the keyboard to it.

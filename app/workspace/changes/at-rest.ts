@@ -7,7 +7,7 @@ import { type Change, hasNewMode, holds, isFolderMark, movedPath, sameContent } 
 import type { Difference, Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./snapshot.ts";
-import { type Changes, isAside, type TaskChanges, withPartners } from "./task-changes.ts";
+import { type Changes, isAside, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
 
 type Found = {
   states: ReadonlyMap<string, State>;
@@ -32,7 +32,7 @@ async function findNow(dir: string, changes: Changes, copies: Copies): Promise<F
 
 /** Those of which nothing is there. Files that got their names from each other rest together. */
 function restingIn(changes: Changes, { states, away }: Found): Changes {
-  const targets = new Map([...changes].map(([path, { from }]) => [from, path]));
+  const targets = targetsIn(changes);
   function rests(path: string | undefined): boolean {
     const change = path === undefined ? undefined : changes.get(path);
     if (!change) return true;
@@ -55,7 +55,7 @@ export const wayBack = ({ before, after, mode, newMode, savedBetween }: Change, 
 
 /** Brings what rests in one list to the other one, as the way back. */
 function turn(changes: TaskChanges, list: "entries" | "undone", resting: Changes, away: Found["away"] = []) {
-  const targets = new Map([...resting].map(([path, { from }]) => [from, path]));
+  const targets = targetsIn(resting);
   const place = (path: string) => away.reduce(movedPath, path);
   const other = changes[list === "entries" ? "undone" : "entries"];
   for (const path of resting.keys()) changes[list].delete(path);

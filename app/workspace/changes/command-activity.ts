@@ -228,8 +228,9 @@ export function createActivityWatch() {
     knows: (start: number) => began <= start,
     /** Whether a session's commands wrote these files. */
     writersOf(files: readonly Written[], session: string) {
+      if (files.length === 0) return [];
       // What was written last is counted only now.
-      if (timer && files.length > 0) note();
+      if (timer) note();
       return writersOf(files, counts, session);
     },
     /** Whether one of the programs that a command consists of may have ended then, or shortly after. */

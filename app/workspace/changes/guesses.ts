@@ -2,7 +2,7 @@
 import { dirname, extname } from "node:path";
 import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
-import { isMade, type TaskChanges, withPartners } from "./task-changes.ts";
+import { isMade, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
 import type { Writer, Written } from "./who-wrote.ts";
 import { isNamed, mayMake, mayRemove, printsInto, type Writing } from "./writing.ts";
 
@@ -87,11 +87,13 @@ type Activity = Pick<ReturnType<typeof createActivityWatch>, "knows" | "writersO
 export function createGuesses(dir: string, activity: Activity) {
   const guessed = new Map<Writing, Change[]>();
   const isCounted = countsWrites(dir);
+  /** Whether the system told all that a command's processes did. */
+  const isFollowed = ({ session, start }: Writing) => session !== undefined && activity.knows(start);
 
   /** Where nobody tells who did it, what a command's beginning or end lies near is the command's. */
   async function withWriters(writing: Writing, changes: readonly Change[]): Promise<readonly Guess[]> {
     const { session = "", start, end } = writing;
-    const isKnown = session !== "" && activity.knows(start);
+    const isKnown = isFollowed(writing);
     const areWritersKnown = isKnown && (await isCounted);
     const files = areWritersKnown ? changes.flatMap((change) => (change.written ? [{ ...change.written, change }] : [])) : [];
     const writers = new Map(activity.writersOf(files, session).map((writer, at) => [files[at]!.change, writer]));
@@ -116,16 +118,17 @@ export function createGuesses(dir: string, activity: Activity) {
 
   /** What is likely another program's work. */
   async function strayOf(writing: Writing, guesses: readonly Change[], { entries, folders }: TaskChanges): Promise<string[]> {
-    const isKnown = writing.session !== undefined && activity.knows(writing.start);
     // Where nobody tells more, what lies in a folder that the command itself made, and speaks of, is its own.
-    const made = isKnown ? [] : [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
+    const made = isFollowed(writing)
+      ? []
+      : [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
     const isInMade = (path: string) => made.some((folder) => path.startsWith(`${folder}/`));
     const stray = new Set(
       strayChanges(await withWriters(writing, guesses)).flatMap(({ path }) => (isInMade(path) ? [] : [path])),
     );
     const last = new Map([...guesses].sort((a, b) => a.at - b.at).map(({ path, at }) => [path, at]));
     // One end of a move says whose the other one is, unless that was changed again since.
-    const targets = new Map([...entries].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
+    const targets = targetsIn(entries);
     const isOwnMove = (path: string) =>
       [entries.get(path)?.from, targets.get(path)].some(
         (other) =>

@@ -5,13 +5,13 @@ import { asGoodAs } from "./change.ts";
 import type { Copies } from "./copies.ts";
 import type { Trash } from "./put-back.ts";
 import { contentsAt } from "./snapshot.ts";
-import type { TaskChanges } from "./task-changes.ts";
+import { type TaskChanges, targetsIn } from "./task-changes.ts";
 
 /** `room` is for the files until they are in the trash. Fails when that does not take them. */
 export async function keepOriginals({ dir, entries }: TaskChanges, copies: Copies, trash: Trash, room: string) {
   const paths = [...entries.keys()];
   const now = new Map((await contentsAt(dir, paths)).map(({ content }, at) => [paths[at]!, content]));
-  const names = new Map([...entries].map(([path, { from }]) => [from, path]));
+  const names = targetsIn(entries);
   const folder = join(room, `${basename(dir)} before a deleted task`);
   let any = false;
   try {

@@ -10,7 +10,7 @@ import { asGoodAs, type Content, fileIn, isCopied, linkTarget, sizeIn } from "./
 import type { Copies, HasCopy } from "./copies.ts";
 import { CHANGED, type Failure, NO_COPY, renameItem, setContent, setMode } from "./put-file.ts";
 import { contentsAt } from "./snapshot.ts";
-import { type Changes, foldersAbove } from "./task-changes.ts";
+import { type Changes, foldersAbove, targetsIn } from "./task-changes.ts";
 
 const ASIDE = ".velmo-aside-";
 const MISSING: Failure = { error: "It is not there any more.", conflict: true };
@@ -90,9 +90,6 @@ function filesForFolders(names: ReadonlyMap<string, string>): Map<string, string
   }
   return met;
 }
-
-const targetsIn = (changes: Changes) =>
-  new Map([...changes].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
 
 const isKept = (content: Content, hasCopy: HasCopy) =>
   typeof content === "string" || linkTarget(content) !== null || hasCopy(content);

@@ -14,6 +14,10 @@ import type { Difference, FolderChange, Step } from "./compare.ts";
 import type { HasCopy } from "./copies.ts";
 
 export type Changes = Map<string, Change>;
+
+/** The new name of each file or folder that got another one. */
+export const targetsIn = (changes: Changes) =>
+  new Map([...changes].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
 export type TaskChanges = {
   dir: string;
   truncated: boolean;
@@ -244,7 +248,7 @@ function addFolderBefore({ folders }: TaskChanges, path: string, change: FolderC
 
 /** The paths with those that their files were moved from or to: they are decided together. */
 export function withPartners(entries: Changes, paths: Iterable<string>): Set<string> {
-  const targets = new Map([...entries].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
+  const targets = targetsIn(entries);
   const all = new Set<string>();
   const add = (path: string | undefined) => {
     if (path === undefined || all.has(path) || !entries.has(path)) return;

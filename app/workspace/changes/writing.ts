@@ -1,5 +1,5 @@
 /** Who was writing when something changed. Only a running tool changes files for a task; the rest is the person's. */
-import { dirname, isAbsolute, relative, sep } from "node:path";
+import { dirname, isAbsolute, posix, relative, sep } from "node:path";
 import { folderKey } from "../../common/folders.ts";
 import type { Activity } from "./command-activity.ts";
 
@@ -83,7 +83,7 @@ export function authorOf(
 
 /** Whether a command speaks of this very file or folder. That it names a folder says nothing of who writes in there. */
 export function isNamed(path: string, command: string): boolean {
-  const name = path.slice(path.lastIndexOf("/") + 1);
+  const name = posix.basename(path);
   return name.length > 1 && [command, command.replace(/\\(.)/g, "$1")].some((text) => holdsWord(text, name));
 }
 
@@ -100,7 +100,7 @@ const MANIFESTS: [command: RegExp, file: RegExp][] = [
   [/\bbundle\b/, /^Gemfile\.lock$/],
 ];
 function isManifest(path: string, command: string): boolean {
-  const name = path.slice(path.lastIndexOf("/") + 1);
+  const name = posix.basename(path);
   return MANIFESTS.some(([manager, file]) => file.test(name) && manager.test(command));
 }
 
@@ -114,9 +114,9 @@ export const mayMake = (command: string) => MAKERS.test(command);
 
 /** Whether a command sends what its programs print into this very file. */
 export function printsInto(path: string, command: string): boolean {
-  const name = path.slice(path.lastIndexOf("/") + 1);
+  const name = posix.basename(path);
   const targets = command.matchAll(/(?:>|\btee(?: +-a)?) *["']?([^\s"'|;&<>]+)/g);
-  return [...targets].some(([, target]) => target!.slice(target!.lastIndexOf("/") + 1) === name);
+  return [...targets].some(([, target]) => posix.basename(target!) === name);
 }
 
 function holdsWord(text: string, word: string): boolean {

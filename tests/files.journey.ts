@@ -250,6 +250,7 @@ test("edits whose file became a folder are kept beside it or given up, also when
     ["Keep my edits", ["report", "report (my edits)"]],
     ["Load the version on disk", ["report"]],
   ] as const) {
+    rmSync(join(dir, "report"), { recursive: true, force: true });
     write("report", "sales\n");
     await button("Refresh files").click();
     await row("report").click();
@@ -259,7 +260,8 @@ test("edits whose file became a folder are kept beside it or given up, also when
     await page.keyboard.press("Control+s");
     await page.getByText("That is a folder, not a file.").waitFor();
     await button(answer).click();
-    await page.getByRole("tab", { name: "report", exact: true }).waitFor({ state: "detached" });
+    // The tab itself goes by another name while it has edits.
+    await button("Close report").waitFor({ state: "detached" });
     expect(readdirSync(dir).filter((name) => name.startsWith("report") && !name.includes("."))).toEqual(left);
     for (const name of left) rmSync(join(dir, name), { recursive: true });
   }

@@ -17,12 +17,8 @@ export type QueuedMessage = {
 const key = (keptAs: string) => `velmo:queued-message:${keptAs}`;
 
 export function loadQueued(keptAs: string): QueuedMessage | null {
-  try {
-    const value: unknown = JSON.parse(localStore.get(key(keptAs)) ?? "null");
-    return isRecord(value) && Number.isInteger(value.chatId) && value.message ? (value as QueuedMessage) : null;
-  } catch {
-    return null;
-  }
+  const value = localStore.read(key(keptAs));
+  return isRecord(value) && Number.isInteger(value.chatId) && value.message ? (value as QueuedMessage) : null;
 }
 export function storeQueued(keptAs: string, message: QueuedMessage | null) {
   if (message) localStore.set(key(keptAs), JSON.stringify(message));

@@ -22,12 +22,8 @@ export const LOCAL_TASKS_CHANGED_EVENT = "velmo:local-tasks-changed";
 const REFRESH_DELAY = 1_500;
 
 function readList(key: string): unknown[] {
-  try {
-    const stored: unknown = JSON.parse(localStore.get(key) ?? "[]");
-    return Array.isArray(stored) ? stored : [];
-  } catch {
-    return [];
-  }
+  const stored = localStore.read(key);
+  return Array.isArray(stored) ? stored : [];
 }
 function write(key: string, list: unknown[]) {
   localStore.set(key, JSON.stringify(list));

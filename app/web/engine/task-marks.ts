@@ -18,14 +18,10 @@ const KEY = "velmo:local-task-marks";
 const KEPT: readonly unknown[] = ["working", "failed", "new"] satisfies KeptMark[];
 
 function readKept(): Map<string, KeptMark> {
-  try {
-    const stored: unknown = JSON.parse(localStore.get(KEY) ?? "{}");
-    return new Map(
-      Object.entries(isRecord(stored) ? stored : {}).filter(([, mark]) => KEPT.includes(mark)) as [string, KeptMark][],
-    );
-  } catch {
-    return new Map();
-  }
+  const stored = localStore.read(KEY);
+  return new Map(
+    Object.entries(isRecord(stored) ? stored : {}).filter(([, mark]) => KEPT.includes(mark)) as [string, KeptMark][],
+  );
 }
 
 type Collaborators = {

@@ -12,6 +12,8 @@ export function safeStorage(open: () => Values) {
   };
   return {
     get: (key: string) => attempt((values) => values.getItem(key)),
+    /** What was kept as JSON; null when there is none, or only a damaged one. */
+    read: (key: string): unknown => attempt((values) => JSON.parse(values.getItem(key) ?? "null")),
     set: (key: string, value: string) => void attempt((values) => values.setItem(key, value)),
     remove: (key: string) => void attempt((values) => values.removeItem(key)),
     /** The value once: it is gone when this returns. */

@@ -37,13 +37,7 @@ export function normalizePreferences(value: unknown): Preferences {
   };
 }
 
-export function readPreferences(): Preferences {
-  try {
-    return normalizePreferences(JSON.parse(localStore.get(PREFERENCES_KEY) ?? "null"));
-  } catch {
-    return normalizePreferences(null);
-  }
-}
+export const readPreferences = (): Preferences => normalizePreferences(localStore.read(PREFERENCES_KEY));
 
 /** Whether people mostly touch this device: its on-screen Enter key must be able to begin a line. */
 export const isCoarsePointer = () => typeof window !== "undefined" && !!window.matchMedia?.("(pointer: coarse)").matches;

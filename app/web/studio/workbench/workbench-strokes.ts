@@ -19,12 +19,8 @@ const isStroke = (value: unknown): value is CanvasStroke =>
   Array.isArray((value as CanvasStroke | null)?.points) && (value as CanvasStroke).points.every(Array.isArray);
 
 export function readCanvasStrokes(tabId: string): CanvasStroke[] {
-  try {
-    const stored: unknown = JSON.parse(localStore.get(canvasStorageKey(tabId)) ?? "[]");
-    return Array.isArray(stored) ? stored.filter(isStroke) : [];
-  } catch {
-    return [];
-  }
+  const stored = localStore.read(canvasStorageKey(tabId));
+  return Array.isArray(stored) ? stored.filter(isStroke) : [];
 }
 
 /** Above the limit the oldest strokes are dropped, here and in the given list. */

@@ -67,10 +67,7 @@ const isTab = (value: unknown): value is PanelTab => {
 /** The panel as this account left it; whatever of it is damaged gets its default. */
 export function readWorkbenchState(): WorkbenchState {
   keepForAccount(WORKBENCH_KEY);
-  let stored: Partial<Record<keyof WorkbenchState, unknown>> | null = null;
-  try {
-    stored = JSON.parse(localStore.get(WORKBENCH_KEY) ?? "null");
-  } catch {}
+  const stored = localStore.read(WORKBENCH_KEY) as Partial<Record<keyof WorkbenchState, unknown>> | null;
   const { open, expanded, width, tabs, activeId } = stored ?? {};
   // A chosen video was only lent to the page that played it.
   const known = (Array.isArray(tabs) ? tabs : []).filter(isTab).filter(({ kind }) => kind !== "video");

@@ -27,12 +27,8 @@ const changed = new Map<string, Partial<Left>>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 function read(): Record<string, Left> {
-  try {
-    const stored: unknown = JSON.parse(localStore.get(KEY) ?? "{}");
-    return isRecord(stored) ? (stored as Record<string, Left>) : {};
-  } catch {
-    return {};
-  }
+  const stored = localStore.read(KEY);
+  return isRecord(stored) ? (stored as Record<string, Left>) : {};
 }
 
 function save() {

@@ -4,12 +4,8 @@ import { localStore } from "../../foundation/storage.ts";
 const keyOf = (taskId: string) => `velmo:local-reply-pins:${taskId}`;
 
 export function readReplyPins(taskId: string): string[] {
-  try {
-    const pins: unknown = JSON.parse(localStore.get(keyOf(taskId)) ?? "[]");
-    return Array.isArray(pins) ? pins.filter((pin) => typeof pin === "string") : [];
-  } catch {
-    return [];
-  }
+  const pins = localStore.read(keyOf(taskId));
+  return Array.isArray(pins) ? pins.filter((pin) => typeof pin === "string") : [];
 }
 
 /** Pins a reply, or takes the pin off, and gives the ids that are pinned now. */

@@ -13,12 +13,8 @@ const OWNER_KEY = "velmo:preview-owner";
 type Place = Pick<LiveSite, "hostId" | "url">;
 
 function readPages(): Record<string, unknown> {
-  try {
-    const pages: unknown = JSON.parse(localStore.get(PAGES_KEY) ?? "{}");
-    return isRecord(pages) ? pages : {};
-  } catch {
-    return {};
-  }
+  const pages = localStore.read(PAGES_KEY);
+  return isRecord(pages) ? pages : {};
 }
 
 function writePages(pages: Record<string, unknown>) {

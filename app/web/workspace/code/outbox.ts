@@ -166,13 +166,7 @@ const keyOf = (workspaceId: string) => `velmo:unsent-code:${workspaceId}`;
 const PAGE = crypto.randomUUID();
 type Left = Record<string, { update: string; chatId: number | null }[]>;
 
-function leftFor(workspaceId: string): Left {
-  try {
-    return JSON.parse(localStore.get(keyOf(workspaceId)) ?? "{}");
-  } catch {
-    return {};
-  }
-}
+const leftFor = (workspaceId: string) => (localStore.read(keyOf(workspaceId)) ?? {}) as Left;
 function leave(workspaceId: string, waiting: PendingCodeUpdate[]) {
   const { [PAGE]: before, ...left } = leftFor(workspaceId);
   if (!before && !waiting.length) return;

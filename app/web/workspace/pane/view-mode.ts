@@ -14,21 +14,17 @@ export function storeViewMode(workspaceId: string, mode: ViewMode) {
   localStore.set(WORKSPACE_VISIBILITY_KEY_PREFIX + workspaceId, JSON.stringify(mode));
 }
 export function readViewMode(workspaceId: string): ViewMode {
-  const stored = localStore.get(WORKSPACE_VISIBILITY_KEY_PREFIX + workspaceId);
+  const key = WORKSPACE_VISIBILITY_KEY_PREFIX + workspaceId;
+  const stored = localStore.get(key);
   if (stored === "open") return { mode: "app" };
   if (stored === "closed") {
     storeViewMode(workspaceId, { mode: "chat" });
     return { mode: "chat" };
   }
-  try {
-    const value: unknown = JSON.parse(stored || "null");
-    if (!isRecord(value)) return null;
-    if (value.mode === "chat") return { mode: "chat" };
-    if (value.mode === "app" && Number.isInteger(value.appId)) return { mode: "app", appId: value.appId as number };
-  } catch {
-    // A damaged memory is none.
-  }
-  return null;
+  const value = localStore.read(key);
+  if (!isRecord(value)) return null;
+  if (value.mode === "chat") return { mode: "chat" };
+  return value.mode === "app" && Number.isInteger(value.appId) ? { mode: "app", appId: value.appId as number } : null;
 }
 
 export const readRailExpanded = () => localStore.get(APP_RAIL_EXPANDED_KEY) !== "false";

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { localStore } from "../foundation/storage.ts";
+import { useStored } from "../foundation/use-stored.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { EmptyState, NotebookText, Skeleton, ViewToggle } from "../ui/index.ts";
@@ -18,7 +18,8 @@ export function ExplorePage() {
   const { value: blueprints, loading, failed, reload } = useAnswer(featuredBlueprints, api);
   const { value: vendors } = useGatekeeperVendors(api);
   const [text, setText] = useState("");
-  const [view, setView] = useState(() => (localStore.get(VIEW_KEY) === "list" ? "list" : "grid"));
+  const [storedView, setView] = useStored(VIEW_KEY);
+  const view = storedView === "list" ? "list" : "grid";
   const query = text.trim().toLowerCase();
   const found = (blueprints ?? []).filter(({ metadata: { title, description = "" } }) =>
     [title, description].some((words) => words.toLowerCase().includes(query)),
@@ -28,13 +29,7 @@ export function ExplorePage() {
     <div className="flex h-full flex-col">
       <PageHead title="Explore">
         <PageSearch label="Search blueprints" placeholder="Search blueprints…" value={text} onChange={setText} />
-        <ViewToggle
-          view={view === "list" ? "list" : "grid"}
-          onChange={(next) => {
-            setView(next);
-            localStore.set(VIEW_KEY, next);
-          }}
-        />
+        <ViewToggle view={view} onChange={setView} />
       </PageHead>
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
         <p className="mb-4 text-small text-ink-soft">

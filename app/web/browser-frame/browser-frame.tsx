@@ -4,7 +4,7 @@ import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { isAgentSurfacePath } from "../foundation/desktop.ts";
 import { StudioDialogHost } from "../foundation/dialogs.tsx";
 import { useServerConfig } from "../foundation/server-config.tsx";
-import { localStore } from "../foundation/storage.ts";
+import { useStored } from "../foundation/use-stored.ts";
 import { CommandPalette } from "../studio/palette/command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "../studio/palette/command-palette-event.ts";
 import { usePageWidth, useWindowWidth } from "../studio/room.ts";
@@ -17,21 +17,14 @@ import "../studio/studio.css";
 
 const COLLAPSED_KEY = "brimlos:sidebar-collapsed";
 
-function useSidebarCollapsed() {
-  const [collapsed, setCollapsed] = useState(() => localStore.get(COLLAPSED_KEY) === "1");
-  const toggle = () => {
-    localStore.set(COLLAPSED_KEY, collapsed ? "0" : "1");
-    setCollapsed(!collapsed);
-  };
-  return { collapsed, toggle };
-}
-
 /**
  * What stands around every signed-in page in an ordinary browser. `editor` is a page that needs the whole window for its own
  * panels; its keys are its own too.
  */
 export function BrowserFrame({ editor, children }: { editor: boolean; children: ReactNode }) {
-  const { collapsed, toggle } = useSidebarCollapsed();
+  const [collapsed, storeCollapsed] = useStored(COLLAPSED_KEY);
+  const isCollapsed = collapsed === "1";
+  const toggle = () => storeCollapsed(isCollapsed ? "0" : "1");
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const [drawerAt, setDrawerAt] = useState<string | null>(null);
   const closeDrawer = () => setDrawerAt(null);
@@ -61,7 +54,7 @@ export function BrowserFrame({ editor, children }: { editor: boolean; children: 
     <StudioProvider>
       <SidebarWorkspacesProvider>
         <div className="flex h-full">
-          <div className="hidden md:block">{sidebarWith(collapsed || folds, folds ? () => setDrawerAt(path) : toggle)}</div>
+          <div className="hidden md:block">{sidebarWith(isCollapsed || folds, folds ? () => setDrawerAt(path) : toggle)}</div>
           <div className="flex min-w-0 flex-1 flex-col">
             {!editor && (
               <header className={`relative flex h-14 flex-none items-center px-3 ${headHidden}`}>

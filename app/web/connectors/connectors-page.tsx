@@ -2,7 +2,7 @@ import { useNavigate, useSearch } from "@tanstack/react-router";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { localStore } from "../foundation/storage.ts";
+import { useStored } from "../foundation/use-stored.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { Button, Count, EmptyState, Notice, Plug, Skeleton, ViewToggle } from "../ui/index.ts";
 import { ConnectorAccountDialog } from "./account-dialog.tsx";
@@ -31,7 +31,8 @@ export function ConnectorsPage() {
   const known = useConnectors(api);
   const deeds = useDeeds(api);
   const [search, setSearch] = useState("");
-  const [view, setView] = useState<View>(() => (localStore.get(VIEW_KEY) === "list" ? "list" : "grid"));
+  const [storedView, setView] = useStored(VIEW_KEY);
+  const view = storedView === "list" ? "list" : "grid";
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (shownId) page.current?.scrollTo(0, 0);
@@ -51,13 +52,7 @@ export function ConnectorsPage() {
               Manage connectors
             </Button>
             <PageSearch label="Search connectors" placeholder="Search" value={search} onChange={setSearch} />
-            <ViewToggle
-              view={view}
-              onChange={(next) => {
-                setView(next);
-                localStore.set(VIEW_KEY, next);
-              }}
-            />
+            <ViewToggle view={view} onChange={setView} />
           </>
         )}
       </PageHead>

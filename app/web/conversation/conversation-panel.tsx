@@ -5,7 +5,7 @@ import type { ComposerProps } from "../chat/composer-props.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { localStore } from "../foundation/storage.ts";
+import { useStored } from "../foundation/use-stored.ts";
 import { ArrowLeft, addToast, Button, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { downloadAttachment } from "./attachments.ts";
@@ -54,13 +54,10 @@ type Props = {
   outputOf: (appId: number) => OutputKind | undefined;
 };
 
-const useStored = (key: string) => {
-  const [on, setOn] = useState(() => localStore.get(key) === "true");
-  const toggle = () => {
-    setOn(!on);
-    localStore.set(key, String(!on));
-  };
-  return { shown: on, toggle };
+const useSwitch = (key: string) => {
+  const [on, store] = useStored(key);
+  const shown = on === "true";
+  return { shown, toggle: () => store(String(!shown)) };
 };
 
 /** The chats of a cloud workspace: their list, or one of them with its message box. Give it a key for each workspace. */
@@ -122,8 +119,8 @@ export function ConversationPanel(props: Props) {
   const focusBox = () => composerFrame.current?.querySelector("textarea")?.focus();
   const lostByEditing = sending.editing === null ? null : appsMadeSince(messages, sending.editing);
 
-  const thinking = useStored("showThinkingTraces");
-  const usage = useStored("showUsage");
+  const thinking = useSwitch("showThinkingTraces");
+  const usage = useSwitch("showUsage");
   const [outOfTokens, setOutOfTokens] = useState(false);
   const last = messages.at(-1);
   const limitAt = last?.type === "error" && last.code === "usage_limit" ? last.sequence : null;

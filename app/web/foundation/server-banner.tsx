@@ -1,10 +1,9 @@
-import { useState } from "react";
 import type { BannerTone } from "../../../server-api/index.ts";
 import { IconButton, X } from "../ui/index.ts";
 import { InlineMarkdown } from "./inline-markdown.tsx";
 import { DEFAULT_BANNER_TONE } from "./limits.ts";
 import { useServerConfig } from "./server-config.tsx";
-import { localStore } from "./storage.ts";
+import { useStored } from "./use-stored.ts";
 
 export const BANNER_STYLES: Record<BannerTone, string> = {
   neutral: "bg-tint text-ink",
@@ -19,22 +18,14 @@ const DISMISSED_KEY = "dismissedBanner";
 /** The deployment's notice above every page, until the person puts it away or its text changes. */
 export function ServerBanner() {
   const config = useServerConfig();
-  const [dismissed, setDismissed] = useState(() => localStore.get(DISMISSED_KEY));
+  const [dismissed, dismiss] = useStored(DISMISSED_KEY);
   const text = config?.banner?.trim() ?? "";
   if (!text || text === dismissed) return null;
   const style = BANNER_STYLES[config?.bannerColor ?? DEFAULT_BANNER_TONE] ?? BANNER_STYLES[DEFAULT_BANNER_TONE];
   return (
     <aside aria-label="Notice" className={`flex flex-none items-center gap-3 px-3 py-1 ${style}`}>
       <InlineMarkdown text={text} className="min-w-0 flex-1 pl-7 text-center" />
-      <IconButton
-        label="Dismiss banner"
-        size="small"
-        className="text-current"
-        onClick={() => {
-          localStore.set(DISMISSED_KEY, text);
-          setDismissed(text);
-        }}
-      >
+      <IconButton label="Dismiss banner" size="small" className="text-current" onClick={() => dismiss(text)}>
         <X />
       </IconButton>
     </aside>

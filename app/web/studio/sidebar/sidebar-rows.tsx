@@ -1,6 +1,6 @@
 import { Link, type LinkProps } from "@tanstack/react-router";
 import { type ReactNode, useId, useState } from "react";
-import { localStore } from "../../foundation/storage.ts";
+import { useStored } from "../../foundation/use-stored.ts";
 import { ChevronRight, ContextMenu, Ellipsis, Menu, Row, SectionLabel } from "../../ui/index.ts";
 import type { PlacedTask } from "./task-order.ts";
 
@@ -34,17 +34,19 @@ export function SidebarLink({
 
 /** A group of rows under its name, which folds them away; this computer remembers it. */
 export function SidebarSection({ name, children }: { name: string; children: ReactNode }) {
-  const key = `velmo:studio-sidebar-folded:${name}`;
-  const [folded, setFolded] = useState(() => localStore.get(key) === "1");
+  const [stored, store] = useStored(`velmo:studio-sidebar-folded:${name}`);
+  const folded = stored === "1";
   const rows = useId();
-  function toggle() {
-    localStore.set(key, folded ? "0" : "1");
-    setFolded(!folded);
-  }
   return (
     <>
       <SectionLabel className="mt-3 p-0">
-        <button type="button" className="studio-section" aria-expanded={!folded} aria-controls={rows} onClick={toggle}>
+        <button
+          type="button"
+          className="studio-section"
+          aria-expanded={!folded}
+          aria-controls={rows}
+          onClick={() => store(folded ? "0" : "1")}
+        >
           {name}
           <ChevronRight />
         </button>

@@ -1,8 +1,7 @@
 import { type NavigateOptions, useNavigate } from "@tanstack/react-router";
-import { useState } from "react";
 import { DEFAULT_BRAND_ICON_URL } from "../../foundation/look/site-logo.tsx";
 import { useHasPage } from "../../foundation/open-pages.ts";
-import { localStore } from "../../foundation/storage.ts";
+import { useStored } from "../../foundation/use-stored.ts";
 import { ArrowRight, Dialog, IconButton, X } from "../../ui/index.ts";
 
 export const WHATS_NEW_DISMISSED_KEY = "velmo:studio-whats-new-dismissed";
@@ -35,8 +34,8 @@ const BrandIcon = () => <img src={DEFAULT_BRAND_ICON_URL} alt="" width={20} heig
 
 /** Stands above the sidebar's foot until the person puts it away, for good. */
 export function WhatsNewCard({ onShow }: { onShow: () => void }) {
-  const [dismissed, setDismissed] = useState(() => localStore.get(WHATS_NEW_DISMISSED_KEY) === "1");
-  if (dismissed) return null;
+  const [dismissed, store] = useStored(WHATS_NEW_DISMISSED_KEY);
+  if (dismissed === "1") return null;
   return (
     <aside aria-label="What’s new" className="ui-card group relative mx-2 mb-2 flex-none rounded-[10px] px-3 py-2.5">
       <strong className="block">Explore Velmo Studio</strong>
@@ -51,10 +50,7 @@ export function WhatsNewCard({ onShow }: { onShow: () => void }) {
         label="Dismiss"
         size="small"
         className="absolute top-1.5 right-1.5 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
-        onClick={() => {
-          localStore.set(WHATS_NEW_DISMISSED_KEY, "1");
-          setDismissed(true);
-        }}
+        onClick={() => store("1")}
       >
         <X />
       </IconButton>

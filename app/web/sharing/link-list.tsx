@@ -1,8 +1,9 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import type { ShareLink } from "../../../server-api/index.ts";
 import { shortRelativeTime } from "../foundation/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useBriefly } from "../foundation/use-briefly.ts";
 import { addToast, Button, Check, Copy, focusIfLost, IconButton, Link, Pencil, TextInput, Trash2, X } from "../ui/index.ts";
 import { AccessRow, peopleLose } from "./access-row.tsx";
 import { AccessRoleBadge } from "./role-controls.tsx";
@@ -23,19 +24,15 @@ type Props = {
 
 export function LinkList({ links, overseer, findUrl, touched, highlight, refresh, removing }: Props) {
   const [copying, setCopying] = useState<string | null>(null);
-  const [copied, setCopied] = useState<string | null>(null);
+  const [copied, setCopied] = useBriefly<string>(COPIED_FOR);
   const [renaming, setRenaming] = useState<string | null>(null);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
 
   async function copy(linkId: string) {
     if (copying) return;
     setCopying(linkId);
     try {
       if (!(await copyOrTell(await findUrl(linkId), "Could not copy share link."))) return;
-      clearTimeout(timer.current);
       setCopied(linkId);
-      timer.current = setTimeout(() => setCopied(null), COPIED_FOR);
       highlight(linkId);
       addToast({ title: "Link copied to clipboard.", variant: "success" });
     } catch (error) {

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import type { Collaborator, ShareLink } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { getSiteOrigin } from "../foundation/downloads.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useBriefly } from "../foundation/use-briefly.ts";
 import { addToast } from "../ui/index.ts";
 
 const shareData = defineAnswer(
@@ -19,20 +20,12 @@ const HIGHLIGHT = 2_200;
 /** Who has access and which links there are, with the row that a change has just touched. */
 export function useShareLists(overseer: WorkspaceStub, workspaceId: string) {
   const { value, failed, reload } = useAnswer(shareData, overseer, workspaceId);
-  const [touched, setTouched] = useState<string | null>(null);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** One person or one link is shown as changed, for a moment. */
+  const [touched, highlight] = useBriefly<string>(HIGHLIGHT);
   const keptOld = failed && value !== undefined;
   useEffect(() => {
     if (keptOld) addToast({ title: "Failed to load sharing info", variant: "error" });
   }, [keptOld]);
-  useEffect(() => () => clearTimeout(timer.current), []);
-
-  /** Shows one person or one link as changed, for a moment. */
-  const highlight = useCallback((id: string) => {
-    clearTimeout(timer.current);
-    setTouched(id);
-    timer.current = setTimeout(() => setTouched(null), HIGHLIGHT);
-  }, []);
   /** Settles when the lists are as the server has them now. */
   const refresh = useCallback(() => shareData.load(overseer, [workspaceId]), [overseer, workspaceId]);
   return { lists: value, failed: failed && value === undefined, reload, refresh, touched, highlight };

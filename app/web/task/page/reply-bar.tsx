@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
+import { useBriefly } from "../../foundation/use-briefly.ts";
 import { Check, Copy, GitFork, IconButton, Pin, PinOff, Square, Volume2 } from "../../ui/index.ts";
 import type { ReplyBlock } from "../timeline.ts";
 import { formatMoment, formatRelativeTime } from "./relative-time.ts";
@@ -24,16 +25,11 @@ const COPIED_MS = 1_500;
 
 /** What can be done with an answer, and when it was written. */
 export function ReplyBar({ text, at, now, latest, pinned, onTogglePin, onFork, speaking, onReadAloud }: ReplyBarProps) {
-  const [copied, setCopied] = useState(false);
+  const [copied, setCopied] = useBriefly<boolean>(COPIED_MS);
   const [forking, setForking] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
 
   async function copy() {
-    if (!(await copyToClipboard(text))) return;
-    setCopied(true);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setCopied(false), COPIED_MS);
+    if (await copyToClipboard(text)) setCopied(true);
   }
   function fork() {
     setForking(true);

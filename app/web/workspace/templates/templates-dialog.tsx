@@ -6,6 +6,7 @@ import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { getSiteOrigin } from "../../foundation/downloads.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { useBriefly } from "../../foundation/use-briefly.ts";
 import {
   ArrowRight,
   addToast,
@@ -174,13 +175,8 @@ type RowProps = {
 
 function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate, onRetry }: RowProps) {
   const { id, title, description, version, codeVersionDate, dirty } = blueprint;
-  const [copied, setCopied] = useState<boolean | null>(null);
+  const [copied, setCopied] = useBriefly<boolean>(COPIED_MS);
   const [running, setRunning] = useState<"update" | "retry" | null>(null);
-  useEffect(() => {
-    if (copied === null) return;
-    const timer = setTimeout(() => setCopied(null), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
   async function run(what: "update" | "retry") {
     setRunning(what);
     await (what === "update" ? onUpdate() : onRetry());

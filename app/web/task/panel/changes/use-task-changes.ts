@@ -3,6 +3,7 @@ import type { FileChange, RejectedChange } from "../../../../bridge/records.ts";
 import { fetchSessionDiff, getLocalBridge, type LocalBridge } from "../../../engine/engine-client.ts";
 import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { errorMessageOr } from "../../../foundation/errors.ts";
+import { useBriefly } from "../../../foundation/use-briefly.ts";
 
 /** The shell's record of what each task changed, when this shell keeps one. */
 export function getLocalChangesBridge(): LocalBridge["changes"] | null {
@@ -61,14 +62,16 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   );
   useEffect(() => void read(), [read, version]);
 
-  const arming = useArming();
+  /** What the next press would put back: a path, or null for everything. */
+  const [armed, arm] = useBriefly<{ path: string | null }>(CONFIRM_WINDOW_MS);
+  const isArmed = (path: string | null) => armed !== null && armed.path === path;
 
   /** Runs the deed unless one runs already, and reads the list again; the deed gives its failure. */
   async function decide(deed: (changes: LocalBridge["changes"]) => Promise<string | null>, failure: string) {
     const changes = getLocalChangesBridge();
     if (busy || !changes) return;
     setBusy(true);
-    arming.disarm();
+    arm(null);
     const failed = await deed(changes).catch((thrown) => errorMessageOr(thrown, failure));
     if (failed !== null) setError(failed || failure);
     await read({ failed: failed !== null });
@@ -90,7 +93,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     failures,
     dismissFailures: () => setFailures([]),
     busy,
-    isArmed: arming.isArmed,
+    isArmed,
     refresh: () => void read(),
     /** Keeps one file's change, or with null all. */
     keep: (path: string | null) =>
@@ -101,7 +104,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     /** Puts one file back as it was, or with null all: at the second press, the first one only asks. */
     putBack(path: string | null) {
       if (busy) return;
-      if (!arming.isArmed(path)) return arming.arm(path);
+      if (!isArmed(path)) return arm({ path });
       void decide(
         async (changes) => told(await changes.reject(folder, sessionId, pathsOf(path))),
         "Could not put the files back.",
@@ -131,24 +134,4 @@ async function list({ sessionId, folder }: Task): Promise<ListedChanges | { erro
   if (!answer.ok) return { error: answer.error };
   const { truncated, changes: listed, lost, unsaved, putBack } = answer;
   return { from: "shell", truncated, changes: listed, lost, unsaved, putBack };
-}
-
-/** What the next press would put back: a path, or null for everything. */
-function useArming() {
-  const [armed, setArmed] = useState<{ path: string | null } | null>(null);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  function disarm() {
-    clearTimeout(timer.current);
-    setArmed(null);
-  }
-  return {
-    isArmed: (path: string | null) => armed !== null && armed.path === path,
-    arm(path: string | null) {
-      disarm();
-      setArmed({ path });
-      timer.current = setTimeout(disarm, CONFIRM_WINDOW_MS);
-    },
-    disarm,
-  };
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { browserOf, screenBrowser } from "./browser.ts";
+import { browserOf, screenBrowser } from "./browsers.ts";
 import { offerPage, withdrawPage } from "./pages.ts";
 import { session } from "./session.ts";
 

@@ -1,26 +1,20 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { mkdtemp } from "node:fs/promises";
-import type { IncomingMessage } from "node:http";
-import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
-import { readBody, readStart, toAnswer, toRequest } from "./answers.ts";
+import { readBody } from "./answers.ts";
 import { app } from "./app.ts";
 import { Chromium } from "./chromium.ts";
 import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "./devtools.ts";
 import { followDownloads } from "./downloads.ts";
-import { matchesFilter } from "./filters.ts";
 import { KEY_SECRET } from "./keys.ts";
 import { HOST_PAGES, onScreenScript, servePage } from "./pages.ts";
+import { answerAs, fulfil } from "./paused-requests.ts";
 import { permissionsFor } from "./permissions.ts";
-import { hookedSocketServers, relayOnce, relaySockets } from "./relay.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
-import { resourceName } from "./requests.ts";
 import { screen } from "./screen.ts";
-import { hookHeaders } from "./send-request.ts";
-import { live, browsers as partitionBrowsers, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
+import { live, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
 
 /** What a page of the host does with the events that concern it. */
 export interface PageOwner {
@@ -62,8 +56,6 @@ export const FOLLOW_FRAMES = {
   flatten: true,
   filter: [{ type: "iframe" }, { type: "worker" }],
 };
-let screenTaken = false;
-
 /** One Chromium process with the pages of one persistent partition, or of every partition that lives in memory. */
 export class Browser {
   readonly chromium: Chromium;
@@ -98,8 +90,8 @@ export class Browser {
       this.#opening = new Promise((resolve) => {
         this.#openingCame = resolve;
       });
+      writePreferences(profile);
     }
-    if (!this.headless) writePreferences(profile);
     this.#downloadPath = join(profile, "Unfinished Downloads");
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
@@ -114,7 +106,6 @@ export class Browser {
     this.chromium.listen((event) => this.#take(event));
     void this.chromium.ended.then(() => {
       for (const owner of [...this.#targets.values()]) owner.gone();
-      browsers.delete(this);
       if (temporary) rmSync(profile, { recursive: true, force: true, maxRetries: 3 });
     });
   }
@@ -528,12 +519,12 @@ export class Browser {
     if (request.url.startsWith(HOST_PAGES)) {
       if (!(await this.#isHostPage(frameId))) return fail("AccessDenied");
       const answer = await servePage(request.url, request.method, readBody(request));
-      return this.#fulfil(paused, answer);
+      return fulfil(paused, answer, this.chromium);
     }
     if (owner && schemeOf(request.url) && new URL(request.url).pathname === KEY_QUESTION) {
       if (request.headers[KEY_HEADER] !== KEY_SECRET) return fail("AccessDenied");
       const input = JSON.parse(readBody(request)?.toString("utf8") ?? "{}");
-      return this.#fulfil(paused, new Response(owner.keepsKey(input) ? "kept" : ""));
+      return fulfil(paused, new Response(owner.keepsKey(input) ? "kept" : ""), this.chromium);
     }
     if (resourceType === "Document" && owner) {
       const kind = paused.redirectedRequestId ? "redirect" : "navigate";
@@ -541,68 +532,7 @@ export class Browser {
       if (!owner.mayNavigate(address, kind, this.#targets.get(frameId) === owner)) return fail("Aborted");
     }
     if (!session) return this.send("Fetch.continueRequest", { requestId });
-
-    if (session.beforeRequest && matchesFilter(url, session.beforeRequest.urls)) {
-      const { listener } = session.beforeRequest;
-      const bytes = readBody(request);
-      const details = {
-        url,
-        method: request.method,
-        resourceType: resourceName(resourceType),
-        ...(bytes ? { uploadData: [{ bytes }] } : {}),
-      };
-      const answer = await new Promise<{ cancel?: boolean; redirectURL?: string }>((resolve) => listener(details, resolve));
-      if (answer.cancel) return fail("BlockedByClient");
-      if (answer.redirectURL) return this.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });
-    }
-    if (schemeOf(request.url)) {
-      // A form that a page is left with is small; what a page sends by itself may be a film.
-      if (resourceType !== "Document" && !["GET", "HEAD"].includes(request.method)) {
-        const { method } = request;
-        const answer = async (body: IncomingMessage) =>
-          toAnswer(
-            (await session.serve(request.url, () => toRequest(url, { method, headers: request.headers }, body))) ??
-              Response.error(),
-            request.url,
-          );
-        return this.send("Fetch.continueRequest", { requestId, url: await relayOnce(answer) });
-      }
-      const response = await session
-        .serve(request.url, () => toRequest(url, request, readBody(request)))
-        .catch((error) => {
-          console.error(`[host] ${url}:`, error);
-          return null;
-        });
-      if (!response) return fail("Failed");
-      return this.#fulfil(paused, response);
-    }
-    const headers = await hookHeaders(session.beforeSendHeaders, {
-      url,
-      method: request.method,
-      requestHeaders: request.headers,
-      resourceType: resourceName(resourceType),
-    });
-    if (!headers) return fail("BlockedByClient");
-    const changed = headers !== request.headers;
-    const list = Object.entries(headers).map(([name, value]) => ({ name, value }));
-    return this.send("Fetch.continueRequest", { requestId, ...(changed ? { headers: list } : {}) });
-  }
-
-  /** Small answers go back through DevTools; one that is long or takes its time streams past it. */
-  async #fulfil({ requestId, request }: EventOf<"Fetch.requestPaused">, response: Response) {
-    const answer = toAnswer(response, request.url);
-    const page = answer.headers.get("content-type")?.startsWith("text/html");
-    const { start, rest } = await readStart(answer, page ? Number.POSITIVE_INFINITY : undefined);
-    if (rest) {
-      const whole = new Response(rest, answer);
-      return this.send("Fetch.continueRequest", { requestId, url: await relayOnce(async () => whole) });
-    }
-    await this.send("Fetch.fulfillRequest", {
-      requestId,
-      responseCode: answer.status,
-      responseHeaders: [...answer.headers].map(([name, value]) => ({ name, value })),
-      body: start.toString("base64"),
-    });
+    return answerAs(session, paused, this.chromium);
   }
 }
 
@@ -615,80 +545,3 @@ function writePreferences(profile: string) {
   const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false }, autofill: off };
   writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
 }
-
-const browsers = new Set<Browser>();
-const homes = new Map<string, Promise<Browser>>();
-let inMemory: Promise<Browser> | null = null;
-let onScreenBrowser: Promise<Browser> | null = null;
-
-/**
- * The browser of a partition, started when its first page is made. The first persistent partition is the window's own.
- * Without a screen its browser also carries the partitions that live in memory, so that one DevTools client finds their
- * pages; with one they live in a browser of their own, which shows nothing.
- */
-export function browserOf(session: Session): Promise<Browser> {
-  const known = homes.get(session.partition);
-  if (known) return known;
-  const started = session.persistent ? startPersistent(session) : startInMemory();
-  homes.set(session.partition, started);
-  return started;
-}
-
-partitionBrowsers.of = browserOf;
-
-function startPersistent(session: Session): Promise<Browser> {
-  const name = session.partition.replace(/^persist:/, "") || "default";
-  const onScreen = !screenTaken;
-  screenTaken = true;
-  const folder = join(app.getPath("userData"), "Partitions", name.replace(/[^\w-]/g, "_"));
-  if (!onScreen) return launch(folder, false, session);
-  onScreenBrowser = launch(folder, true, session).catch((error: Error) => {
-    process.exitCode = 1;
-    if (app.hasScreen) error.message += "\nTo run Velmo without a display, empty DISPLAY for its start: DISPLAY= npm start";
-    throw error;
-  });
-  return onScreenBrowser;
-}
-
-function startInMemory(): Promise<Browser> {
-  if (onScreenBrowser && !app.hasScreen) return onScreenBrowser;
-  inMemory ??= launch(null, false);
-  return inMemory;
-}
-
-async function launch(profile: string | null, onScreen: boolean, session?: Session): Promise<Browser> {
-  const folder = profile ?? (await mkdtemp(join(tmpdir(), "velmo-host-")));
-  const browser = new Browser(folder, onScreen, !profile, session && (await socketRules(session)));
-  browsers.add(browser);
-  await browser.start();
-  if (!onScreen && app.commandLine.hasSwitch("remote-debugging-port")) {
-    const port = readFileSync(join(folder, "DevToolsActivePort"), "utf8").split("\n")[0];
-    console.log(`[velmo] DevTools for the pages of ${profile ? basename(profile) : "memory"}: http://127.0.0.1:${port}`);
-  }
-  return browser;
-}
-
-/** Sends Chromium through a relay to the servers whose WebSocket handshakes the partition's hook wants to see. */
-async function socketRules(session: Session): Promise<string[]> {
-  // A hook that is set in the same turn as the first page is made counts too.
-  await new Promise(setImmediate);
-  const rules = await Promise.all(
-    hookedSocketServers(session).map(
-      async (server) => `MAP ${server.host}:${server.port} 127.0.0.1:${await relaySockets(session, server)}`,
-    ),
-  );
-  return rules.length ? [`--host-resolver-rules=${rules.join(",")}`] : [];
-}
-
-/** For tests and the host's own pages: the browser with the window, when there is one. */
-export function screenBrowser(): Browser | undefined {
-  return [...browsers].find((browser) => browser.onScreen);
-}
-
-export async function closeBrowsers() {
-  await Promise.all([...browsers].map((browser) => browser.chromium.close()));
-}
-
-process.on("exit", () => {
-  for (const browser of browsers) browser.chromium.kill();
-});

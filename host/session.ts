@@ -12,7 +12,7 @@ type PartitionBrowser = {
   clearStorage: (session: Session, options?: StorageChoice) => Promise<unknown>;
   clearCache: (session: Session) => Promise<unknown>;
 };
-/** The browser of a partition, started when it is first asked for; `browser.ts` fills it in, so that this file needs no browser. */
+/** The browser of a partition, started when it is first asked for; `browsers.ts` fills it in, so that this file needs no browser. */
 export const browsers = {
   of: (_session: Session): Promise<PartitionBrowser> => Promise.reject(new Error("There is no browser yet.")),
 };

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { app, Preventable, windows } from "./app.ts";
-import { closeBrowsers } from "./browser.ts";
+import { closeBrowsers } from "./browsers.ts";
 import { layViews } from "./views.ts";
 import { type Popup, popups, WebContents, type WebPreferences } from "./web-contents.ts";
 import { type Rectangle, WebContentsView } from "./web-contents-view.ts";

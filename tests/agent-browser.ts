@@ -3,7 +3,7 @@ import { app, BaseWindow, WebContentsView } from "electron";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
-import { closeBrowsers } from "../host/browser.ts";
+import { closeBrowsers } from "../host/browsers.ts";
 import { newHome, until } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
 

@@ -4,7 +4,7 @@ import { app, BaseWindow, type WebContents, WebContentsView } from "electron";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createLivePages } from "../app/workspace/preview/live-pages.ts";
 import { createLocalPreview } from "../app/workspace/preview/local-preview.ts";
-import { closeBrowsers } from "../host/browser.ts";
+import { closeBrowsers } from "../host/browsers.ts";
 import { newHome, until } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
 

@@ -1,0 +1,82 @@
+/** Answers the requests that Chromium holds back for the host: as their partition wants it, or with an answer of the host's own. */
+import type { IncomingMessage } from "node:http";
+import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
+import { readBody, readStart, toAnswer, toRequest } from "./answers.ts";
+import type { Chromium } from "./chromium.ts";
+import type { EventOf, Protocol } from "./devtools.ts";
+import { matchesFilter } from "./filters.ts";
+import { relayOnce } from "./relay.ts";
+import { resourceName } from "./requests.ts";
+import { hookHeaders } from "./send-request.ts";
+import type { Session } from "./session.ts";
+
+type Paused = EventOf<"Fetch.requestPaused">;
+type DevTools = Pick<Chromium, "send">;
+
+/** What a partition's hooks make of a request, and what it serves itself; the rest goes on its way. */
+export async function answerAs(session: Session, paused: Paused, chromium: DevTools): Promise<unknown> {
+  const { requestId, request, resourceType } = paused;
+  const url = fromChromium(request.url);
+  const fail = (errorReason: Protocol.Network.ErrorReason) => chromium.send("Fetch.failRequest", { requestId, errorReason });
+  if (session.beforeRequest && matchesFilter(url, session.beforeRequest.urls)) {
+    const { listener } = session.beforeRequest;
+    const bytes = readBody(request);
+    const details = {
+      url,
+      method: request.method,
+      resourceType: resourceName(resourceType),
+      ...(bytes ? { uploadData: [{ bytes }] } : {}),
+    };
+    const answer = await new Promise<{ cancel?: boolean; redirectURL?: string }>((resolve) => listener(details, resolve));
+    if (answer.cancel) return fail("BlockedByClient");
+    if (answer.redirectURL) return chromium.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });
+  }
+  if (schemeOf(request.url)) {
+    // A form that a page is left with is small; what a page sends by itself may be a film.
+    if (resourceType !== "Document" && !["GET", "HEAD"].includes(request.method)) {
+      const { method } = request;
+      const answer = async (body: IncomingMessage) =>
+        toAnswer(
+          (await session.serve(request.url, () => toRequest(url, { method, headers: request.headers }, body))) ??
+            Response.error(),
+          request.url,
+        );
+      return chromium.send("Fetch.continueRequest", { requestId, url: await relayOnce(answer) });
+    }
+    const response = await session
+      .serve(request.url, () => toRequest(url, request, readBody(request)))
+      .catch((error) => {
+        console.error(`[host] ${url}:`, error);
+        return null;
+      });
+    if (!response) return fail("Failed");
+    return fulfil(paused, response, chromium);
+  }
+  const headers = await hookHeaders(session.beforeSendHeaders, {
+    url,
+    method: request.method,
+    requestHeaders: request.headers,
+    resourceType: resourceName(resourceType),
+  });
+  if (!headers) return fail("BlockedByClient");
+  const changed = headers !== request.headers;
+  const list = Object.entries(headers).map(([name, value]) => ({ name, value }));
+  return chromium.send("Fetch.continueRequest", { requestId, ...(changed ? { headers: list } : {}) });
+}
+
+/** Small answers go back through DevTools; one that is long or takes its time streams past it. */
+export async function fulfil({ requestId, request }: Paused, response: Response, chromium: DevTools) {
+  const answer = toAnswer(response, request.url);
+  const page = answer.headers.get("content-type")?.startsWith("text/html");
+  const { start, rest } = await readStart(answer, page ? Number.POSITIVE_INFINITY : undefined);
+  if (rest) {
+    const whole = new Response(rest, answer);
+    return chromium.send("Fetch.continueRequest", { requestId, url: await relayOnce(async () => whole) });
+  }
+  await chromium.send("Fetch.fulfillRequest", {
+    requestId,
+    responseCode: answer.status,
+    responseHeaders: [...answer.headers].map(([name, value]) => ({ name, value })),
+    body: start.toString("base64"),
+  });
+}

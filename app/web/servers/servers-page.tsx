@@ -1,41 +1,20 @@
 import { Navigate } from "@tanstack/react-router";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
-import type { DeployAction, ServerView } from "../../bridge/records.ts";
+import type { ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
-import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { StudioTopBar } from "../studio/top-bar.tsx";
-import {
-  addToast,
-  Button,
-  Checkbox,
-  ChevronDown,
-  CircleAlert,
-  CircleCheck,
-  Copy,
-  EmptyState,
-  Folder,
-  IconButton,
-  Link,
-  Notice,
-  Pill,
-  Plus,
-  ShieldCheck,
-  SquareTerminal,
-  Undo2,
-  X,
-} from "../ui/index.ts";
-import { type ActivityRecord, describeActivity } from "./describe-activity.ts";
+import { addToast, Button, Checkbox, EmptyState, IconButton, Notice, Plus, SquareTerminal, X } from "../ui/index.ts";
 import { mayEndTerminal } from "./end-terminal.ts";
 import { openTerminals } from "./open-terminals.ts";
-import { profileOf, SERVER_ENVIRONMENT_LABELS, ServerForm } from "./server-form.tsx";
+import { RecentActivity } from "./recent-activity.tsx";
+import { RoleBadge, ServerCard } from "./server-card.tsx";
+import { ServerForm } from "./server-form.tsx";
 import { ServerTerminal } from "./server-terminal.tsx";
 
 type Remote = VelmoDesktop["remote"];
-const MOST_ACTIVITY = 50;
-const TUNNELS_EVERY = 4_000;
 
 const page = defineAnswer(
   async (remote: Remote) => {
@@ -127,7 +106,7 @@ function Servers({ remote }: { remote: Remote }) {
               </div>
             </section>
           )}
-          <Activity remote={remote} records={value?.activity ?? []} onChanged={reload} />
+          <RecentActivity remote={remote} records={value?.activity ?? []} onChanged={reload} />
         </div>
       </div>
       {form && (
@@ -152,244 +131,6 @@ function keepInView(section: HTMLElement) {
   show();
   window.addEventListener("resize", resized);
   return () => window.removeEventListener("resize", resized);
-}
-
-const TONES = { dev: "neutral", staging: "warn", production: "bad" } as const;
-const RoleBadge = ({ role }: Pick<ServerView, "role">) => <Pill tone={TONES[role]}>{SERVER_ENVIRONMENT_LABELS[role]}</Pill>;
-const addressOf = ({ username, host, port }: ServerView) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
-
-type CardProps = {
-  remote: Remote;
-  server: ServerView;
-  open: boolean;
-  hasTerminal: boolean;
-  onToggle: (open: boolean) => void;
-  onTerminal: () => void;
-  onEdit: () => void;
-  onChanged: () => void;
-};
-type Tested = { ok: true; text: string } | { ok: false; text: string; keyRefused: boolean };
-type Shown = Tested & {
-  /** What it was said of: it says nothing about another address. */
-  address: string;
-};
-
-function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, onEdit, onChanged }: CardProps) {
-  const { id, name, askBeforeChanges, defaultDir } = server;
-  const [testing, setTesting] = useState(false);
-  const address = addressOf(server);
-  const [shown, setShown] = useState<Shown | null>(null);
-  const tested = shown?.address === address ? shown : null;
-  const setTested = (next: Tested | null) => setShown(next && { ...next, address });
-  // A failure is over once the server is connected, whoever did it.
-  useEffect(() => {
-    if (server.connected) setShown((before) => (before?.ok ? before : null));
-  }, [server.connected]);
-  const [removing, setRemoving] = useState(false);
-  const fingerprint = (server.hostKey as { fingerprint?: string } | null)?.fingerprint;
-
-  async function test() {
-    setTesting(true);
-    setTested(null);
-    try {
-      const result = await remote.test(id);
-      if (result.ok) setTested({ ok: true, text: `Connected as ${result.user} (${result.system}).` });
-      else setTested({ ok: false, text: result.error, keyRefused: result.keyRefused ?? false });
-    } catch {
-      setTested({ ok: false, text: "The test could not run.", keyRefused: false });
-    }
-    setTesting(false);
-    onChanged();
-  }
-  async function signInWithPassword() {
-    const saved = await remote.save(id, { ...profileOf(server), auth: { type: "password" } });
-    setTested(saved.ok ? null : { ok: false, text: saved.error, keyRefused: false });
-    onChanged();
-  }
-  const mayEnd = (title: string, what: string, confirmLabel: string) =>
-    mayEndTerminal(remote, id, {
-      title,
-      message: `Something is still running in its terminal. ${what} ends it.`,
-      confirmLabel,
-    });
-  async function forgetPassword() {
-    if (!(await mayEnd(`Forget the password of ${name}?`, "Forgetting the password", "Forget password"))) return;
-    await remote.forgetPassword(id);
-    onChanged();
-  }
-  async function remove() {
-    if (!(await mayEnd(`Remove ${name}?`, "Removing the server", "Remove server"))) return;
-    if (server.staging && !(await askToConfirm(endOfStaging(name, server.staging)))) return;
-    const { ok } = await remote.remove(id).catch(() => ({ ok: false }));
-    if (!ok) setTested({ ok: false, text: "The server could not be removed.", keyRefused: false });
-    onChanged();
-  }
-
-  return (
-    <section aria-label={name} className={open ? "rounded-card border border-line bg-surface" : "border-b border-line"}>
-      <button
-        type="button"
-        aria-expanded={open}
-        className="grid w-full grid-cols-[minmax(0,1fr)_auto] items-center gap-x-2 gap-y-1 p-3 text-left"
-        onClick={() => onToggle(!open)}
-      >
-        <span className="truncate font-semibold">{name}</span>
-        <RoleBadge role={server.role} />
-        <span className="truncate font-mono text-small text-ink-soft">{address}</span>
-        {server.connected ? (
-          <span className="flex items-center gap-1.5 text-small text-good">
-            <span className="size-1.5 rounded-full bg-good" aria-hidden="true" />
-            connected
-          </span>
-        ) : (
-          <ChevronDown className={`size-3.5 justify-self-end text-ink-faint ${open ? "rotate-180" : ""}`} />
-        )}
-      </button>
-      {open && (
-        <div className="grid gap-2 px-3 pb-3 text-small text-ink-soft">
-          <p className="flex gap-2">
-            <Folder className="mt-0.5 size-3.5" />
-            <span>
-              {askBeforeChanges
-                ? "Velmo Code asks before changing anything here"
-                : "Velmo Code works here as the account it signs in with"}
-              {defaultDir && `, starting in ${defaultDir}`}.
-            </span>
-          </p>
-          <p className="flex min-w-0 gap-2">
-            <ShieldCheck className="mt-0.5 size-3.5" />
-            <span className="min-w-0 [overflow-wrap:anywhere]">
-              {fingerprint ? (
-                <>
-                  Identity verified: <code>{fingerprint}</code>
-                </>
-              ) : (
-                "Identity not verified yet: you will be asked to compare it on first connection."
-              )}
-            </span>
-          </p>
-          <div className="flex flex-wrap items-center gap-2 pt-1">
-            <Button size="small" busy={testing} onClick={() => void test()}>
-              {testing ? "Testing…" : "Test"}
-            </Button>
-            <Button size="small" aria-pressed={hasTerminal} onClick={onTerminal}>
-              Terminal
-            </Button>
-            <Button size="small" onClick={onEdit}>
-              Edit
-            </Button>
-            {server.passwordSaved && (
-              <Button size="small" onClick={() => void forgetPassword()}>
-                Forget password
-              </Button>
-            )}
-            <span className="flex-1" />
-            <Button
-              size="small"
-              variant={removing ? "danger" : "quiet"}
-              onBlur={() => setRemoving(false)}
-              onClick={() => (removing ? void remove() : setRemoving(true))}
-            >
-              {removing ? "Remove?" : "Remove"}
-            </Button>
-          </div>
-        </div>
-      )}
-      {tested && (
-        <p
-          role={tested.ok ? "status" : "alert"}
-          className={`flex items-center gap-2 border-t border-line px-3 py-2 ${tested.ok ? "text-good" : "text-bad"}`}
-        >
-          {tested.ok ? <CircleCheck /> : <CircleAlert />}
-          <span className="min-w-0 flex-1">{tested.text}</span>
-          {!tested.ok && tested.keyRefused && (
-            <Button size="small" onClick={() => void signInWithPassword()}>
-              Use a password instead
-            </Button>
-          )}
-        </p>
-      )}
-      {open && server.staging && <StagingCopy remote={remote} id={id} staging={server.staging} onChanged={onChanged} />}
-      {open && <Tunnels remote={remote} server={server} />}
-    </section>
-  );
-}
-
-/** What the person gives up with a server whose live site is protected by a copy. */
-const endOfStaging = (name: string, { liveDir, saved }: NonNullable<ServerView["staging"]>) => ({
-  title: `Remove ${name}?`,
-  message: [
-    `Staging of ${liveDir} ends with it. The copy stays on the server, with whatever in it is not live yet.`,
-    saved && `“Undo deploy” ends as well: the live versions that it would put back stay in ${saved} there.`,
-  ]
-    .filter(Boolean)
-    .join(" "),
-  confirmLabel: "Remove server",
-});
-
-type Staged = { remote: Remote; id: string; staging: NonNullable<ServerView["staging"]>; onChanged: () => void };
-/** The way to what waits in a copy, and back from what was deployed, whatever the Preview shows. */
-function StagingCopy({ remote, id, staging: { liveDir, saved }, onChanged }: Staged) {
-  const [busy, setBusy] = useState<DeployAction | null>(null);
-  async function act(action: DeployAction) {
-    setBusy(action);
-    await remote.deployAction(id, action).catch(() => {});
-    setBusy(null);
-    onChanged();
-  }
-  const button = (action: DeployAction) => ({
-    size: "small" as const,
-    busy: busy === action,
-    disabled: busy !== null && busy !== action,
-    onClick: () => void act(action),
-  });
-  return (
-    <div className="flex flex-wrap items-center gap-2 border-t border-line px-3 py-2 text-small text-ink-soft">
-      <Copy className="size-3.5" />
-      <span className="min-w-40 flex-1 [overflow-wrap:anywhere]">
-        Velmo edits a staging copy of {liveDir}. The live site is unchanged until you deploy.
-      </span>
-      <Button {...button("deploy")}>Deploy…</Button>
-      {saved && <Button {...button("undo-deploy")}>Undo deploy</Button>}
-    </div>
-  );
-}
-
-/** The ports of the server that the agent opened on this computer. */
-function Tunnels({ remote, server }: { remote: Remote; server: ServerView }) {
-  const [tunnels, setTunnels] = useState<Awaited<ReturnType<Remote["tunnels"]>>>([]);
-  useEffect(() => {
-    let over = false;
-    const look = () =>
-      remote.tunnels().then(
-        (all) => !over && setTunnels(all.filter(({ hostId }) => hostId === server.id)),
-        () => {},
-      );
-    void look();
-    const timer = setInterval(look, TUNNELS_EVERY);
-    return () => {
-      over = true;
-      clearInterval(timer);
-    };
-  }, [remote, server.id]);
-  return tunnels.map(({ url, remotePort }) => (
-    <p key={remotePort} className="flex items-center gap-2 border-t border-line px-3 py-2 text-small text-ink-soft">
-      <Link className="size-3.5" />
-      <span className="min-w-0 flex-1">
-        Tunnel: {url} reaches port {remotePort} on {server.name}
-      </span>
-      <Button
-        size="small"
-        variant="quiet"
-        onClick={async () => {
-          await remote.closeTunnel(server.id, remotePort);
-          setTunnels((before) => before.filter((tunnel) => tunnel.remotePort !== remotePort));
-        }}
-      >
-        Close
-      </Button>
-    </p>
-  ));
 }
 
 const rules = defineAnswer((remote: Remote) => remote.settings(), {
@@ -434,69 +175,5 @@ function Rules({ remote }: { remote: Remote }) {
         </p>
       </div>
     </div>
-  );
-}
-
-const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" });
-
-/** What happened lately, and every change that can still be taken back, however long ago it was. */
-function Activity({ remote, records, onChanged }: { remote: Remote; records: readonly ActivityRecord[]; onChanged: () => void }) {
-  const [error, setError] = useState<string | null>(null);
-  const [note, setNote] = useState<string | null>(null);
-  const [busy, setBusy] = useState<unknown>(null);
-  const heading = useRef<HTMLHeadingElement>(null);
-  const shown = records.filter(({ canUndo }, index) => index < MOST_ACTIVITY || canUndo);
-  if (!shown.length) return null;
-  async function undo(backupId: string, button: HTMLElement) {
-    setError(null);
-    setNote(null);
-    setBusy(backupId);
-    const result = await remote
-      .undo(backupId)
-      .catch(() => ({ ok: false as const, error: "The change could not be taken back." }));
-    if (!result.ok) setError(result.error);
-    else setNote(result.note ?? null);
-    // The button goes: whoever uses the keyboard goes on from the top of the list, where the latest change is.
-    if (result.ok && document.activeElement === button) heading.current?.focus({ preventScroll: true });
-    setBusy(null);
-    onChanged();
-  }
-  return (
-    <section aria-label="Recent activity" className="px-4 py-3">
-      <h2 ref={heading} tabIndex={-1} className="mb-2 font-medium outline-none">
-        Recent activity
-      </h2>
-      {error && (
-        <p role="alert" className="mb-2 text-bad">
-          {error}
-        </p>
-      )}
-      {note && (
-        <Notice tone="warn" className="mb-2">
-          {note}
-        </Notice>
-      )}
-      <ul>
-        {shown.map((record, index) => (
-          <li key={`${record.at}-${index}`} className="flex min-h-8 items-center gap-3 text-small">
-            <time className="w-28 flex-none whitespace-nowrap text-ink-faint tabular-nums">
-              {moment.format(new Date(String(record.at)))}
-            </time>
-            <span className="min-w-0 flex-1 text-ink-soft [overflow-wrap:anywhere]">{describeActivity(record)}</span>
-            {record.canUndo === true && (
-              <Button
-                size="small"
-                variant="quiet"
-                busy={busy === record.backupId}
-                onClick={({ currentTarget }) => void undo(String(record.backupId), currentTarget)}
-              >
-                <Undo2 className="size-3.5" />
-                Undo
-              </Button>
-            )}
-          </li>
-        ))}
-      </ul>
-    </section>
   );
 }

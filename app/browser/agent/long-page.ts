@@ -1,5 +1,6 @@
 /** Reads the accessibility tree of a long page in parts: Chromium takes long to describe the whole of it. */
 import type { PageConnection } from "../page-connection.ts";
+import { callOf } from "../page-script.ts";
 import { type AxNode, INTERACTIVE_ROLES } from "./outline.ts";
 import SEARCH from "./page/search.js?raw";
 import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
@@ -53,7 +54,7 @@ export async function treeOf(page: PageConnection, frame: PageFrame, part: Part 
 /** Looks for some words, or for elements of a kind, and for all frames. */
 async function search(page: PageConnection, frame: PageFrame, wanted: { query?: string; kind?: string; most: number }) {
   const { session } = frame;
-  const expression = `(${SEARCH.trim().replace(/;$/, "")})(${JSON.stringify(wanted)})`;
+  const expression = callOf(SEARCH, wanted);
   const look = { expression, contextId: await worldIn(page, frame), objectGroup: "velmo-search" };
   const { result } = await page.send("Runtime.evaluate", look, session);
   const found = await page.send("Runtime.getProperties", { objectId: result.objectId!, ownProperties: true }, session);

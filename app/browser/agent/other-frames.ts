@@ -1,6 +1,7 @@
 /** A press is for one page. What lies in the pages within it, or around it, takes none, however quickly it gets under the pointer. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
+import { callOf } from "../page-script.ts";
 import SHUT from "./page/shut.js?raw";
 import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
 
@@ -20,7 +21,7 @@ export async function withOthersShut(page: PageConnection, frame: PageFrame, pre
     return others.length ? Promise.race([Promise.all(answers), late()]) : [];
   }
   let pressed: boolean[] = [];
-  await inOthers(`(${SHUT.trim().replace(/;$/, "")})()`);
+  await inOthers(callOf(SHUT));
   try {
     await press();
   } finally {

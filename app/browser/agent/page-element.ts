@@ -9,7 +9,7 @@ import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";
 import { readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
-const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
+export const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
 const HIDDEN =
   "That element has no visible box (it is hidden, collapsed or not on the page). Scroll, or open what hides it, then read again.";
 const COVERED = "Something else covers that element (a dialog, banner or menu). Close it or scroll, then read again.";

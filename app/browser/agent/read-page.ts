@@ -2,6 +2,7 @@
 
 import { HIDDEN } from "../../common/secret-masks.ts";
 import type { PageConnection } from "../page-connection.ts";
+import { callOf } from "../page-script.ts";
 import { type Part, treeOf } from "./long-page.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
@@ -9,8 +10,6 @@ import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { type Secrets, secretsOf } from "./page-secrets.ts";
 import type { Access } from "./site-policy.ts";
 import { siteOf } from "./site-policy.ts";
-
-const TEXT_OF = TEXT.trim().replace(/;$/, "");
 
 type AccessTo = (url: string) => Access;
 
@@ -25,7 +24,7 @@ export async function readText(page: PageConnection, access: AccessTo): Promise<
   const frames = await framesOf(page);
   const said = await Promise.all(
     readableFrames(frames, access).map(async (frame) => {
-      const reading = readIn<{ text: string; isSeen: boolean }>(page, frame, `(${TEXT_OF})()`);
+      const reading = readIn<{ text: string; isSeen: boolean }>(page, frame, callOf(TEXT));
       return { frame, ...(frame.parent ? await reading.catch(() => ({ text: "", isSeen: false })) : await reading) };
     }),
   );
@@ -42,7 +41,7 @@ export async function isSaid(page: PageConnection, access: AccessTo, words: stri
   const frames = await framesOf(page);
   const texts = await Promise.all(
     readableFrames(frames, access).map((frame) =>
-      readIn<{ all: string }>(page, frame, `(${TEXT_OF})(true)`).then(
+      readIn<{ all: string }>(page, frame, callOf(TEXT, true)).then(
         ({ all }) => all,
         () => "",
       ),

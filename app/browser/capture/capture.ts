@@ -4,6 +4,7 @@ import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.j
 import { session, type WebContents } from "electron";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts";
+import { callOf } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
 import SETTLE from "./page/settle.js?raw";
 
@@ -13,7 +14,6 @@ const QUIET_MS = 250;
 /** How long an element may come after the page. */
 const APPEARS_MS = 5_000;
 const BOOTSTRAP_PAGE = "data:text/html;charset=utf-8,%3C!doctype%20html%3E%3Ctitle%3EVelmo%3C/title%3E";
-const SETTLE_SCRIPT = SETTLE.trim().replace(/;$/, "");
 
 export type CaptureResult = {
   data: Buffer;
@@ -127,7 +127,7 @@ async function run<Value>(page: WebContents, expression: string): Promise<Value>
 async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip: Box; framed: CaptureResult["framed"] }> {
   const { selector, fullPage, width, height, padding, timeoutMs } = request;
   const settle = async (depth: number) => {
-    await run(page, `(${SETTLE_SCRIPT})(${ANIMATION_BUDGET_MS}, ${depth})`);
+    await run(page, callOf(SETTLE, ANIMATION_BUDGET_MS, depth));
     await pause(QUIET_MS);
   };
   await settle(fullPage ? MAX_DIMENSION : 0);

@@ -1,0 +1,99 @@
+/** Clicks where a person would, once it is known what lies there. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { failure, isStillThere } from "./chosen-tab.ts";
+import { type Acting, askIfLeading, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./deed.ts";
+import { on, type PageElement } from "./on-element.ts";
+import { withOthersShut } from "./other-frames.ts";
+import { clean } from "./page-content.ts";
+import { CHANGED, infoOf, isFrameAt, type Point, pointOf, pressedAt, redrawn } from "./page-element.ts";
+import { addressOf, framesOf } from "./page-frames.ts";
+import { riskOf } from "./risk.ts";
+import { pressWithoutLosing } from "./unsent-words.ts";
+
+const IN_FRAME =
+  "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
+
+/** A page in a frame that the agent may not look into yet is asked about, and never pressed. */
+async function askAboutFrame(tab: Acting, element: PageElement): Promise<ToolResult> {
+  const { node } = await tab.connection.send("DOM.describeNode", { objectId: element.objectId }, element.frame.session);
+  const frame = (await framesOf(tab.connection)).find(
+    ({ owner, parent }) => owner === node.backendNodeId && parent?.id === element.frame.id,
+  );
+  if (!frame) return failure("That frame shows no page now. Read the page again.");
+  const known = tab.frames.some(({ id }) => id === frame.id);
+  const answer = known ? { ok: true as const } : await tab.permit(addressOf(frame));
+  if (!answer.ok) return failure(answer.reason);
+  return failure(
+    "That is a page within the page, and nothing was clicked. You may read it: call read_page again and use the refs in it.",
+  );
+}
+
+/** The first press of a double click may have brought up something else at its place. */
+async function mayPressAgain(tab: Acting, element: PageElement, inside: Point): Promise<boolean> {
+  await pause(60);
+  if (tab.connection.dialog() !== null || !isStillThere(tab)) return false;
+  const now = await pressedAt(tab.connection, element, inside);
+  if (!now || (await isFrameAt(tab.connection, element, inside))) return false;
+  refuseIfLost(tab);
+  return now.isEditable || !riskOf(now.words, now);
+}
+
+export async function click(tab: Acting, { ref, double }: ToolArguments): Promise<ToolResult> {
+  const before = new Set(tab.tabs.list().map(({ id }) => id));
+  const windows = tab.tabs.windows();
+  let agreed: string | null = null;
+  for (let tries = 0; tries < 4; tries++) {
+    const wanted = await elementOf(tab, ref);
+    const info = await infoOf(tab.connection, wanted);
+    if (info.isFrame) return askAboutFrame(tab, wanted);
+    const { inside, at } = await pointOf(tab.connection, wanted);
+    // What appears only under the pointer is judged too.
+    await mouse(tab, "mouseMoved", at);
+    await pause(60);
+    const element = (await redrawn(tab.connection, wanted, inside, tab.seen(ref))) ?? refuse(CHANGED);
+    const pressed = await pressedAt(tab.connection, element, inside);
+    refuseIfLost(tab);
+    if (!pressed) continue;
+    if (await isFrameAt(tab.connection, element, inside)) {
+      return failure(IN_FRAME);
+    }
+    if (pressed.isDisabled)
+      return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
+    const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
+    if (risk && agreed !== pressed.words) {
+      await askIfRisky(tab, risk, pressed.element);
+      agreed = pressed.words;
+      // The page had time to change: it is looked at anew.
+      continue;
+    }
+    if (await askIfLeading(tab, pressed.element, pressed)) continue;
+    refuseIfLost(tab);
+    if (tab.caret && pressed.isButton) await on(tab.connection, pressed.element, "holdFocus");
+    const button = { button: "left", buttons: 1 };
+    const press = async (clickCount: number) => {
+      await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
+      await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
+    };
+    let isTwice = false;
+    let isElsewhere = false;
+    const act = async () => {
+      isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
+        refuseIfLost(tab);
+        await press(1);
+        // What the person agreed to happens once. An element that is gone can't be looked at.
+        isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
+        if (isTwice) await press(2);
+      });
+    };
+    const lost = await pressWithoutLosing(tab.confirm, tab, act);
+    if (isElsewhere) return failure(IN_FRAME);
+    const text = clean(pressed.words).slice(0, 60);
+    const why = agreed === null ? ": the first click changed what lies there" : "";
+    const once = double === true && !isTwice ? ` once only${why}` : "";
+    // A shop may take its time to answer, and would be paid again.
+    const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
+    return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}${lost}`, before, windows);
+  }
+  return failure(CHANGED);
+}

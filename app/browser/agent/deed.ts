@@ -1,0 +1,121 @@
+/** What an action of the agent has in hand, and what all of them keep to: nothing is done past the person, or on a page that changed. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { ToolResult } from "../../tools/tool-server.ts";
+import type { PageConnection } from "../page-connection.ts";
+import { asAgent } from "../presses.ts";
+import { announceAgent } from "../typed-words.ts";
+import { type ChosenTab, isStillThere, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
+import type { Key } from "./keys.ts";
+import type { PageElement } from "./on-element.ts";
+import type { Seen } from "./outline.ts";
+import { clean, describeTab, quote } from "./page-content.ts";
+import { CHANGED, findElement, type Point, type Words, writtenAt } from "./page-element.ts";
+import type { PageFrame } from "./page-frames.ts";
+import type { PersonsCaret } from "./persons-caret.ts";
+import { asQuoted, describeRisk, type Risk } from "./risk.ts";
+import type { SiteConsent } from "./site-consent.ts";
+import { siteOf } from "./site-policy.ts";
+import { askBeforeLosing, letGo } from "./unsent-words.ts";
+
+const SETTLE_MS = 5_000;
+
+export type Collaborators = {
+  access: SiteConsent["access"];
+  permit: SiteConsent["permitAgentSite"];
+  /** Asks the person about an action that cannot be taken back. */
+  confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+};
+export type Acting = ChosenTab &
+  Collaborators & {
+    connection: PageConnection;
+    frames: PageFrame[];
+    seen: (ref: unknown) => Seen;
+    caret: PersonsCaret | null;
+  };
+
+export class Refused extends Error {}
+export const refuse = (text: string): never => {
+  throw new Refused(text);
+};
+
+/** Whether a call names an element. */
+export const isGiven = (ref: unknown) => ref !== undefined && ref !== null;
+export const elementOf = (tab: Acting, ref: unknown): Promise<PageElement> =>
+  findElement(tab.connection, tab.seen(ref), tab.frames);
+
+/** At any moment of an action the person may take the tab over, or the page go to one that the agent has not seen. */
+export function refuseIfLost(tab: Acting) {
+  if (tab.tabs.isPaused(tab.id)) refuse(TAKEN_OVER);
+  if (!isStillThere(tab)) refuse(CHANGED);
+}
+
+/** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
+export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
+  if (!risk) return;
+  const { id, tabs } = tab;
+  const url = tabs.state(id)?.url;
+  const sends = risk.category === "publish or send" || risk.category === "unknown";
+  const written = sends && element ? clean(await writtenAt(tab.connection, element)) : "";
+  const { ok } = await tab.confirm(describeRisk(risk, siteOf(url ?? "") ?? "this page", written));
+  if (!ok) {
+    refuse(
+      `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
+    );
+  }
+  refuseIfLost(tab);
+  if (tabs.state(id)?.url !== url) refuse(CHANGED);
+  if (written) await letGo(tab, written);
+}
+
+/** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
+export async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
+  let isOver = false;
+  const sent = asAgent(tab.page, input)
+    .catch(() => {})
+    .finally(() => {
+      isOver = true;
+    });
+  while (!isOver && tab.connection.dialog() === null) await Promise.race([sent, pause(50)]);
+}
+
+export const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
+  connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
+
+/** Many sites draw the next page themselves after a press on a link: the person is asked before. Gives whether they were. */
+export async function askIfLeading(tab: Acting, { frame }: PageElement, { words, leadsTo }: Words): Promise<boolean> {
+  const left = { _self: frame, _parent: frame.parent ?? frame, _top: tab.frames[0]! }[leadsTo];
+  const name = asQuoted(clean(words)).slice(0, 60);
+  const deed = `click ${name ? `“${name}”` : "something without a name"} on`;
+  return left !== undefined && askBeforeLosing(tab.confirm, tab, deed, ({ frames }) => frames.includes(left.id));
+}
+
+export async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
+  refuseIfLost(tab);
+  const text = modifiers & (2 | 4) ? undefined : produced;
+  await announceAgent(tab.page);
+  const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
+  await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about }));
+  await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
+}
+
+/** Where the page is after an action, with what waits for the person there and what it opened. */
+export async function report(
+  tab: Acting,
+  done: string,
+  before = new Set<string>(),
+  windows = tab.tabs.windows(),
+): Promise<ToolResult> {
+  const { tabs, id, connection, page } = tab;
+  await tab.caret?.giveBack();
+  if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
+  const dialog = connection.dialog();
+  const opened = tabs.list().find((other) => before.size && !before.has(other.id));
+  const parts = [
+    done,
+    dialog !== null && `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Do not repeat the action.`,
+    opened && `It opened tab ${opened.id}.`,
+    tabs.windows() > windows && "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
+    `Page now: ${describeTab(tabs.state(id))}`,
+  ];
+  return { text: parts.filter(Boolean).join(" ") };
+}

@@ -1,0 +1,191 @@
+/** Types and presses keys in the field that is meant, beside what the person wrote there. */
+import { setTimeout as pause } from "node:timers/promises";
+import { containsHidden } from "../../common/secret-masks.ts";
+import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { announceAgent, type Written } from "../typed-words.ts";
+import { type ChosenTab, failure } from "./chosen-tab.ts";
+import { type Acting, askIfLeading, askIfRisky, elementOf, isGiven, pressKey, refuse, refuseIfLost, report } from "./deed.ts";
+import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
+import { on, type PageElement } from "./on-element.ts";
+import { clean } from "./page-content.ts";
+import { CHANGED, type ElementInfo, type Focus, focusedElement, infoOf, NO_WORDS, type Words, wordsOf } from "./page-element.ts";
+import { agentsFocus, hasPlace } from "./persons-caret.ts";
+import { protectedFieldReason } from "./protected-fields.ts";
+import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
+import { holdsTyped } from "./typed-result.ts";
+import { askBeforeLosing, ownWords, pressWithoutLosing } from "./unsent-words.ts";
+
+const MAX_TYPED = 5000;
+/** Fields that show a picker in place of a caret. */
+const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
+const REPLACE = "replace what you wrote on";
+/** Whether something was written in the field of a frame that has the focus. */
+const writtenIn =
+  ({ frame }: PageElement) =>
+  ({ frames, isFocused }: Written) =>
+    isFocused && frames[0] === frame.id;
+
+/** What the agent last did with the caret of a page, and in which document. */
+export const lastActs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
+
+/** What Enter would do in a field, as far as its surroundings tell. */
+function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk | null {
+  if (!info.editable) return riskOf(words.words, words);
+  if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true });
+  if (!info.manyLines && !isForMessages(info.label)) return null;
+  return { category: "publish or send", key: "Enter in", name: clean(info.label) || NO_NAME };
+}
+
+/** Gives what else is to be said of it. */
+async function enterInto(
+  tab: Acting,
+  element: PageElement,
+  { type }: ElementInfo,
+  text: string,
+  clear: boolean,
+  isPlaced: boolean,
+): Promise<string> {
+  const { connection } = tab;
+  if (SET_BY_VALUE.test(type)) {
+    if (await on<boolean>(connection, element, "set", text)) return "";
+    const form = {
+      date: "2026-12-31",
+      time: "13:45",
+      "datetime-local": "2026-12-31T13:45",
+      month: "2026-12",
+      week: "2026-W53",
+      color: "#1e90ff",
+    }[type];
+    refuse(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
+  }
+  const before = await on<string>(connection, element, "value");
+  if (!isPlaced && !(await on<boolean>(connection, element, "mark", clear))) {
+    await pressKey(tab, parseKey("End") as Key);
+  }
+  refuseIfLost(tab);
+  // It may have become another kind of field with the focus.
+  const reason = protectedFieldReason(await infoOf(connection, element));
+  if (reason) refuse(reason);
+  // The page may have given the focus to another one, or to a page within it.
+  if (!(await on<boolean>(connection, element, "isFocused"))) refuse("That field does not keep the focus. Nothing was typed.");
+  await on(connection, element, "awaitInput");
+  await announceAgent(tab.page);
+  await connection.send("Input.insertText", { text });
+  let after = before;
+  for (let waited = 0; waited < 400; waited += 50) {
+    await pause(50);
+    after = (await on<string | null>(connection, element, "value")) ?? "";
+    if ((after !== before || clear) && holdsTyped(after, text, clear ? "" : before)) return "";
+  }
+  const taken = await on<string | null>(connection, element, "inputTaken");
+  if (taken !== null && !after.trim() && holdsTyped(taken, text, clear ? "" : before)) {
+    return " The field took them and is empty again: read the page to see what it made of them.";
+  }
+  if (after === before) refuse("The field did not take the text: it may be read-only, or want another kind of value.");
+  return refuse(
+    "The field took only part of the text, or changed it. Read the page to see what it holds now, and clear it before you type again.",
+  );
+}
+
+/** Whether the agent has put the caret somewhere in an editor, where it goes on. */
+async function hasPlacedCaret(tab: Acting, element: PageElement, ref: unknown): Promise<boolean> {
+  const last = lastActs.get(tab.page);
+  const isOwn = !tab.caret || (!isGiven(ref) && hasPlace(tab.page));
+  return isOwn && last?.visit === tab.visit && on<boolean>(tab.connection, element, "isPlaced", last.name);
+}
+
+export async function type(tab: Acting, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
+  if (typeof text !== "string" || !text) return failure("Nothing to type.");
+  if (text.length > MAX_TYPED) return failure(`That is more than ${MAX_TYPED} characters. Type it in parts.`);
+  if (containsHidden(text)) {
+    return failure(
+      "That text holds a [value hidden by Velmo] marker, not a real value. Velmo hides secrets from you; ask the user for what to type, or have them type it.",
+    );
+  }
+  let element: PageElement;
+  let info: ElementInfo;
+  if (isGiven(ref)) {
+    element = await elementOf(tab, ref);
+    info = await infoOf(tab.connection, element);
+  } else {
+    const focus = await agentsFocus(tab);
+    if (!focus) {
+      return failure("No field has focus. Give the ref of the field to type into (click it first, or use read_page).");
+    }
+    ({ element, info } = focus);
+  }
+  const reason = protectedFieldReason(info);
+  if (reason) return failure(reason);
+  if (!info.editable) {
+    if (!isGiven(ref)) return failure("The element with focus is not a text field.");
+    return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
+  }
+  const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element, ref));
+  if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
+    return failure("That field does not take the focus now.");
+  const isReplaced = clear === true || (isPlaced && (await on<boolean>(tab.connection, element, "isMarked")));
+  const writing = writtenIn(element);
+  if (isReplaced && (await askBeforeLosing(tab.confirm, tab, REPLACE, writing))) {
+    if (!(await on<boolean>(tab.connection, element, "focus"))) return failure(CHANGED);
+  }
+  const own = isReplaced ? null : await ownWords(tab, writing);
+  const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
+  if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
+  try {
+    if (own) refuse(own);
+    await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
+    // The focus may have gone elsewhere while the person was asked.
+    if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
+    refuseIfLost(tab);
+  } catch (error) {
+    return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
+  }
+  const lost = await pressWithoutLosing(tab.confirm, tab, () => pressKey(tab, parseKey("Enter") as Key));
+  return report(tab, `Typed ${text.length} characters and pressed Enter.${lost}`);
+}
+
+export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promise<ToolResult> {
+  const wanted = parseKey(name);
+  if ("error" in wanted) return failure(wanted.error);
+  // What they copied may be a password, which a field would show.
+  if (usesClipboard(wanted)) return failure("The clipboard is the user's own. Use type to put text into a field.");
+  const look = async (): Promise<Focus> => {
+    if (!isGiven(ref)) return agentsFocus(tab);
+    const element = await elementOf(tab, ref);
+    if ((await infoOf(tab.connection, element)).isFrame)
+      refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
+    if (!(await on<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
+    return { element, info: await infoOf(tab.connection, element), words: await wordsOf(tab.connection, element) };
+  };
+  let focus = await look();
+  const reason = focus && changesText(wanted) ? protectedFieldReason(focus.info) : null;
+  if (reason) return failure(reason);
+  if (focus && choosesIn(focus.info, wanted)) {
+    return failure("That key would choose something else there. Use select_option for a drop-down list, or click the choice.");
+  }
+  const presses = () => wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
+  const riskNow = (): Risk | null => {
+    if (/^(?:Delete|Backspace)$/.test(wanted.key) && !focus?.info.editable) {
+      // Lists delete what is marked in them.
+      return { category: "delete", key: `${wanted.key} on`, name: clean(focus?.words.words ?? "").slice(0, 80) || "the page" };
+    }
+    return presses() && focus ? riskOfEnter(focus) : null;
+  };
+  const risk = riskNow();
+  await askIfRisky(tab, risk, focus?.element);
+  if (risk) {
+    focus = await look();
+    if (riskNow()?.name !== risk.name) return failure(CHANGED);
+  }
+  if (focus && wanted.key === "Enter" && (await askIfLeading(tab, focus.element, focus.words))) {
+    const { words } = focus.words;
+    focus = await look();
+    if (focus?.words.words !== words) return failure(CHANGED);
+  }
+  if (focus?.info.editable && changesText(wanted) && (await on<boolean>(tab.connection, focus.element, "isMarked"))) {
+    const isAsked = await askBeforeLosing(tab.confirm, tab, REPLACE, writtenIn(focus.element));
+    if (isAsked && !(await look())?.info.editable) return failure(CHANGED);
+  }
+  const lost = await pressWithoutLosing(tab.confirm, tab, () => pressKey(tab, wanted));
+  return report(tab, `Pressed ${name}.${lost}`);
+}

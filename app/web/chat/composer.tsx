@@ -181,8 +181,6 @@ export function ChatComposer(props: ComposerProps) {
     });
   }
 
-  const seedNow = useRef({ addFiles });
-  seedNow.current = { addFiles };
   /** Puts the host's format in front of the words, in place of the one before it. */
   function seedFormat(draft: Draft, after: OutputFormat | undefined) {
     const before = message.format;
@@ -197,9 +195,7 @@ export function ChatComposer(props: ComposerProps) {
     focusUnlessMenu(textBox.current);
   }, [props.seed?.nonce]);
   useEffect(() => seedFormat(box.latest().draft, host.current.seed?.format), [props.seed?.format?.blueprintId]);
-  useEffect(() => {
-    seedNow.current.addFiles(host.current.files?.files ?? []);
-  }, [props.files?.nonce]);
+  useEffect(() => addFiles(props.files?.files ?? []), [props.files?.nonce]);
   useEffect(() => {
     host.current.onDraftChange?.(text.replaceAll(LOGO_SPACER, ""));
   }, [text]);

@@ -6,6 +6,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import type { BaseWindow, MessageBoxOptions } from "electron";
 import type { FolderRefusal, OpenedFolder } from "../bridge/workspace-actions.ts";
 import { folderKey, isPlainAbsoluteFolder } from "../common/folders.ts";
+import { howMany } from "../common/how-many.ts";
 import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { checkFolder, WRITE_CHECK } from "./check-folder.ts";
@@ -216,9 +217,9 @@ function usedBy(titles: string[], working: number): string {
     .slice(0, MOST_NAMES)
     .map((title) => `“${title}”`)
     .join(", ");
-  const tasks = `Already used by ${titles.length} ${titles.length === 1 ? "task" : "tasks"}: ${names}`;
+  const tasks = `Already used by ${howMany(titles.length, "task")}: ${names}`;
   const busy = working ? ` ${working} ${working === 1 ? "is" : "are"} working there now.` : "";
   return `${tasks}${more > 0 ? ` and ${more} more` : ""}.${busy}`;
 }
 
-const holds = (entries: number) => `It already has ${entries} ${entries === 1 ? "file or folder" : "files or folders"} in it.`;
+const holds = (entries: number) => `It already has ${howMany(entries, "file or folder", "files or folders")} in it.`;

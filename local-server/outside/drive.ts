@@ -1,3 +1,4 @@
+import { howMany } from "../../app/common/how-many.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { type Ability, type Happening, type OutsideEvent, type OutsideService, type Place, partsOf, text } from "./service.ts";
@@ -189,11 +190,10 @@ export function createDrive(store: Store, happened: (event: Happening) => void):
         }));
       }
       return [...new Set(rows.map(({ folder }) => folder))].map((name) => {
-        const count = rows.filter((row) => row.folder === name).length;
         return {
           url: `${HOST}/folders/${encodeURIComponent(name)}`,
           title: name,
-          note: count === 1 ? "1 document" : `${count} documents`,
+          note: howMany(rows.filter((row) => row.folder === name).length, "document"),
         };
       });
     },

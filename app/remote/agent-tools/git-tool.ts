@@ -1,4 +1,5 @@
 /** The tool for Git on a server. On one that asks first it is the only way to push, and the way to commit without a secret. */
+import { howMany } from "../../common/how-many.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
@@ -94,12 +95,15 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       if (host.askBeforeChanges) record(call, "git commit", "deny", { reason: staged.error });
       return fail(clean(host, staged.error));
     }
-    const count = `${staged.files.length} file${staged.files.length === 1 ? "" : "s"}`;
     if (!staged.files.length) return { text: "Nothing to commit: the working tree is clean." };
     const made = await git(session, cwd, ["commit", "-q", "-F", "-"], { input: message });
     record(call, `git commit (${staged.files.length} files)`, "allowed", { exitCode: made.code });
     if (made.code !== 0) return told(call, "git commit failed", made);
-    return told(call, `Committed ${count}`, await git(session, cwd, ["log", "--oneline", "-n", "1", "--stat"]));
+    return told(
+      call,
+      `Committed ${howMany(staged.files.length, "file")}`,
+      await git(session, cwd, ["log", "--oneline", "-n", "1", "--stat"]),
+    );
   }
 
   async function push(call: Call): Promise<Answer> {

@@ -1,6 +1,7 @@
 /** What the person does with a staging copy, by the buttons of the Preview. */
 import type { BaseWindow } from "electron";
 import type { DeployAction, LiveSite, LiveSiteAction, Result } from "../../bridge/records.ts";
+import { howMany } from "../../common/how-many.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
@@ -24,8 +25,6 @@ type Collaborators = {
     stagingChanged: (hostId: string) => void;
   };
 };
-
-const count = (number: number, word: string) => `${number} ${word}${number === 1 ? "" : "s"}`;
 
 /** A name on one line, whatever it holds. */
 const inLine = (path: string) => path.replace(/\s/g, " ");
@@ -60,9 +59,9 @@ export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: Ch
   const stay = left.length + kept.length;
   return [
     [
-      deleted.length && `${count(deleted.length, "file")} will be deleted.`,
-      stay && `${count(stay, "change")} ${stay === 1 ? "stays" : "stay"} behind (see below).`,
-      closed.length && `${count(closed.length, "new file")} may not work on the live site (see below).`,
+      deleted.length && `${howMany(deleted.length, "file")} will be deleted.`,
+      stay && `${howMany(stay, "change")} ${stay === 1 ? "stays" : "stay"} behind (see below).`,
+      closed.length && `${howMany(closed.length, "new file")} may not work on the live site (see below).`,
     ]
       .filter(Boolean)
       .join("\n"),
@@ -92,7 +91,7 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
   const waiting = files.length + deleted.length + left.length + kept.length;
   return [
     waiting > 0 &&
-      `${count(waiting, "changed file")} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
+      `${howMany(waiting, "changed file")} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
     !changes.ok && `Whether everything in the staging copy is live could not be found out. ${changes.error}`,
     lastDeploy &&
       `“Undo deploy” ends with it. The live versions it would put back stay in ${lastDeploy.backup}.tar on the server.`,
@@ -157,7 +156,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
       return note("Nothing to deploy", left.length ? whatStays(changes) : none);
     }
     const detail = reviewOf(changes, staging.get(host.id)?.liveDir ?? "");
-    if (!(await confirm(`Deploy ${count(total, "file")}`, `Put these changes live on ${host.name}?`, detail))) return;
+    if (!(await confirm(`Deploy ${howMany(total, "file")}`, `Put these changes live on ${host.name}?`, detail))) return;
     const done = await staging.deploy(host, files, deleted);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
@@ -167,7 +166,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
       ? `Written in the copy since the changes were listed, so not live yet: ${namesOf(done.later)}.`
       : "";
     return note(
-      `${count(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
+      `${howMany(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
       [saved, later, done.left.length && whatStays(done)].filter(Boolean).join("\n\n"),
     );
   }

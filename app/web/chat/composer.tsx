@@ -10,6 +10,7 @@ import {
   useSyncExternalStore,
 } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
+import { howMany } from "../../common/how-many.ts";
 import { isSendKeyEvent } from "../foundation/look/preferences.ts";
 import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -154,7 +155,7 @@ export function ChatComposer(props: ComposerProps) {
       going.sent();
       if (failed.length) {
         addToast({
-          title: `Sent without ${failed.length === 1 ? "1 file" : `${failed.length} files`} that failed to upload`,
+          title: `Sent without ${howMany(failed.length, "file")} that failed to upload`,
           description: failed.map(({ name, reason }) => `${name || "File"}: ${reason}`).join("; "),
           variant: "info",
         });

@@ -1,4 +1,5 @@
 /** Which files of a chosen folder go with a message, and the sentence about those that don't. */
+import { howMany } from "../../common/how-many.ts";
 import { attachmentMimeType, isSkippedPath } from "./attachment-types.ts";
 
 const REASONS = ["ignored", "unsupported", "empty", "tooLarge", "duplicate", "overLimit"] as const;
@@ -49,7 +50,6 @@ type LimitWords = { maxFiles: number; maxBytesLabel: string; maxFileBytesLabel: 
 
 /** One sentence that says how many files were skipped and why; null when none was. */
 export function describeSkippedFiles(skipped: FolderSkipCounts, limits: LimitWords): string | null {
-  const files = (count: number) => (count === 1 ? "1 file" : `${count} files`);
   const phrases = (
     [
       ["overLimit", `over the limit of ${limits.maxFiles} files / ${limits.maxBytesLabel} per message`],
@@ -59,6 +59,6 @@ export function describeSkippedFiles(skipped: FolderSkipCounts, limits: LimitWor
       ["ignored", "in hidden, dependency or system folders, or holding credentials"],
       ["empty", "empty"],
     ] as const
-  ).flatMap(([reason, words]) => (skipped[reason] ? `${files(skipped[reason])} ${words}` : []));
+  ).flatMap(([reason, words]) => (skipped[reason] ? `${howMany(skipped[reason], "file")} ${words}` : []));
   return phrases.length ? `Skipped ${phrases.join(", ")}.` : null;
 }

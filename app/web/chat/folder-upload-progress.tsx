@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { howMany } from "../../common/how-many.ts";
 import {
   Button,
   ChevronDown,
@@ -40,7 +41,7 @@ export function FolderUploadProgress({
     ? `${words.working} ${ready} of ${total} done${failures}`
     : failed
       ? `${ready} of ${total} ${words.done}${failures}`
-      : `${total} ${total === 1 ? "file" : "files"} ready`;
+      : `${howMany(total, "file")} ready`;
   const percent = Math.round((ready / total) * 100);
   // Once all is there, nothing has to draw the eye.
   const tone = failed ? "var(--warn)" : ready === total && "var(--line-strong)";

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useId, useMemo, useRef, useState } from "react";
+import { howMany } from "../../common/how-many.ts";
 import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { Kbd, Sparkles } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
@@ -146,6 +147,6 @@ export function usePromptSuggestions(options: Options) {
     dismiss,
     listboxId,
     activeDescendant: open ? `${listboxId}-option-${index}` : undefined,
-    status: open ? `${count} prompt suggestion${count === 1 ? "" : "s"} available` : "",
+    status: open ? `${howMany(count, "prompt suggestion")} available` : "",
   };
 }

@@ -1,4 +1,5 @@
 /** Files for a task on this computer: nothing is uploaded, each becomes a part of the message itself, or goes into the folder of a new task. */
+import { howMany } from "../../common/how-many.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
 import type { Attachment, Destination, NewAttachment } from "./attachment-tray.ts";
@@ -87,8 +88,7 @@ export function taskDestination({ say, prepare = prepareAttachment, isNew = fals
       const keys = new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? []));
       const { folderName: name, accepted, note } = intakeFolder(files, held.map(counted), keys);
       if (!accepted.length) return say(`Nothing to attach from "${name}". ${note ?? "The folder is empty."}`);
-      const count = accepted.length === 1 ? "1 file" : `${accepted.length} files`;
-      say(note && `Attached ${count} from "${name}". ${note}`);
+      say(note && `Attached ${howMany(accepted.length, "file")} from "${name}". ${note}`);
       const id = crypto.randomUUID();
       tray.add(
         accepted.map(({ file, path, mimeType, sourceKey }) => {

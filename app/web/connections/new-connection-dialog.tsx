@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { Gatekeeper } from "../../../server-api/index.ts";
+import { howMany } from "../../common/how-many.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -208,8 +209,8 @@ function AccountsNeeded({ getWorkspace }: Pick<Props, "getWorkspace">) {
   if (!others) return null;
   return (
     <p className="text-small text-ink-soft">
-      {others === 1 ? "1 other person" : `${others} other people`} in this workspace will need an account of their own that can
-      open it, as soon as an accepted app uses it.
+      {howMany(others, "other person", "other people")} in this workspace will need an account of their own that can open it, as
+      soon as an accepted app uses it.
     </p>
   );
 }

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import type { AccountDescription } from "../../../server-api/index.ts";
+import { howMany } from "../../common/how-many.ts";
 import { accountLabel } from "../connections/connected-accounts.ts";
 import { LogoTile } from "../connections/logo-tile.tsx";
 import { Button, Dialog, Plug, ShieldCheck, Switch } from "../ui/index.ts";
@@ -201,9 +202,7 @@ function ManageButtons({
     const opening = widening.length > 0;
     return (
       <>
-        <Message>
-          {toAdd.length} resource{toAdd.length === 1 ? "" : "s"} to add
-        </Message>
+        <Message>{howMany(toAdd.length, "resource")} to add</Message>
         <Button disabled={opening} onClick={onReset}>
           Cancel
         </Button>

@@ -1,5 +1,6 @@
 /** How the agent's steps are told: in a few words for many of them, and never as the names of its tools. */
 import type { AgentToolCall, ChatMessage, OutputKind } from "../../../server-api/index.ts";
+import { howMany } from "../../common/how-many.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import {
   CircleHelp,
@@ -31,7 +32,6 @@ type Wording = {
 
 const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);
 const field = (name: string) => (input: Input) => text(input[name]);
-const count = (number: number, one: string, more = `${one}s`) => `${number} ${number === 1 ? one : more}`;
 const times = (number: number, words: string) => (number === 1 ? words : `${words} ${number} times`);
 const short = (value: string | undefined) => (value && value.length > 60 ? `${value.slice(0, 57)}…` : value);
 const LATER = "Using tool";
@@ -56,7 +56,7 @@ const WORDINGS: Record<string, Wording> = {
     target: ({ filename, attached }) => text(filename) ?? text(attached),
     failed: ["Couldn't read", "file"],
     icon: FileText,
-    many: (n) => `Read ${count(n, "file")}`,
+    many: (n) => `Read ${howMany(n, "file")}`,
     doing: ["Reading file", "Reading", (n) => `Reading ${n} files`],
   },
   writeFile: {
@@ -64,7 +64,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("filename"),
     failed: ["Couldn't write", "file"],
     icon: FileText,
-    many: (n) => `Wrote ${count(n, "file")}`,
+    many: (n) => `Wrote ${howMany(n, "file")}`,
     doing: ["Writing file", "Writing", (n) => `Writing ${n} files`],
   },
   deleteFile: {
@@ -72,7 +72,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("filename"),
     failed: ["Couldn't delete", "file"],
     icon: FileText,
-    many: (n) => `Deleted ${count(n, "file")}`,
+    many: (n) => `Deleted ${howMany(n, "file")}`,
     doing: ["Deleting file", "Deleting", (n) => `Deleting ${n} files`],
   },
   editFile: {
@@ -80,7 +80,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("filename"),
     failed: ["Couldn't edit", "file"],
     icon: Pencil,
-    many: (n) => `Made ${count(n, "edit")}`,
+    many: (n) => `Made ${howMany(n, "edit")}`,
     doing: ["Editing file", "Editing", (n) => `Making ${n} edits`],
   },
   describeBinding: {
@@ -88,7 +88,7 @@ const WORDINGS: Record<string, Wording> = {
     target: ({ name }) => text(name) && `${name} binding`,
     failed: ["Couldn't inspect", "binding"],
     icon: Search,
-    many: (n) => `Inspected ${count(n, "binding")}`,
+    many: (n) => `Inspected ${howMany(n, "binding")}`,
     doing: ["Inspecting binding", "Inspecting", (n) => `Inspecting ${n} bindings`],
   },
   useConnection: {
@@ -96,7 +96,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("connection"),
     failed: ["Couldn't use", "connection"],
     icon: Link,
-    many: (n) => `Used ${count(n, "connection")}`,
+    many: (n) => `Used ${howMany(n, "connection")}`,
     doing: ["Using connection", "Using", (n) => `Using ${n} connections`],
   },
   setBindingHook: {
@@ -104,7 +104,7 @@ const WORDINGS: Record<string, Wording> = {
     target: ({ bindingName, entrypoint }) => [text(bindingName), text(entrypoint)].filter(Boolean).join(" → ") || undefined,
     failed: ["Couldn't connect", "step"],
     icon: Link,
-    many: (n) => `Connected ${count(n, "binding")}`,
+    many: (n) => `Connected ${howMany(n, "binding")}`,
     doing: ["Connecting binding", "Connecting", (n) => `Connecting ${n} bindings`],
   },
   setBrimloBinding: {
@@ -112,7 +112,7 @@ const WORDINGS: Record<string, Wording> = {
     target: boundTo,
     failed: ["Couldn't connect", "step"],
     icon: Link,
-    many: (n) => `Wired up ${count(n, "binding")}`,
+    many: (n) => `Wired up ${howMany(n, "binding")}`,
     doing: ["Wiring up binding", "Wiring up", (n) => `Wiring up ${n} bindings`],
   },
   saveCapsuleAsBinding: {
@@ -120,7 +120,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("bindingName"),
     failed: ["Couldn't connect", "step"],
     icon: Link,
-    many: (n) => `Saved ${count(n, "resource")}`,
+    many: (n) => `Saved ${howMany(n, "resource")}`,
     doing: ["Saving resource", "Saving", (n) => `Saving ${n} resources`],
   },
   createBrimlo: {
@@ -128,7 +128,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("title"),
     failed: ["Couldn't create", "app"],
     icon: Plus,
-    many: (n) => `Created ${count(n, "app")}`,
+    many: (n) => `Created ${howMany(n, "app")}`,
     doing: ["Creating app", "Creating app", (n) => `Creating ${n} apps`],
   },
   executeCode: {
@@ -150,7 +150,7 @@ const WORDINGS: Record<string, Wording> = {
     target: host,
     failed: ["Couldn't fetch", "page"],
     icon: Globe,
-    many: (n) => `Fetched ${count(n, "page")}`,
+    many: (n) => `Fetched ${howMany(n, "page")}`,
     doing: ["Fetching web page", "Fetching", (n) => `Fetching ${n} pages`],
   },
   webSearch: {
@@ -165,7 +165,7 @@ const WORDINGS: Record<string, Wording> = {
     done: "Observed user changes",
     failed: INCOMPLETE,
     icon: Search,
-    many: (n) => `Observed ${count(n, "change set")}`,
+    many: (n) => `Observed ${howMany(n, "change set")}`,
     doing: ["Observing user changes", "Observing user changes", (n) => `Observing ${n} change sets`],
   },
   listBlueprints: {
@@ -179,13 +179,13 @@ const WORDINGS: Record<string, Wording> = {
     done: "Saved a memory",
     target: field("text"),
     failed: INCOMPLETE,
-    many: (n) => `Saved ${count(n, "memory", "memories")}`,
+    many: (n) => `Saved ${howMany(n, "memory", "memories")}`,
     doing: [LATER, "Saving a memory", (n) => `Saving ${n} memories`],
   },
   forgetMemory: {
     done: "Forgot a memory",
     failed: INCOMPLETE,
-    many: (n) => `Forgot ${count(n, "memory", "memories")}`,
+    many: (n) => `Forgot ${howMany(n, "memory", "memories")}`,
     doing: [LATER, "Forgetting a memory", (n) => `Forgetting ${n} memories`],
   },
   suggestNext: {
@@ -213,28 +213,28 @@ const WORDINGS: Record<string, Wording> = {
     done: "Generated an image",
     target: field("prompt"),
     failed: INCOMPLETE,
-    many: (n) => `Generated ${count(n, "image")}`,
+    many: (n) => `Generated ${howMany(n, "image")}`,
     doing: [LATER, "Generating an image", (n) => `Generating ${n} images`],
   },
   drawDiagram: {
     done: "Drew a diagram",
     target: field("title"),
     failed: INCOMPLETE,
-    many: (n) => `Drew ${count(n, "diagram")}`,
+    many: (n) => `Drew ${howMany(n, "diagram")}`,
     doing: [LATER, "Drawing a diagram", (n) => `Drawing ${n} diagrams`],
   },
   findImage: {
     done: "Found a photo",
     target: field("query"),
     failed: INCOMPLETE,
-    many: (n) => `Found ${count(n, "photo")}`,
+    many: (n) => `Found ${howMany(n, "photo")}`,
     doing: [LATER, "Finding a photo", (n) => `Finding ${n} photos`],
   },
   getUiPattern: {
     done: "Read a UI pattern",
     target: field("section"),
     failed: INCOMPLETE,
-    many: (n) => `Read ${count(n, "UI pattern")}`,
+    many: (n) => `Read ${howMany(n, "UI pattern")}`,
     doing: [LATER, "Reading a UI pattern", (n) => `Reading ${n} UI patterns`],
   },
   verifyApp: {
@@ -269,7 +269,7 @@ export function toolIcon(tool: string | undefined, output?: OutputKind): Icon {
 function failurePhrase(tool: string, number: number): string {
   const [verb, unit, units] = wordingOf(tool).failed;
   if (tool === "executeCode") return times(number, verb);
-  return unit ? `${verb} ${count(number, unit, units)}` : verb;
+  return unit ? `${verb} ${howMany(number, unit, units)}` : verb;
 }
 function toolPhrase(tool: string, calls: readonly AgentToolCall[]): string {
   const mine = calls.filter((call) => deedOf(call) === tool);

@@ -2,6 +2,7 @@
 
 import type { PlanItem } from "../../bridge/records.ts";
 import { wasRefused, wasStopped } from "../../bridge/refusals.ts";
+import { howMany } from "../../common/how-many.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import {
@@ -160,10 +161,9 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
     else if (category === "command" && isTestCommand(part.state?.input?.command)) tests = true;
     else if (category !== "plan") count[category]++;
   }
-  const files = (number: number) => (number === 1 ? "1 file" : `${number} files`);
   const several = (number: number, one: string, many: string) => (number > 1 ? many : number ? one : "");
-  const edits = nameless.edit ? files(edited.size + nameless.edit) : listNames([...edited]);
-  const reads = nameless.read || read.size > 2 ? files(read.size + nameless.read) : listNames([...read]);
+  const edits = nameless.edit ? howMany(edited.size + nameless.edit, "file") : listNames([...edited]);
+  const reads = nameless.read || read.size > 2 ? howMany(read.size + nameless.read, "file") : listNames([...read]);
   const sentence = [
     created.size && `created ${listNames([...created])}`,
     edits && `edited ${edits}`,

@@ -1,6 +1,7 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import { useEffect, useRef, useState } from "react";
 import type { PresenceEntry } from "../../../server-api/index.ts";
+import { howMany } from "../../common/how-many.ts";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -104,7 +105,7 @@ export function PersonPicture({ user, size }: { user: { id: string; name: string
 export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
   const others = useOthers(overseer);
   if (!others.length) return null;
-  const people = `${others.length} ${others.length === 1 ? "person" : "people"}`;
+  const people = howMany(others.length, "person", "people");
   return (
     <Popover
       align="end"

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join, relative } from "node:path";
+import { howMany } from "../../common/how-many.ts";
 import { isRecord } from "../../common/is-record.ts";
 
 type NotebookCheck = { ok: boolean; errors: string[]; cells: number };
@@ -80,7 +81,7 @@ export function describeNotebooks(dir: string): NotebookLine[] {
     try {
       const { ok, errors, cells } = checkFile(path);
       const line = ok
-        ? `${name}: valid nbformat 4 notebook, ${cells} cell${cells === 1 ? "" : "s"}.`
+        ? `${name}: valid nbformat 4 notebook, ${howMany(cells, "cell")}.`
         : `${name}: NOT a valid notebook -- ${errors.join(" ")}`;
       return { name, ok, line };
     } catch (error) {

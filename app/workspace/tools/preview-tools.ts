@@ -3,6 +3,7 @@
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
 import { showsPage } from "../../bridge/shows-page.ts";
 import { folderKey } from "../../common/folders.ts";
+import { howMany } from "../../common/how-many.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
@@ -127,14 +128,13 @@ const MOST_FINDINGS = 12;
 function describePage({ verification }: RunnerSnapshot): string[] {
   if (!verification) return [];
   const { ok, unchecked, title, blank, errors, warnings = [], quality = [], notes = [] } = verification;
-  const count = `${quality.length} problem${quality.length === 1 ? "" : "s"}`;
   return [
     `page check: ${unchecked ? "not everything could be checked" : ok ? "ok" : "FAILED"}${title ? ` (title "${title}")` : ""}`,
     ...(blank ? ["the page rendered nothing (blank)"] : []),
     ...errors.map((error) => `page error: ${error}`),
     ...warnings.slice(0, MOST_WARNINGS).map((warning) => `console warning: ${warning}`),
     ...notes.map((note) => `for you to weigh: ${note}`),
-    ...(quality.length ? [`quality checks: ${count} to fix before you call this done`] : []),
+    ...(quality.length ? [`quality checks: ${howMany(quality.length, "problem")} to fix before you call this done`] : []),
     ...quality.slice(0, MOST_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
     ...(ok && !quality.length ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
   ];

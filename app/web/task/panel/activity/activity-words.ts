@@ -1,5 +1,6 @@
 /** The agent's steps in words. */
 import type { CommandEntry, FileEntry, OutputPiece, TurnSummary } from "../../../../bridge/records.ts";
+import { howMany } from "../../../../common/how-many.ts";
 import { formatElapsed } from "../../clock.ts";
 import { plainTerminalText } from "./terminal-text.ts";
 
@@ -21,9 +22,9 @@ export const entryTime = (at: number) => clock.format(at);
 
 export function turnSummaryText({ commands, filesRead, filesChanged, otherTools }: TurnSummary): string {
   const parts = [
-    commands && `${commands} ${commands === 1 ? "command" : "commands"}`,
+    commands && howMany(commands, "command"),
     filesRead && `${filesRead} read`,
-    filesChanged && `${filesChanged} ${filesChanged === 1 ? "file" : "files"} changed`,
+    filesChanged && `${howMany(filesChanged, "file")} changed`,
     otherTools && `${otherTools} other`,
   ];
   return parts.filter(Boolean).join(", ") || "nothing run";

@@ -1,5 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { useEffect, useMemo, useRef, useState } from "react";
+import { howMany } from "../../../../common/how-many.ts";
 import { Button, IconButton, Notice, RefreshCw } from "../../../ui/index.ts";
 import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
@@ -128,7 +129,7 @@ export function ChangesPane(props: ChangesPaneProps) {
                 : "The files this task edited. This folder is not a Git repository, so only edits the task reported are listed; start one from the Git menu to track every change."}
             </Notice>
           )}
-          {rows?.length !== 0 && wayBack && <Notice action={wayBack}>{files(putBack)} put back.</Notice>}
+          {rows?.length !== 0 && wayBack && <Notice action={wayBack}>{howMany(putBack, "file")} put back.</Notice>}
           {lost.length > 0 && (
             <Notice
               action={
@@ -140,7 +141,7 @@ export function ChangesPane(props: ChangesPaneProps) {
                 )
               }
             >
-              {files(lost.length, "other ")} changed that can't be put back: {lost.slice(0, MOST_NAMED).join(", ")}
+              {howMany(lost.length, "other file")} changed that can't be put back: {lost.slice(0, MOST_NAMED).join(", ")}
               {lost.length > MOST_NAMED && " …"}
             </Notice>
           )}
@@ -176,12 +177,15 @@ export function ChangesPane(props: ChangesPaneProps) {
 
 const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
 
-const files = (count: number, which = "") => `${count} ${which}${count === 1 ? "file" : "files"}`;
 function summaryOf(rows: readonly ChangeRow[] | null, putBack: number, workedOnServer: boolean): string {
   if (!rows) return "Reading changes…";
   if (!rows.length)
-    return putBack > 0 ? `${files(putBack)} put back` : workedOnServer ? "No changes in this folder." : "No changes yet.";
-  return `${files(rows.length)} changed by this task`;
+    return putBack > 0
+      ? `${howMany(putBack, "file")} put back`
+      : workedOnServer
+        ? "No changes in this folder."
+        : "No changes yet.";
+  return `${howMany(rows.length, "file")} changed by this task`;
 }
 
 /** Unfolds and marks the file that was asked for, as soon as it is listed; each request counts once. */

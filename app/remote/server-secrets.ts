@@ -1,6 +1,6 @@
 /** Passwords and passphrases: remembered ones are given at once, the others are asked for in a window of their own. */
-import { createHash } from "node:crypto";
 import type { createPasswordVault } from "../common/password-vault.ts";
+import { sha256 } from "../common/sha256.ts";
 import { currentSignal } from "../tools/call-context.ts";
 import type { PasswordAnswer } from "./prompts/password.ts";
 import type { ServerRecord } from "./server-profile.ts";
@@ -14,7 +14,7 @@ type Collaborators = {
 };
 
 /** A passphrase belongs to its key file, whichever servers the key is for. */
-const passphraseId = (keyPath: string) => `passphrase:${createHash("sha256").update(keyPath).digest("hex").slice(0, 32)}`;
+const passphraseId = (keyPath: string) => `passphrase:${sha256(keyPath).slice(0, 32)}`;
 
 export function createServerSecrets({ vault, inOrder, ask }: Collaborators) {
   /** The servers whose last password was turned down. */

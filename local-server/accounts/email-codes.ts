@@ -1,4 +1,5 @@
-import { createHash, randomBytes, randomInt } from "node:crypto";
+import { randomBytes, randomInt } from "node:crypto";
+import { sha256 } from "../../app/common/sha256.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 
@@ -7,7 +8,6 @@ export type EmailPurpose = "verify" | "reset";
 const LIFETIME = 60 * 60_000;
 const MOST_WRONG_CODES = 10;
 const SUBJECTS = { verify: "Confirm your email", reset: "Reset your password" };
-const hashed = (...parts: string[]) => createHash("sha256").update(parts.join("\n")).digest("hex");
 
 /**
  * The 6-digit codes and links that prove an address. This server sends no e-mail: what it would send is printed, so it
@@ -35,8 +35,8 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
         "insert or replace into email_codes (account_id, purpose, code, link, expires) values (?, ?, ?, ?, ?)",
         to.id,
         purpose,
-        hashed(to.id, code),
-        hashed(token),
+        sha256(`${to.id}\n${code}`),
+        sha256(token),
         Date.now() + LIFETIME,
       );
       const link = new URL("/", settings().publicUrl ?? ownUrl);
@@ -53,7 +53,7 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
         purpose,
       );
       if (!row || row.expires < Date.now() || row.wrong >= MOST_WRONG_CODES) return false;
-      if (row.code === hashed(accountId, String(code))) return spend(accountId, purpose);
+      if (row.code === sha256(`${accountId}\n${code}`)) return spend(accountId, purpose);
       store.run("update email_codes set wrong = wrong + 1 where account_id = ? and purpose = ?", accountId, purpose);
       return false;
     },
@@ -61,7 +61,7 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
     redeemLink(purpose: EmailPurpose, token: unknown): string | null {
       const row = store.get<{ account_id: string }>(
         "select account_id from email_codes where link = ? and purpose = ? and expires >= ?",
-        hashed(String(token)),
+        sha256(String(token)),
         purpose,
         Date.now(),
       );

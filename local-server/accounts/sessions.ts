@@ -1,10 +1,9 @@
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
+import { sha256 } from "../../app/common/sha256.ts";
 import type { Store } from "../store.ts";
 
 /** A signed-in session. Its signal aborts when the token stops being good, with whoever ended it as the reason; work done in its name ends then. */
 export type Session = { accountId: string; key: string; signal: AbortSignal };
-
-const keyOf = (token: string) => createHash("sha256").update(token).digest("hex");
 
 /** Session tokens, `<account id>:<random>`. Only their hashes are kept, so the database signs nobody in. */
 export function createSessions(store: Store) {
@@ -26,13 +25,13 @@ export function createSessions(store: Store) {
   return {
     start(accountId: string): string {
       const token = `${accountId}:${randomBytes(32).toString("base64url")}`;
-      store.run("insert into sessions (key, account_id, created) values (?, ?, ?)", keyOf(token), accountId, Date.now());
+      store.run("insert into sessions (key, account_id, created) values (?, ?, ?)", sha256(token), accountId, Date.now());
       return token;
     },
     /** Null for a token that was never given or was revoked. */
     find(token: unknown): Session | null {
       if (typeof token !== "string" || token.length > 4096) return null;
-      const key = keyOf(token);
+      const key = sha256(token);
       const row = store.get<{ account_id: string }>("select account_id from sessions where key = ?", key);
       if (!row) {
         forget([key]);

@@ -1,11 +1,11 @@
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
+import { sha256 } from "../../app/common/sha256.ts";
 import type { OrgList, OrgSummary } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { Account } from "./accounts.ts";
 
-const keyOf = (token: unknown) => createHash("sha256").update(String(token)).digest("hex");
 const INVITATION_LIFETIME = 14 * 24 * 60 * 60_000;
 
 /** Teams with their people and invitations. An invitation is for one e-mail address and works once. */
@@ -36,7 +36,7 @@ export function createTeams(store: Store, settings: () => Settings, ownUrl: stri
     const found = store.get<{ orgId: string; name: string; email: string; role: string }>(
       `select team_id as orgId, name, email, role from team_invitations join teams on teams.id = team_id
        where key = ? and expires > ?`,
-      keyOf(token),
+      sha256(String(token)),
       Date.now(),
     );
     if (!found) throw new Refusal("This invitation is no longer valid. Ask for a new one.");
@@ -86,7 +86,7 @@ export function createTeams(store: Store, settings: () => Settings, ownUrl: stri
       const token = randomBytes(24).toString("base64url");
       store.run(
         "insert into team_invitations (key, team_id, email, role, expires) values (?, ?, ?, ?, ?)",
-        keyOf(token),
+        sha256(String(token)),
         String(orgId),
         address,
         role === "admin" ? "admin" : "member",
@@ -99,7 +99,7 @@ export function createTeams(store: Store, settings: () => Settings, ownUrl: stri
       const { orgId, name, role } = invitation(account, token);
       store.together(() => {
         store.run("insert or ignore into team_members (team_id, account_id, role) values (?, ?, ?)", orgId, account.id, role);
-        store.run("delete from team_invitations where key = ?", keyOf(token));
+        store.run("delete from team_invitations where key = ?", sha256(String(token)));
       });
       return { orgId, name };
     },

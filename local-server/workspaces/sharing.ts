@@ -1,4 +1,5 @@
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
+import { sha256 } from "../../app/common/sha256.ts";
 import type { Collaborator, Dependent, ShareLink, WorkspaceRole } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
@@ -9,7 +10,6 @@ type Roles = Map<string, WorkspaceRole>;
 /** Hears whose role is another one now, or none. */
 type Told = (workspaceId: string, accountIds: string[]) => void;
 
-const keyOf = (key: unknown) => createHash("sha256").update(String(key)).digest("hex");
 const nameOf = (note: unknown) => (typeof note === "string" && note.trim().slice(0, 200)) || null;
 function checked(role: unknown): WorkspaceRole {
   if (role !== "build" && role !== "use") throw new Refusal("There is no such role.");
@@ -277,7 +277,7 @@ export function createSharing(store: Store, told: Told) {
         workspaceId,
         checked(role),
         nameOf(note),
-        keyOf(key),
+        sha256(String(key)),
         by,
         Date.now(),
       );
@@ -286,7 +286,7 @@ export function createSharing(store: Store, told: Told) {
     newKey(workspaceId: string, linkId: unknown) {
       mayShare(workspaceId);
       const key = randomBytes(24).toString("base64url");
-      store.run("insert into further_link_keys (key, link_id) values (?, ?)", keyOf(key), linkOf(workspaceId, linkId));
+      store.run("insert into further_link_keys (key, link_id) values (?, ?)", sha256(String(key)), linkOf(workspaceId, linkId));
       return { key };
     },
     renameLink(workspaceId: string, linkId: unknown, note: unknown) {
@@ -311,7 +311,7 @@ export function createSharing(store: Store, told: Told) {
     },
     /** Whether the key lets the account in. It is one more way in for somebody who has one. */
     join(accountId: string, workspaceId: string, key: unknown): boolean {
-      const hash = keyOf(key);
+      const hash = sha256(String(key));
       const link = store.get<{ id: string; role: WorkspaceRole }>(
         `select id, role from share_links where workspace_id = ?1
          and (key = ?2 or id in (select link_id from further_link_keys where key = ?2))

@@ -4,7 +4,6 @@
  * starts nothing.
  */
 import { spawn } from "node:child_process";
-import { createHash } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { delimiter, isAbsolute } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -13,6 +12,7 @@ import { envForPrograms } from "../../common/child-environment.ts";
 import { commandTimeout } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { stripAnsi } from "../../common/redact.ts";
+import { sha256 } from "../../common/sha256.ts";
 import { runMark } from "../end-with-us.ts";
 import { GIT_LIMITS } from "../judge/git-rules.ts";
 
@@ -52,7 +52,7 @@ type Collaborators = {
 };
 
 export function createCommands({ dataFolder, onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators) {
-  const owner = createHash("sha256").update(dataFolder).digest("hex").slice(0, 16);
+  const owner = sha256(dataFolder).slice(0, 16);
   /** Each with all that it changes, where that is known. */
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);

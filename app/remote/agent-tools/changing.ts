@@ -2,8 +2,8 @@
 
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { lineDiff } from "../../common/line-diff.ts";
+import { sha256 } from "../../common/sha256.ts";
 import { type Answer, clipText, fail, refuseMasks, type ToolArgs, textKind } from "./answers.ts";
-import { sha256 } from "./file-results.ts";
 import { createPutBack } from "./put-back.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";

@@ -1,9 +1,9 @@
 /** What the operations on a server's files answer, over a shell and over SFTP alike. */
 
 import { isUtf8 } from "node:buffer";
-import { createHash } from "node:crypto";
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
+import { sha256 } from "../../common/sha256.ts";
 
 export const MAX_READ = 2_000_000;
 const SNIFF = 8_000;
@@ -29,8 +29,6 @@ export const missing = (file: string) => ({ ...refuse(`${file} does not exist.`)
 export const isFolderError = (file: string) => refuse(`${file} is a folder.`);
 export const tooLongToRead = (file: string) =>
   refuse(`${file} is larger than 2 MB; read it in parts with remote_exec (head, sed -n).`);
-
-export const sha256 = (content: string | Uint8Array): string => createHash("sha256").update(content).digest("hex");
 
 export function asText(file: string, bytes: Buffer): TextRead {
   if (bytes.subarray(0, SNIFF).includes(0)) return { ...refuse(`${file} is a binary file.`), binary: true };

@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { basename, dirname, join } from "node:path/posix";
 import type { SFTPWrapper, Stats } from "ssh2";
 import { refuse } from "../../common/refuse.ts";
+import { sha256 } from "../../common/sha256.ts";
 import {
   asText,
   type BytesRead,
@@ -16,7 +17,6 @@ import {
   missing,
   readMode,
   readOwner,
-  sha256,
   type TextRead,
   tooLargeToKeep,
   tooLongToRead,

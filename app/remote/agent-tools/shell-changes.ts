@@ -1,5 +1,6 @@
 /** Changes files on a server whose account runs commands: whole or not at all, and only while they are what they were. */
 import { refuse } from "../../common/refuse.ts";
+import { sha256 } from "../../common/sha256.ts";
 import {
   type BytesRead,
   changedSince,
@@ -10,7 +11,6 @@ import {
   readMode,
   readOwner,
   refuseFor,
-  sha256,
   tooLargeToKeep,
   toWrite,
   type WriteOptions,

@@ -1,5 +1,5 @@
 import { isUtf8 } from "node:buffer";
-import { createHash } from "node:crypto";
+import { sha256 } from "../../common/sha256.ts";
 
 /** A NUL in so many bytes at its beginning tells that a file is no text. */
 export const LOOKED_AT_FOR_NUL = 8_000;
@@ -11,4 +11,4 @@ export const isText = (bytes: Buffer): boolean => !bytes.subarray(0, LOOKED_AT_F
 export const decodeText = (bytes: Buffer): string | null => (isText(bytes) ? bytes.toString("utf8") : null);
 
 /** Tells one content of a file from every other: the SHA-256 of its exact bytes. */
-export const versionOf = (content: string | Uint8Array): string => createHash("sha256").update(content).digest("hex");
+export const versionOf = (content: string | Uint8Array): string => sha256(content);

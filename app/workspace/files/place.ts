@@ -30,7 +30,8 @@ export const namesGit = (rel: unknown): boolean =>
   typeof rel === "string" && segmentsOf(rel).some((segment) => segment.toLowerCase() === ".git");
 export const leadsIntoGit = ({ root, abs }: Place): boolean => namesGit(relative(root, abs));
 
-function contains(root: string, abs: string): boolean {
+/** Whether a path is the folder or lies in it, as written. */
+export function contains(root: string, abs: string): boolean {
   const [folder, path] = process.platform === "win32" ? [root.toLowerCase(), abs.toLowerCase()] : [root, abs];
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }

@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { DetectedProject, ProjectKind } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
+import { sha256 } from "../../common/sha256.ts";
 import { chooseDevScript, devCommand } from "./dev-command.ts";
 import { describeNotebooks } from "./notebooks.ts";
 import { dependenciesOf, detectPackageManager, type Manifest, needsInstall, readManifest, scriptsOf } from "./packages.ts";
@@ -234,7 +234,5 @@ export function runFingerprint(dir: string): string | null {
   const covered = names
     .filter((name) => typeof name === "string")
     .map((name) => [name, Object.hasOwn(scripts, name) ? scripts[name] : null]);
-  return createHash("sha256")
-    .update(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }))
-    .digest("hex");
+  return sha256(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }));
 }

@@ -1,8 +1,9 @@
 import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { extname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { mediaTypeOf } from "../../common/media-type.ts";
+import { contains } from "../files/place.ts";
 
 type Answer =
   { status: 200 | 404; file: string } | { status: 404; file?: undefined } | { status: 301; to: string } | { status: 403 };
@@ -83,7 +84,7 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
 async function resolveStatic(root: string, path: string, forScript: boolean): Promise<Answer> {
   const base = resolve(root);
   const file = join(base, path);
-  if (!isInside(base, file)) return { status: 403 };
+  if (!contains(base, file)) return { status: 403 };
   const hidden = isHidden(relative(base, file));
   if (!hidden) {
     const found = await lookUp(base, file, path);
@@ -113,17 +114,13 @@ async function lookUp(base: string, file: string, path: string): Promise<Answer 
   return page === "outside" ? { status: 403 } : page === "file" ? { status: 200, file: `${file}.html` } : null;
 }
 
-const isInside = (base: string, path: string) => {
-  const way = relative(base, path);
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-};
 const isHidden = (way: string) => way.split(sep).some((part) => part.startsWith("."));
 
 /** What is at a path, judged by where links really lead: a site may hold a link to anything that its owner can read. */
 async function sendable(base: string, path: string): Promise<"file" | "folder" | "outside" | null> {
   try {
     const [home, real] = await Promise.all([realpath(base), realpath(path)]);
-    if (!isInside(home, real)) return "outside";
+    if (!contains(home, real)) return "outside";
     // Packages are commonly linked into a hidden store; anything else that is hidden stays so behind a link too.
     if (isHidden(relative(home, real).split(`node_modules${sep}`)[0]!)) return null;
     const found = await stat(real);

@@ -1,4 +1,5 @@
 /** Failures that the pages of outside services report from their sandboxed frames. Nothing in such a report is trusted. */
+import { isRecord } from "../../../common/is-record.ts";
 
 const REPORT_TYPE = "brimlos.frontend-error.v1";
 const SEVERITIES = ["warning", "error", "fatal"];
@@ -7,9 +8,7 @@ const MOST = { name: 256, message: 1024, stack: 16_384 };
 
 type SerializedException = { type: string; message?: string; stack?: string; truncated?: true };
 type ErrorSink = (site: string, exception: SerializedException | undefined, details: Record<string, unknown>) => void;
-type Fields = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Fields => typeof value === "object" && value !== null && !Array.isArray(value);
 const isText = (value: unknown): value is string => typeof value === "string";
 const oneOf = (known: string[], value: unknown, otherwise: string) => (known.includes(value as string) ? value : otherwise);
 
@@ -34,7 +33,7 @@ export function serializeThrownValue(value: unknown): SerializedException {
     if (typeof value !== "object") return capped(`${typeof value}Thrown`, String(value), undefined);
     const read = (field: string) => {
       try {
-        return (value as Fields)[field];
+        return (value as Record<string, unknown>)[field];
       } catch {
         return undefined;
       }

@@ -2,22 +2,11 @@ import type { RpcStub } from "capnweb";
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { Brimlo, SiteDomain, SiteState } from "../../../../server-api/index.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
-import { errorMessageOr } from "../../foundation/errors.ts";
-import {
-  addToast,
-  Button,
-  Check,
-  CircleCheck,
-  Clock,
-  Copy,
-  IconButton,
-  Pill,
-  RefreshCw,
-  TextInput,
-  Trash2,
-} from "../../ui/index.ts";
+import { addToast, Check, CircleCheck, Clock, Copy, IconButton, Pill, RefreshCw, Trash2 } from "../../ui/index.ts";
+import { DomainLine } from "./domain-line.tsx";
 import { DomainShop, type RegistrantForm } from "./domain-shop.tsx";
 import { describeDomain, dnsRecordFor } from "./site-words.ts";
+import { useWork } from "./use-work.ts";
 
 export async function copyAndTell(text: string, done: string) {
   if (await copyToClipboard(text)) addToast({ title: done, variant: "success" });
@@ -35,33 +24,27 @@ type Props = {
 /** The person's own domains of a published site, each with the records that it still needs. */
 export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Props) {
   const [hostname, setHostname] = useState("");
-  /** "add", or the domain that is being checked or removed. */
-  const [running, setRunning] = useState<string | null>(null);
-  const [error, setError] = useState("");
+  /** By "add", or the domain that is being checked or removed. */
+  const { running, error, run } = useWork();
   const { published, domainTarget } = status;
   if (!published || !domainTarget) return null;
   const domains = published.domains ?? [];
   const locked = disabled || running !== null;
 
-  async function run(key: string, work: () => PromiseLike<SiteState>, done?: string) {
-    setRunning(key);
-    setError("");
-    try {
-      onStatus(await work());
-      if (done) addToast({ title: done, variant: "success" });
-      return true;
-    } catch (failure) {
-      setError(errorMessageOr(failure, "Something went wrong."));
-      return false;
-    } finally {
-      setRunning(null);
-    }
-  }
+  const change = (name: string, work: () => PromiseLike<SiteState>, done?: string) =>
+    run(
+      name,
+      async () => {
+        onStatus(await work());
+        if (done) addToast({ title: done, variant: "success" });
+      },
+      "Something went wrong.",
+    );
   async function add(event: FormEvent) {
     event.preventDefault();
     const name = hostname.trim().toLowerCase();
     if (!name || locked) return;
-    if (await run("add", () => brimlo.addSiteDomain(name))) setHostname("");
+    if (await change("add", () => brimlo.addSiteDomain(name))) setHostname("");
   }
 
   return (
@@ -82,32 +65,23 @@ export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Pr
               target={domainTarget}
               busy={running === domain.hostname}
               locked={locked}
-              onCheck={() => run(domain.hostname, () => brimlo.checkSiteDomain(domain.hostname))}
-              onRemove={() => run(domain.hostname, () => brimlo.removeSiteDomain(domain.hostname), "Domain removed")}
+              onCheck={() => change(domain.hostname, () => brimlo.checkSiteDomain(domain.hostname))}
+              onRemove={() => change(domain.hostname, () => brimlo.removeSiteDomain(domain.hostname), "Domain removed")}
             />
           ))}
         </ul>
       )}
-      <form onSubmit={add} className="flex gap-2">
-        <TextInput
-          aria-label="Domain to add"
-          placeholder="www.yourdomain.com"
-          className="min-w-0 flex-1"
-          autoCapitalize="none"
-          autoComplete="off"
-          value={hostname}
-          disabled={locked}
-          onChange={(event) => setHostname(event.target.value)}
-        />
-        <Button
-          type="submit"
-          className="h-auto"
-          busy={running === "add"}
-          disabled={running !== "add" && (locked || !hostname.trim())}
-        >
-          Add domain
-        </Button>
-      </form>
+      <DomainLine
+        label="Domain to add"
+        placeholder="www.yourdomain.com"
+        value={hostname}
+        onChange={setHostname}
+        onSend={add}
+        busy={running === "add"}
+        locked={locked}
+      >
+        Add domain
+      </DomainLine>
       {error && (
         <p role="alert" className="text-small text-bad">
           {error}

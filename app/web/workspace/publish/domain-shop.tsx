@@ -3,11 +3,12 @@ import type { DomainOffer, DomainShopState, Registrant } from "../../../../serve
 import { useCheckout } from "../../account/checkout.ts";
 import { formatRupees } from "../../foundation/amounts.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
-import { errorMessageOr } from "../../foundation/errors.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast, Button, Field, Search, TextInput } from "../../ui/index.ts";
+import { DomainLine } from "./domain-line.tsx";
 import { describeDomainPurchase } from "./site-words.ts";
+import { useWork } from "./use-work.ts";
 
 const REGISTRANT_FIELDS: { key: keyof Registrant; label: string; wide?: boolean; placeholder?: string; complete: string }[] = [
   { key: "name", label: "Full name", wide: true, complete: "name" },
@@ -59,8 +60,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   const { busy: paying, buy } = useCheckout(authenticatedApi);
   const [text, setText] = useState("");
   const [offers, setOffers] = useState<DomainOffer[] | null>(null);
-  const [running, setRunning] = useState<"search" | "save" | null>(null);
-  const [error, setError] = useState("");
+  const { running, error, setError, run } = useWork();
   /** What was typed into the form outlives a "Cancel". */
   const [details, setDetails] = useState<Registrant | null>(null);
   /** The registrant's form is open: for this domain, or by itself. */
@@ -86,20 +86,6 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   if (!shop) return null;
   const locked = disabled || running !== null || paying !== null;
 
-  /** Answers whether it worked. */
-  async function run(what: "search" | "save", work: () => Promise<void>, fallback: string) {
-    setRunning(what);
-    setError("");
-    try {
-      await work();
-      return true;
-    } catch (failure) {
-      setError(errorMessageOr(failure, fallback));
-      return false;
-    } finally {
-      setRunning(null);
-    }
-  }
   function search(event: FormEvent) {
     event.preventDefault();
     const name = text.trim();
@@ -148,27 +134,18 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
           Prices are per year. A domain you buy here is registered to you, pointed at this site, and attached to it for you.
         </p>
       </div>
-      <form onSubmit={search} className="flex gap-2">
-        <TextInput
-          aria-label="Name to look for"
-          placeholder="yourname"
-          className="min-w-0 flex-1"
-          autoCapitalize="none"
-          autoComplete="off"
-          value={text}
-          disabled={locked}
-          onChange={(event) => setText(event.target.value)}
-        />
-        <Button
-          type="submit"
-          className="h-auto"
-          busy={running === "search"}
-          disabled={running !== "search" && (locked || !text.trim())}
-        >
-          {running !== "search" && <Search />}
-          Search
-        </Button>
-      </form>
+      <DomainLine
+        label="Name to look for"
+        placeholder="yourname"
+        value={text}
+        onChange={setText}
+        onSend={search}
+        busy={running === "search"}
+        locked={locked}
+      >
+        {running !== "search" && <Search />}
+        Search
+      </DomainLine>
       {offers && offers.length > 0 && (
         <ul aria-label="Offers" className="divide-y divide-line rounded-control border border-line">
           {offers.map(({ domain, pricePaise, availability }) => {

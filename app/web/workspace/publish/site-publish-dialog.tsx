@@ -20,6 +20,7 @@ import {
 import { CustomDomains, copyAndTell } from "./custom-domains.tsx";
 import type { RegistrantForm } from "./domain-shop.tsx";
 import { suggestSiteSlug } from "./site-words.ts";
+import { useWork } from "./use-work.ts";
 
 type Props = { brimlo: RpcStub<Brimlo>; brimloTitle: string; disabled?: boolean };
 
@@ -29,8 +30,8 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
   const [site, setSite] = useState<SiteState | null>(null);
   const [open, setOpen] = useState(false);
   const [address, setAddress] = useState("");
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState("");
+  const { running, error, setError, run } = useWork();
+  const busy = running !== null;
   const [leaving, setLeaving] = useState(false);
   const [registrant, setRegistrant] = useState<RegistrantForm>("away");
   const form = useId();
@@ -67,21 +68,18 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
       (failure) => setError(errorMessageOr(failure, "Could not check whether this app is published.")),
     );
   }
-  async function change(work: () => PromiseLike<SiteState>, done: string, fallback: string) {
-    setBusy(true);
-    setError("");
-    try {
-      const next = await work();
-      setSite(next);
-      // Another address leaves a purchase in hand as it is.
-      if (registrant === "away" || !next.published) setOpen(false);
-      addToast({ title: done, variant: "success" });
-    } catch (failure) {
-      setError(errorMessageOr(failure, fallback));
-    } finally {
-      setBusy(false);
-    }
-  }
+  const change = (work: () => PromiseLike<SiteState>, done: string, fallback: string) =>
+    run(
+      "change",
+      async () => {
+        const next = await work();
+        setSite(next);
+        // Another address leaves a purchase in hand as it is.
+        if (registrant === "away" || !next.published) setOpen(false);
+        addToast({ title: done, variant: "success" });
+      },
+      fallback,
+    );
   function publish(event: FormEvent) {
     event.preventDefault();
     if (busy) return;

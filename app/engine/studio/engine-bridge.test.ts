@@ -30,6 +30,7 @@ const bridge = createEngineBridge({
   folders: () => ({ isAllowedDirectory: (dir) => [shop, tools, join(home, "gone")].includes(dir as string) }),
   scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
   addLiveTexts: () => {},
+  names: { give: () => {} },
   stops: { stop: async (id) => void log.push(`stop ${id}`), readyFor: async () => {} },
   requests: { open: () => [], answer: async (id) => id === "per_open" },
 });

@@ -4,9 +4,11 @@ import { existsSync } from "node:fs";
 import type { PayloadOf } from "../../bridge/channels.ts";
 import type { LocalAnswer } from "../../bridge/records.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
+import { isRecord } from "../../common/is-record.ts";
 import type { Engine } from "../engine.ts";
 import type { Requests } from "../judge/requests.ts";
 import type { Stops } from "../stops.ts";
+import type { GivenNames } from "./given-names.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import { type EngineRequest, engineRequest } from "./routes.ts";
 
@@ -30,6 +32,7 @@ type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   scopeMessage: (sessionId: string, body: unknown, folder: string | null) => unknown;
   /** Adds to a task's messages what the agent is still writing. */
   addLiveTexts: (messages: unknown) => void;
+  names: Pick<GivenNames, "give">;
   stops: Pick<Stops, "stop" | "readyFor">;
   requests: Pick<Requests, "open" | "answer">;
 };
@@ -40,13 +43,15 @@ export function abortedSessionOf(method: string, path: string): string | null {
 }
 const deletedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "DELETE" && /^\/session\/([^/]+)$/.exec(path)?.[1]) || null;
+const renamedSessionOf = ({ method, path }: EngineRequest) =>
+  (method === "PATCH" && /^\/session\/([^/]+)$/.exec(path)?.[1]) || null;
 const answeredPermissionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/permission\/([^/]+)\/reply$/.exec(path)?.[1]) || null;
 const promptedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
 
 export function createEngineBridge(collaborators: Collaborators): EngineBridge {
-  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, stops, requests } = collaborators;
+  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, names, stops, requests } = collaborators;
 
   /** The message as it is sent. Fails with the sentence that refuses it. */
   function checkedMessage(sessionId: string, body: unknown, folder: string | null): unknown {
@@ -106,6 +111,8 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       // A deleted task would work on, and nothing would be left to stop it.
       const deleted = deletedSessionOf(request);
       if (deleted) await stops.stop(deleted, directory);
+      const renamed = renamedSessionOf(request);
+      if (renamed && isRecord(body) && typeof body.title === "string") names.give(renamed, body.title);
       const prompted = promptedSessionOf(request);
       const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);

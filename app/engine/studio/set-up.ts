@@ -6,6 +6,7 @@ import { JsonFile } from "../../common/json-file.ts";
 import type { Windows } from "../../window/main-window.ts";
 import type { LocalEngine } from "../set-up.ts";
 import { createEngineBridge, type FolderRules } from "./engine-bridge.ts";
+import { createGivenNames } from "./given-names.ts";
 import { createLiveTexts, understandLiveTexts } from "./live-texts.ts";
 
 type Collaborators = {
@@ -25,10 +26,12 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
       disposable: true,
     }),
   );
+  const names = createGivenNames(engine.client);
   const tellStudios = (event: StudioEvent) => windows.notifyStudios("local:event", event);
 
   engine.feed.on("event", (event) => {
     liveTexts.follow(event);
+    names.follow(event);
     if (!isForStudio(event)) return;
     const { sessionID: session } = event.properties;
     tellStudios({ ...event, task: session ? engine.feed.turns.taskOf(session) : null });
@@ -43,7 +46,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
     tellStudios({ type: "engine.stopped", directory: null, task: null, properties: {} });
   });
 
-  return createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo });
+  return createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names });
 }
 
 const isForStudio = (event: EngineEvent): event is Exclude<EngineEvent, { type: "file.edited" }> =>

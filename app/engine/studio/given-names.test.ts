@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import type { EngineEvent } from "../../bridge/engine-events.ts";
+import { createGivenNames } from "./given-names.ts";
+
+test("the engine's title for a task gives way to the name that the person gave it", () => {
+  const asked: unknown[] = [];
+  const names = createGivenNames({
+    async call(...request) {
+      asked.push(request);
+      return null;
+    },
+  });
+  const retitled = (id: string, title: string) =>
+    names.follow({ type: "session.updated", directory: "/shop", properties: { info: { id, title } } } as EngineEvent);
+  names.give("ses_a", "Mine");
+  retitled("ses_a", "Mine");
+  retitled("ses_b", "Made up");
+  expect(asked).toEqual([]);
+  retitled("ses_a", "Made up");
+  expect(asked).toEqual([["PATCH", "/session/ses_a", { dir: "/shop", body: { title: "Mine" } }]]);
+});

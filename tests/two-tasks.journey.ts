@@ -223,6 +223,26 @@ test("two windows on one task have a draft each, and the last one outlives them"
   expect(await box().inputValue()).toBe("");
 });
 
+test("a deleted task is gone from the page that shows it, and stays gone on the way back and after a reload", async () => {
+  const id = await newTask("Given up");
+  await row("Given up").click();
+  model.say({ text: "Words to forget" });
+  await say("Begin");
+  await text("Words to forget").waitFor({ timeout: 40_000 });
+  await row("Given up").click({ button: "right" });
+  await app.page.getByRole("menuitem", { name: "Delete…" }).click();
+  await button("Delete").click();
+  await app.page.waitForURL((url) => url.pathname === "/");
+  for (const comeBack of [() => app.page.goBack(), () => app.page.reload()]) {
+    await comeBack();
+    await text("This task was deleted.").waitFor();
+    expect(app.page.url()).toContain(id);
+    expect(await text("Words to forget").count()).toBe(0);
+    expect(await box().count()).toBe(0);
+    expect(await button("Try again").count()).toBe(0);
+  }
+});
+
 test("half an answer outlives its engine and the application, and the agent goes on with it", async () => {
   await newTask("Half");
   await row("Half").click();

@@ -13,6 +13,7 @@ export class LocalEngineError extends Error {
 }
 
 export const FOLDER_GONE = "This task’s folder was moved or deleted.";
+export const TASK_DELETED = "This task was deleted.";
 
 /** The sentence for any failure of an engine call. */
 export const localEngineErrorText = (error: unknown) =>
@@ -59,6 +60,8 @@ export async function callLocalEngine(
   if (answer.ok) return answer.data;
   if (answer.reason === "gone") throw new LocalEngineError(FOLDER_GONE);
   if (answer.reason) throw new LocalEngineError("The coding engine on this computer is not running.");
+  // Its parts come and go while it stays.
+  if (answer.status === 404 && /^\/session\/(?!.*\/part\/)/.test(path)) throw new LocalEngineError(TASK_DELETED);
   throw new LocalEngineError(
     answer.status === 413
       ? "The message is too large for the coding engine. Attach the long text as a file instead, or split it into shorter messages."

@@ -11,6 +11,7 @@ import {
   LocalEngineError,
   localEngineErrorText,
   promptParts,
+  TASK_DELETED,
 } from "../engine/engine-client.ts";
 import {
   type EngineMessage,
@@ -39,7 +40,7 @@ export type TaskPhase =
   | { kind: "loading" }
   | { kind: "ready" }
   /** `folderGone`: what was said can be read, and the person can say where the folder is now. */
-  | { kind: "unavailable"; message: string; folderGone?: true };
+  | { kind: "unavailable"; message: string; folderGone?: true; deleted?: true };
 export type LocalTaskView = {
   phase: TaskPhase;
   /** Once loaded. */
@@ -77,6 +78,10 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
 
   /** Ends what the current load began; a newer load takes its place. */
   let leave = () => {};
+  const forget = () => {
+    leave();
+    show({ ...LOADING, phase: { kind: "unavailable", message: TASK_DELETED, deleted: true } });
+  };
   let viewers = 0;
   /** The window's panels follow the task that it shows. */
   const focus = () => {
@@ -100,7 +105,8 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         // Nobody will tell of the end of what it was doing.
         const chat: LocalChatState = { ...view.chat, status: "idle", retry: null, permissions: [], questions: [] };
         show({ phase: { kind: "unavailable", message: "The coding engine on this computer stopped." }, chat });
-      } else if (held) held.push(event);
+      } else if (event.type === "session.deleted" && event.properties.info.id === id) forget();
+      else if (held) held.push(event);
       else {
         const chat = reduceEngineEvent(view.chat, id, event);
         if (chat === view.chat) return;
@@ -135,7 +141,10 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         );
       },
       (error) => {
-        if (current) show({ phase: { kind: "unavailable", message: localEngineErrorText(error) } });
+        if (!current) return;
+        const message = localEngineErrorText(error);
+        if (message === TASK_DELETED) forget();
+        else show({ phase: { kind: "unavailable", message } });
       },
     );
   }

@@ -41,10 +41,17 @@ export function LocalTaskPage({ id }: { id: string }) {
   const { messages } = chat;
   const folder = session?.directory ?? null;
   const busy = chat.status !== "idle";
-  const title = localTaskTitle(chat.title);
+  const deleted = phase.kind === "unavailable" && phase.deleted;
+  const title = deleted ? "Deleted task" : localTaskTitle(chat.title);
   const status = useMemo(() => deriveTaskStatus(chat), [chat.messages, chat.status, chat.error]);
   useDocumentTitle(title);
-  useEffect(() => void noteTaskSeen(id), [id]);
+  const isShown = session !== null;
+  useEffect(() => {
+    if (isShown) noteTaskSeen(id);
+  }, [id, isShown]);
+  useEffect(() => {
+    if (deleted) box.write(() => "");
+  }, [deleted, box]);
   useFinishedNotice(title, status);
   usePreviewRestore(id, useRemotePreviewState());
 
@@ -138,24 +145,26 @@ export function LocalTaskPage({ id }: { id: string }) {
           onOpenChange={session ? panel.showChange : null}
           takeBack={takeBack}
         />
-        {/* As wide as the transcript, which keeps room for a scroll bar. */}
-        <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
-          <div className="mx-auto w-full max-w-[804px] px-[22px] pb-[22px]">
-            <TaskComposer
-              box={box}
-              disabled={phase.kind !== "ready"}
-              busy={busy}
-              onSend={async (text, parts) => {
-                if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
-                await send(text, parts).catch((error) => {
-                  tellFailure("Could not send", error);
-                  throw error;
-                });
-              }}
-              onStop={() => void stop().catch((error) => tellFailure("Could not stop", error))}
-            />
+        {!deleted && (
+          // As wide as the transcript, which keeps room for a scroll bar.
+          <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
+            <div className="mx-auto w-full max-w-[804px] px-[22px] pb-[22px]">
+              <TaskComposer
+                box={box}
+                disabled={phase.kind !== "ready"}
+                busy={busy}
+                onSend={async (text, parts) => {
+                  if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
+                  await send(text, parts).catch((error) => {
+                    tellFailure("Could not send", error);
+                    throw error;
+                  });
+                }}
+                onStop={() => void stop().catch((error) => tellFailure("Could not stop", error))}
+              />
+            </div>
           </div>
-        </div>
+        )}
       </div>
       {panel.open && session && (
         <>

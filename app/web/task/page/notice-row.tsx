@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { Button } from "../../ui/index.ts";
 import type { Again } from "./retry-steps.ts";
 
 /** A line of the transcript that is neither asked nor answered: a failure, a pause, something to know. */
@@ -47,14 +46,14 @@ export function RetryLink({
 }
 
 /** The task can't be shown, or is no longer live. It stays in sight however far down the person has read. */
-export function UnavailableBox({ message, action, onAction }: { message: string; action: string; onAction: () => void }) {
+export function UnavailableBox({ message, children }: { message: string; children: ReactNode }) {
   return (
     <div
       role="alert"
       className="sticky top-3 z-10 flex items-center gap-3 rounded-card border border-line-strong bg-raised px-4 py-3 shadow-float"
     >
       <p className="min-w-0 flex-1">{message}</p>
-      <Button onClick={onAction}>{action}</Button>
+      {children}
     </div>
   );
 }

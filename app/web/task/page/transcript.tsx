@@ -3,7 +3,7 @@ import { Fragment, type RefObject, useCallback, useEffect, useMemo, useRef, useS
 import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
-import { Spinner, TriangleAlert } from "../../ui/index.ts";
+import { Button, Spinner, TriangleAlert } from "../../ui/index.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
@@ -116,15 +116,17 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
             <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>
           )}
           {phase.kind === "unavailable" && (
-            <UnavailableBox
-              message={phase.message}
-              {...(phase.folderGone
-                ? {
-                    action: "Choose where it is now…",
-                    onAction: () => void task.chooseFolder().catch((error) => tellFailure("Could not use that folder", error)),
-                  }
-                : { action: "Try again", onAction: task.reconnect })}
-            />
+            <UnavailableBox message={phase.message}>
+              {phase.folderGone ? (
+                <Button
+                  onClick={() => void task.chooseFolder().catch((error) => tellFailure("Could not use that folder", error))}
+                >
+                  Choose where it is now…
+                </Button>
+              ) : (
+                !phase.deleted && <Button onClick={task.reconnect}>Try again</Button>
+              )}
+            </UnavailableBox>
           )}
           <Replies id={id} turns={turns} fork={task.fork} reveal={earlier.reveal}>
             {earlier.hasEarlier && <div ref={earlier.edge} />}

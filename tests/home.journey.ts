@@ -5,6 +5,7 @@ import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
+import { enginesOf } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -256,4 +257,34 @@ test("somebody who goes on to something else while the engine starts is left the
   await until(() => expect(model.work()[0]?.said).toContain("Count to three"), 60_000);
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
   expect(page.url()).toBe(`${HOME}studio/video`);
+});
+
+test("a request whose page ends before the engine has it is in the box again, names its lost files, and leaves no empty task", async () => {
+  await page.evaluate(() => velmoDesktop.local.start());
+  await choosePlace("Cloud", "New folder");
+  await box().fill("A long letter to the bank");
+  await attach(file("statement.txt", "Twelve euros"));
+  await uploaded().waitFor();
+  const engines = enginesOf(app.home);
+  for (const engine of engines) process.kill(engine, "SIGSTOP");
+  try {
+    await send();
+    await page.getByText("Starting Velmo on this PC.").waitFor();
+    await page.reload();
+  } finally {
+    for (const engine of engines) process.kill(engine, "SIGCONT");
+  }
+  await until(async () => expect(await box().inputValue()).toBe("A long letter to the bank"));
+  await toast("Add them again: statement.txt").waitFor();
+
+  // The engine may have come as far as the first of these.
+  await page.evaluate(async () => {
+    const directory = (await velmoDesktop.local.newTaskFolder("Half begun")) as string;
+    await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    const { data } = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    await velmoDesktop.local.call("PATCH", `/session/${(data as { id: string }).id}`, { directory }, { title: "Named" });
+  });
+  const tasks = page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]');
+  await tasks.getByText("Named").waitFor();
+  expect(await tasks.allTextContents()).not.toContain("New task");
 });

@@ -2,6 +2,7 @@
 
 import { useEffect, useState } from "react";
 import { isRecord } from "../../common/is-record.ts";
+import { localTaskTitle } from "../../common/local-task-title.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { keepForAccount } from "../foundation/kept-for-account.ts";
 import { localStore } from "../foundation/storage.ts";
@@ -79,9 +80,14 @@ export async function deleteLocalTask({ id, directory }: LocalTask) {
   writeLocalTasks(readLocalTasks().filter((task) => task.id !== id));
 }
 
+/** False for one whose page ended before its first message went: the words wait on the home. */
+const wasBegun = ({ title, time }: LocalTask) => localTaskTitle(title) !== "New task" || time?.updated !== time?.created;
+
 const readListed = (): ListedTask[] => {
   const pins = readLocalTaskPins();
-  return readLocalTasks().map((task) => ({ ...task, pinned: pins.has(task.id) }));
+  return readLocalTasks()
+    .filter(wasBegun)
+    .map((task) => ({ ...task, pinned: pins.has(task.id) }));
 };
 
 /** The person's tasks, newest first, kept as the engine has them while the view is there. In a browser there are none. */
@@ -109,7 +115,7 @@ const everyTask = defineAnswer(
     if (readLocalTasks().length < MAX_LOCAL_TASKS) return [];
     await ensureLocalEngine(bridge);
     const sessions = await callLocalEngine(bridge, "GET", "/experimental/session", { roots: true, limit: 100_000 });
-    return tasksIn(Array.isArray(sessions) ? sessions : []);
+    return tasksIn(Array.isArray(sessions) ? sessions : []).filter(wasBegun);
   },
   { what: "the tasks on this computer", freshFor: 0 },
 );

@@ -3,6 +3,7 @@
  * every page that starts tasks shows it, until it is sent or cleared.
  */
 import { useSyncExternalStore } from "react";
+import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessage, ownWords } from "../../chat/message.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import { LOGO_SPACER } from "../../chat/tokens.ts";
@@ -62,26 +63,30 @@ export function taskInHand(around: Around): TaskInHand {
     inHand?.message.tray.close();
     inHand?.workspace.release();
     inHand = begin(around);
-    const text = takeWords(inHand.account);
+    const { text, files } = takeWords(inHand.account);
     if (text) inHand.message.set({ draft: { text, tokens: [] } });
+    const title = lostFilesNotice(files);
+    // Not while a page is being drawn.
+    if (title) queueMicrotask(() => addToast({ title, variant: "info" }, { timeout: 0 }));
   }
   inHand.follow(around);
   return inHand;
 }
 
-/** The words outlast a reload; what nobody should find on a disk doesn't. */
+/** The words outlast a reload, also in the middle of being sent; what nobody should find on a disk doesn't. */
 function keepWords() {
-  if (!inHand || inHand.message.get().sending) return;
+  if (!inHand) return;
   const text = ownWords(inHand.message).text.replaceAll(LOGO_SPACER, "");
-  if (!text.trim() || containsPrivateKey(text) || looksLikePasswordMessage(text)) return;
-  localStore.set(STORAGE_KEY, JSON.stringify({ account: inHand.account, text }));
+  const files = namesInTray(inHand.message.tray);
+  if (!(text.trim() || files.length) || containsPrivateKey(text) || looksLikePasswordMessage(text)) return;
+  localStore.set(STORAGE_KEY, JSON.stringify({ account: inHand.account, text, files }));
 }
-function takeWords(owner: string): string {
+function takeWords(owner: string): { text?: string; files?: unknown } {
   try {
     const kept = JSON.parse(localStore.take(STORAGE_KEY) ?? "{}");
-    return kept.account === owner && typeof kept.text === "string" ? kept.text : "";
+    return kept.account === owner && typeof kept.text === "string" ? kept : {};
   } catch {
-    return "";
+    return {};
   }
 }
 globalThis.window?.addEventListener("pagehide", keepWords);

@@ -4,6 +4,7 @@
  */
 
 import { isRecord } from "../../../common/is-record.ts";
+import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import type { QuestionRequest } from "../../engine/engine-records.ts";
@@ -14,8 +15,14 @@ import { localStore, tabStore } from "../../foundation/storage.ts";
 export type ReadingPlace = { turn: string; offset: number };
 /** For each part of the agent's question: the options chosen so far, and the person's own words. */
 export type HalfAnswer = { chosen: readonly (readonly string[])[]; typed: readonly string[] };
-/** `at`: when it was left, in milliseconds since 1970. No place means the end. */
-type Left = { draft?: string; answer?: HalfAnswer & { to: string }; place?: ReadingPlace; at: number };
+/** `at`: when it was left, in milliseconds since 1970. No place means the end. `files`: the names of those that were attached. */
+type Left = {
+  draft?: string;
+  files?: readonly string[] | undefined;
+  answer?: HalfAnswer & { to: string };
+  place?: ReadingPlace;
+  at: number;
+};
 
 const KEY = "velmo:local-task-left";
 const MOST = 50;
@@ -44,14 +51,19 @@ function save() {
   }
   changed.clear();
   const worthKeeping = Object.entries(left)
-    .filter(([, { draft, answer, place }]) => draft || answer || place)
+    .filter(([, { draft, files, answer, place }]) => draft || files || answer || place)
     .toSorted(([, a], [, b]) => b.at - a.at);
   localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MOST))));
 }
 if (typeof window !== "undefined")
   window.addEventListener("pagehide", () => {
     // Another window may have put its own words in their place.
-    for (const [id, box] of boxes) if (box.get().draft) leave(id, { draft: box.get().draft });
+    for (const [id, box] of boxes) {
+      const { draft } = box.get();
+      const files = namesInTray(box.tray);
+      if (draft) leave(id, { draft });
+      if (files.length) leave(id, { files });
+    }
     save();
   });
 
@@ -81,6 +93,11 @@ export function messageBoxOf(id: string): MessageBox {
     draft: typeof draft === "string" ? draft : "",
     onDraft: (draft) => leave(id, { draft }),
   });
+  const lost = lostFilesNotice(read()[id]?.files);
+  if (lost) {
+    box.say(lost);
+    leave(id, { files: undefined });
+  }
   boxes.set(id, box);
   return box;
 }

@@ -183,3 +183,17 @@ test.each([
   put("b.txt", "task");
   expect(await listed()).toEqual(["modified b.txt"]);
 });
+
+test("who accepts everything keeps all of the task's work, also what comes back only later", async () => {
+  for (const path of ["a.txt", "old.txt"]) put(path, "old");
+  await turn(() => {
+    for (const path of ["a.txt", "made.txt", "there.txt"]) put(path, "task");
+    rename("old.txt", "new.txt");
+  });
+  const work = everything();
+  bring({ "a.txt": "old", "old.txt": "old", "there.txt": "task" });
+  expect(await listed()).toEqual(["added there.txt"]);
+  await tracker.accept("ses_1", dir, null);
+  bring(work);
+  expect([await listed(), await undo(), everything()]).toEqual([[], [], work]);
+});

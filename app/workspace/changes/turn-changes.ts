@@ -6,7 +6,7 @@ import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
-import { findResting, noteUndone, presentOf, takeUp } from "./at-rest.ts";
+import { noteUndone, presentOf, takeUp } from "./at-rest.ts";
 import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { holds, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
@@ -328,9 +328,8 @@ export class ChangeTracker {
       const changes = await this.#changesOf(task, dir);
       await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
       const { entries } = changes;
-      const resting = await findResting(dir, entries, this.#copiesOf(task, dir));
-      const listed = [...entries.keys()].filter((path) => !resting.has(path));
-      for (const path of paths ? withPartners(entries, paths) : listed) entries.delete(path);
+      // All of a task's work is kept, also what comes back only later.
+      for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) entries.delete(path);
       for (const path of paths ?? [...changes.folders.keys()]) changes.folders.delete(path);
       if (entries.size === 0) {
         changes.truncated = false;

@@ -197,3 +197,84 @@ test("who accepts everything keeps all of the task's work, also what comes back 
   bring(work);
   expect([await listed(), await undo(), everything()]).toEqual([[], [], work]);
 });
+
+test.each([
+  ["a text", ""],
+  ["a picture", "\0"],
+])("what a task made of a file on several branches of Git is its own on each: %s", async (_, kind) => {
+  const paint = async (what: string) => {
+    await tracker.begin("ses_1", dir);
+    await tracker.keepFirst("ses_1", { command: "sh paint.sh" });
+    await tool(() => {
+      for (const path of ["a.png", "made.png"]) put(path, what + kind);
+    });
+    await tracker.finish("ses_1");
+    return everything();
+  };
+  const before = { "a.png": `old${kind}` };
+  bring(before);
+  const rows = ["modified a.png", "added made.png"];
+  const branches = [await paint("first")];
+  for (const what of ["second", "third"]) {
+    bring(before);
+    // The last one begins with files that were put back.
+    if (what === "third") bring(branches[1]!);
+    if (what === "third") expect([await undo(), everything()]).toEqual([[], before]);
+    branches.push(await paint(what));
+  }
+  for (const branch of [...branches, ...branches]) {
+    restart();
+    bring(branch);
+    expect([await listed(), await undo(), everything()]).toEqual([rows, [], before]);
+  }
+  await tracker.restore("ses_1", dir);
+  expect([everything(), await listed()]).toEqual([branches[2], rows]);
+  bring(branches[0]!);
+  await paint("more");
+  expect([await listed(), await undo(), everything()]).toEqual([rows, [], before]);
+});
+
+test.each([
+  ["", "", [], "old"],
+  ["", "mine", [], "mine"],
+  ["task", "", ["modified a.txt"], "old"],
+  ["task", "mine", ["modified a.txt (edited)"], "mine"],
+])("a renamed file that got its first name again; the task wrote %j into it, the person %j", async (task, mine, rows, left) => {
+  const write = (path: string, content: string) => content && put(path, content);
+  put("a.txt", "old");
+  await turn(() => {
+    rename("a.txt", "b.txt");
+    write("b.txt", task);
+  });
+  rename("b.txt", "a.txt");
+  write("a.txt", mine);
+  const found = everything();
+  expect(await listed()).toEqual(rows);
+  expect([(await undo()).map(({ path }) => path), everything()]).toEqual([
+    left === "mine" && task ? ["a.txt"] : [],
+    { "a.txt": left },
+  ]);
+  if (left === "old") await tracker.restore("ses_1", dir);
+  expect(everything()).toEqual(found);
+  await turn(() => put("a.txt", "more"));
+  expect([await listed(), await undo(), everything()]).toEqual([["modified a.txt"], [], { "a.txt": left }]);
+});
+
+test("an undo leaves what somebody wrote into a file that the task moved, and what it moved before another one had the name", async () => {
+  for (const path of ["a.txt", "notes.txt"]) put(path, path);
+  await turn(() => {
+    rename("a.txt", "b.txt");
+    rename("notes.txt", "old notes.txt");
+  });
+  put("b.txt", "mine");
+  put("notes.txt", "new notes");
+  await turn(() => {
+    rename("b.txt", "c.txt");
+    put("notes.txt", "task");
+  });
+  expect(await listed()).toEqual(["deleted a.txt", "b.txt → c.txt", "modified notes.txt"]);
+  expect([await undo(), everything()]).toEqual([
+    [],
+    { "a.txt": "a.txt", "b.txt": "mine", "notes.txt": "new notes", "old notes.txt": "notes.txt" },
+  ]);
+});

@@ -3,7 +3,7 @@
  * which nothing is there rests, since another task or the person took it back, or Git has another branch there. What was put back
  * and is there again is a change like before.
  */
-import { type Change, hasNewMode, holds, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { type Change, hasNewMode, holds, isFolderMark, isNone, movedPath, sameContent } from "./change.ts";
 import type { Difference, Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./snapshot.ts";
@@ -43,13 +43,35 @@ function restingIn(changes: Changes, { states, away }: Found): Changes {
   return new Map([...changes].filter(([path, { from }]) => rests(path) && rests(from) && rests(targets.get(path))));
 }
 
+/**
+ * Those of which something is there. Where somebody gave a file its first name again and has gone on with it, what the task wrote
+ * into it is left of the change.
+ */
+function thereIn(changes: Changes, found: Found): Changes {
+  const resting = restingIn(changes, found);
+  const there = new Map([...changes].filter(([path]) => !resting.has(path)));
+  const contentAt = (path: string) => found.states.get(path)?.content ?? null;
+  for (const [path, { from, before, after, newMode }] of there) {
+    const isGone = before === null && contentAt(path) === null && !isFolderMark(after);
+    if (from === undefined || !isGone || contentAt(from) === null) continue;
+    there.delete(path);
+    const first = there.get(from);
+    if (first?.after !== null) continue;
+    const change = { ...first, after, newMode };
+    if (isNone(change)) there.delete(from);
+    else there.set(from, change);
+  }
+  return there;
+}
+
 /** The change that takes this one back. `from`: where the file goes that is here. */
-export const wayBack = ({ before, after, mode, newMode, savedBetween }: Change, from: string | undefined): Change => ({
+export const wayBack = ({ before, after, mode, newMode, savedBetween, others }: Change, from: string | undefined): Change => ({
   before: after,
   after: before,
   mode: newMode,
   newMode: mode,
   ...(savedBetween && { savedBetween }),
+  ...(others && { others }),
   ...(from !== undefined && { from }),
 });
 
@@ -66,6 +88,19 @@ function turn(changes: TaskChanges, list: "entries" | "undone", resting: Changes
   }
 }
 
+/** Git may have brought another one of the texts that the task made of a file: the change is of that now. */
+function followTexts(changes: TaskChanges, states: Found["states"]) {
+  for (const [list, own] of [["entries", "after"] as const, ["undone", "before"] as const]) {
+    for (const [path, change] of changes[list]) {
+      const { [own]: last, others = [] } = change;
+      const state = states.get(path);
+      const text = state && others.find((other) => holds(state.content, other, last));
+      if (text === undefined) continue;
+      changes[list].set(path, { ...change, [own]: text, others: [last, ...others.filter((other) => other !== text)] });
+    }
+  }
+}
+
 /** What was put back in a folder, by all its tasks. */
 export type UndoneIn = (dir: string) => Promise<readonly Changes[]>;
 
@@ -74,6 +109,10 @@ export type UndoneIn = (dir: string) => Promise<readonly Changes[]>;
  * both are undone, neither has done anything. Gives those.
  */
 export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: UndoneIn): Promise<Changes> {
+  const several = [...changes.entries, ...changes.undone].filter(([path, { others }]) => others && !isAside(path));
+  const states = await copies.statesOf(changes.dir, several);
+  followTexts(changes, new Map(several.map(([path], at) => [path, states[at]!])));
+
   const undone = new Map([...changes.undone].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
   const found = await findNow(changes.dir, undone, copies);
   const resting = restingIn(undone, found);
@@ -94,8 +133,8 @@ export async function noteUndone(changes: TaskChanges, copies: Copies) {
   turn(changes, "entries", restingIn(changes.entries, found), found.away);
 }
 
-export const findResting = async (dir: string, changes: Changes, copies: Copies) =>
-  restingIn(changes, await findNow(dir, changes, copies));
+export const findThere = async (dir: string, changes: Changes, copies: Copies) =>
+  thereIn(changes, await findNow(dir, changes, copies));
 
 /** The changes as a person sees them now, with what their paths hold. */
 export async function presentOf(
@@ -106,29 +145,54 @@ export async function presentOf(
   const changes = { ...kept, entries: new Map(kept.entries), undone: new Map(kept.undone) };
   for (const path of (await takeUp(changes, copies, undoneIn)).keys()) changes.undone.delete(path);
   const found = await findNow(changes.dir, changes.entries, copies);
-  for (const path of restingIn(changes.entries, found).keys()) changes.entries.delete(path);
-  return { ...changes, states: found.states };
+  return { ...changes, entries: thereIn(changes.entries, found), states: found.states };
 }
 
 /** Before a task's new changes are added: they go on from what the task found, be it its own work that is there again. */
 export function goOnFrom(changes: TaskChanges, differences: readonly Difference[], seen: FolderSnapshot) {
   const paths = differences.map(({ path }) => path);
-  const touchedIn = (list: Changes) => new Map([...withPartners(list, paths)].map((path) => [path, list.get(path)!]));
-  const [entries, undone] = [touchedIn(changes.entries), touchedIn(changes.undone)];
   const states = new Map<string, State>();
-  for (const path of [...entries.keys(), ...undone.keys()]) {
+  for (const path of [...withPartners(changes.entries, paths), ...withPartners(changes.undone, paths)]) {
     const item = seen.items.get(path);
     states.set(path, item && item.kind !== "folder" ? { content: contentOf(item), mode: modeOf(item) } : { content: null });
   }
   for (const { path, before, mode } of [...differences].reverse())
     if (states.has(path)) states.set(path, { content: before, mode });
+  followTexts(changes, states);
+  const touchedIn = (list: Changes) => new Map([...withPartners(list, paths)].map((path) => [path, list.get(path)!]));
   const found = { states, away: [] };
-  turn(changes, "undone", restingIn(undone, found));
+
+  const undone = touchedIn(changes.undone);
+  const again = restingIn(undone, found);
+  const renamed = renamedIn(undone);
+  const isPutBack = (path: string, { before, after }: Change) =>
+    !renamed.has(path) && holds(states.get(path)!.content, after, before);
+  turn(changes, "undone", new Map([...undone].filter(([path, change]) => again.has(path) || isPutBack(path, change))));
   // What was put back and has been written anew since has no way back; everything else keeps it.
   for (const path of undone.keys()) changes.undone.delete(path);
 
+  const entries = touchedIn(changes.entries);
   const resting = restingIn(entries, found);
+  const next = new Map([...resting, ...thereIn(entries, found)]);
   const isOther = ({ path, after }: Difference) => resting.has(path) && !sameContent(resting.get(path)!.after, after);
   const others = differences.filter(isOther).map(({ path }) => path);
-  for (const path of withPartners(resting, others)) changes.entries.delete(path);
+  const renamedAtRest = renamedIn(resting);
+  for (const path of withPartners(resting, others)) {
+    if (renamedAtRest.has(path)) next.delete(path);
+    else next.set(path, beginAnew(resting.get(path)!, states.get(path)!));
+  }
+  for (const path of entries.keys()) {
+    const change = next.get(path);
+    if (change) changes.entries.set(path, change);
+    else changes.entries.delete(path);
+  }
+}
+
+/** Both names of each file or folder that got another one. */
+const renamedIn = (changes: Changes) => new Set([...targetsIn(changes)].flat());
+
+/** Nothing of this change is there, and the task changes the file anew: what it had made of it before may yet come again. */
+function beginAnew({ after, others = [], ...change }: Change, { content, mode }: State): Change {
+  const last = sameContent(after, content) ? [] : [after];
+  return { ...change, before: content, after: content, mode, newMode: mode, others: [...last, ...others] };
 }

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
-import type { Change } from "./change.ts";
+import { type Change, contentsIn } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 import { type Changes, noChanges, type TaskChanges } from "./task-changes.ts";
 
@@ -140,8 +140,8 @@ export function createBackups(folder: string) {
   };
 }
 
-const lengthOf = ({ before, after }: Change) =>
-  (typeof before === "string" ? before.length : 0) + (typeof after === "string" ? after.length : 0);
+const lengthOf = (change: Change) =>
+  contentsIn(change).reduce((sum, content) => sum + (typeof content === "string" ? content.length : 0), 0);
 
 /** Thousands of small pieces take as many steps to the disk. */
 function* inBlocks(pieces: Iterable<string>) {

@@ -16,6 +16,8 @@ export type Change = {
   readonly shared?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;
+  /** What else the task made of `before`, which lay here again: Git may bring it with another branch. */
+  readonly others?: readonly (Content | null)[];
   /** The other task that wrote the file after this one. */
   readonly by?: string;
 };
@@ -23,6 +25,12 @@ export type Change = {
 /** The file was there all along, and the task gave it other permissions. */
 export const hasNewMode = ({ before, after, mode, newMode }: Change): boolean =>
   before !== null && after !== null && mode !== undefined && newMode !== undefined && mode !== newMode;
+/** All that is known to have lain at its path. */
+export const contentsIn = ({ before, after, others = [] }: Pick<Change, "before" | "after" | "others">) => [
+  before,
+  after,
+  ...others,
+];
 
 export type Mark = Exclude<Content, string>;
 export const isMark = (content: Content | null): content is Mark => typeof content === "object" && content !== null;
@@ -37,6 +45,9 @@ export const fileIn = ({ mark }: Mark) => mark.split(" ", 3).join(" ");
 export const sizeIn = ({ mark }: Mark) => Number(mark.split(" ")[3]);
 export const sameContent = (a: Content | null, b: Content | null): boolean =>
   a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
+/** The file is as it was before, under its own name. */
+export const isNone = (change: Change): boolean =>
+  sameContent(change.before, change.after) && change.from === undefined && !hasNewMode(change);
 /** The same, or a copy that was put in its place: that has the size and the time of the other one. */
 export function asGoodAs(a: Content | null, b: Content | null): boolean {
   if (sameContent(a, b) || !isCopied(a) || !isCopied(b)) return sameContent(a, b);

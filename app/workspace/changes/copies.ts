@@ -9,7 +9,7 @@ import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { LOOKED_AT_FOR_NUL } from "../files/content.ts";
-import { asGoodAs, type Change, type Content, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
+import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
 import { contentsAt, type State } from "./snapshot.ts";
 import type { Changes, TaskChanges } from "./task-changes.ts";
 
@@ -95,15 +95,15 @@ export function createCopies(folder: string) {
     /** What is at the paths of these changes now. */
     async statesOf(
       dir: string,
-      changes: readonly (readonly [path: string, Pick<Change, "before" | "after">])[],
+      changes: readonly (readonly [path: string, Pick<Change, "before" | "after" | "others">])[],
     ): Promise<State[]> {
       const states = await contentsAt(
         dir,
         changes.map(([path]) => path),
       );
-      for (const [at, [path, { before, after }]] of changes.entries()) {
+      for (const [at, [path, change]] of changes.entries()) {
         const state = states[at]!;
-        state.content = await recognise(state.content, [before, after], join(dir, path));
+        state.content = await recognise(state.content, contentsIn(change), join(dir, path));
       }
       return states;
     },
@@ -173,7 +173,7 @@ export function createCopies(folder: string) {
       const present = await names();
       if (present.size === 0) return;
       const changes = [entries, undone].flatMap((list) => [...list.values()]);
-      const needed = new Set(changes.flatMap(({ before, after }) => [before, after].filter(isCopied).map(nameOf)));
+      const needed = new Set(changes.flatMap((change) => contentsIn(change).filter(isCopied).map(nameOf)));
       for (const name of present) if (!needed.has(name.replace(SUM, ""))) await rm(join(folder, name), { force: true });
     },
   };

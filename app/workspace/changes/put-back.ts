@@ -3,7 +3,7 @@ import { readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
 import { placeItem } from "../files/place.ts";
-import { findResting, wayBack } from "./at-rest.ts";
+import { findThere, wayBack } from "./at-rest.ts";
 import { type Change, type Content, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import type { Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
@@ -23,6 +23,7 @@ import {
   setAside,
   type TaskChanges,
   takeUpAside,
+  targetsIn,
   withPartners,
 } from "./task-changes.ts";
 
@@ -61,8 +62,9 @@ export async function putBack(
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
   const present = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
-  const resting = await findResting(dir, present, copies);
-  const given: Changes = new Map([...present].filter(([path]) => !resting.has(path)));
+  const given = await findThere(dir, present, copies);
+  const resting = new Set([...present.keys()].filter((path) => !given.has(path)));
+  const names = targetsIn(present);
   const results = new Map<string, Omit<RejectedChange, "path">>();
   for (const path of asked ?? []) if (resting.has(path)) results.set(path, { ok: true });
   const targets = new Map([...given].map(([path, change]) => [change.from, path]));
@@ -99,6 +101,9 @@ export async function putBack(
     report(path, failed);
     if (failed) return;
     changes[from].delete(path);
+    // It had its first name again.
+    const lastName = names.get(path);
+    if (lastName !== undefined && resting.delete(lastName)) changes[from].delete(lastName);
     changes[to].set(path, wayBack({ ...change, newMode: mode }, targets.get(path)));
   }
 
@@ -207,11 +212,11 @@ export async function putBack(
   }
   if (!isEnding()) await folderWork.makeLate();
   if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === resting.size });
-  const names = new Map([...late].map((path) => [steps.reduce(followFile, path), path]));
+  const lateNames = new Map([...late].map((path) => [steps.reduce(followFile, path), path]));
   if (isEnding()) for (const path of late) results.set(path, { ok: false, error: LEFT });
   else if (late.size > 0) {
-    const more = await putBack(changes, from, [...names.keys()], options, true);
-    for (const { path, ...result } of more) results.set(names.get(path)!, result);
+    const more = await putBack(changes, from, [...lateNames.keys()], options, true);
+    for (const { path, ...result } of more) results.set(lateNames.get(path)!, result);
   }
   const gone = { ok: false, error: "That change is not there any more." };
   if (isRedo && !isEnding() && takeUpAside(changes)) {

@@ -6,6 +6,7 @@ import {
   hasNewMode,
   isCopied,
   isFolderMark,
+  isNone,
   isTakenAfter,
   movedPath,
   sameContent,
@@ -40,18 +41,46 @@ export const noChanges = (dir: string): TaskChanges => ({
   undoing: false,
 });
 
-/** Where what lies at a path now was before the task touched it; undefined for what the task made itself. */
-function originOf(entries: Changes, moved: ReadonlySet<string | undefined>, path: string): string | undefined {
+/** Where what lay at a path was before the task touched it; undefined for what the task made itself. */
+function originOf(
+  entries: Changes,
+  moved: ReadonlySet<string | undefined>,
+  path: string,
+  content: Content | null,
+): string | undefined {
   const entry = entries.get(path);
+  // With what somebody else wrote into it since, it has to come back here.
+  if (entry && !sameContent(entry.after, content)) return path;
   // Where the first file has another name already, the one that took its place is the task's own.
   return entry?.from ?? (entry?.before === null || moved.has(path) ? undefined : path);
 }
 
+/** What has the first name of a moved file now is somebody else's, and goes back to it: the moved one stays under its new name. */
+function leaveMoved(entries: Changes, differences: readonly Difference[]) {
+  const targets = targetsIn(entries);
+  for (const { path, before, after } of differences) {
+    const [first, target] = [entries.get(path), targets.get(path)];
+    if (!first || target === undefined || sameContent(first.after, before)) continue;
+    const { from, ...moved } = entries.get(target)!;
+    if (moved.before !== null || isFolderMark(moved.after)) continue;
+    // A run that was cut off had found it already.
+    if (sameContent(first.before, before) && sameContent(first.after, after)) continue;
+    const next = { ...moved, before: first.before, mode: first.mode };
+    if (isNone(next)) entries.delete(target);
+    else entries.set(target, next);
+  }
+}
+
 /** Joins what a task did at one time to what it did before. */
 export function addDifferences({ entries }: TaskChanges, differences: readonly (Difference & { shared: boolean })[]) {
+  leaveMoved(entries, differences);
   const moved = new Set([...entries.values()].map(({ from }) => from));
+  const found = new Map(differences.map(({ path, before }) => [path, before]));
   const origins = new Map(
-    differences.map(({ path, from }) => [path, from === undefined ? undefined : originOf(entries, moved, from)]),
+    differences.map(({ path, from }) => [
+      path,
+      from === undefined ? undefined : originOf(entries, moved, from, found.get(from) ?? null),
+    ]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
   for (const { path, before, after, mode, newMode, from, shared } of differences) {
@@ -62,8 +91,9 @@ export function addDifferences({ entries }: TaskChanges, differences: readonly (
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
     const known = entry && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
-    const lastOrigin = movedOn.has(path) ? undefined : known?.from;
-    const origin = from === undefined ? lastOrigin : origins.get(path);
+    // Whatever was moved takes nothing of its earlier name along.
+    const last = movedOn.has(path) || from !== undefined ? null : known;
+    const origin = from === undefined ? last?.from : origins.get(path);
     const next: Change = {
       before: known ? known.before : before,
       after,
@@ -72,9 +102,12 @@ export function addDifferences({ entries }: TaskChanges, differences: readonly (
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...((shared || known?.shared) && { shared: true }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
+      ...(last?.others && { others: last.others }),
     };
-    if (sameContent(next.before, next.after) && next.from === undefined && !hasNewMode(next)) entries.delete(path);
-    else entries.set(path, next);
+    const [other, ...others] = last?.others ?? [];
+    if (!isNone(next)) entries.set(path, next);
+    else if (other !== undefined) entries.set(path, { ...next, after: other, others });
+    else entries.delete(path);
   }
   joinLateMoves(entries);
 }

@@ -9,7 +9,7 @@ import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { noteUndone, presentOf, takeUp } from "./at-rest.ts";
 import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
-import { holds, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { contentsIn, holds, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
@@ -551,8 +551,8 @@ export class ChangeTracker {
       const own = claimed.get(task) ?? [];
       const copies = this.#copiesOf(task, dir);
       for (const change of own) {
-        const { before = null, after = null } = changes.entries.get(change.path) ?? {};
-        change.before = await copies.recognise(change.before, [before, after]);
+        const entry = changes.entries.get(change.path);
+        if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
       }
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;

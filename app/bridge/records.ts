@@ -47,6 +47,8 @@ export type RejectedChange = {
   shared?: boolean;
   /** It is as somebody saved it between two changes of the task, and may still hold the first of them. */
   savedBetween?: boolean;
+  /** It was not there any more, so a new file has its name and its earlier text. */
+  madeAgain?: boolean;
 };
 
 /** A file with edits that are not saved: its text as they began, and as it would be saved. `version` is null for a removed file. */

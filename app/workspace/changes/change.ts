@@ -12,6 +12,8 @@ export type Change = {
   readonly newMode?: number;
   /** What is here now was moved from that path. */
   readonly from?: string;
+  /** Which file on the disk it is that the task left here. */
+  readonly file?: string;
   /** Something else was at work in the folder at that moment: it may be somebody else's change. */
   readonly shared?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */

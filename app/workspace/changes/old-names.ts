@@ -149,7 +149,8 @@ export async function giveNamesBack(
   const isLeft = (path: string) => {
     const [now, { after }] = [contentOf(path), group.get(path)!];
     // Whatever was written into a file since, it is the one that has to get its name again.
-    return isIt(now, after) || (names.has(path) && isSameFile(now, after));
+    const isRenamed = isSameFile(now, after) || (typeof now === "string" && typeof after === "string");
+    return isIt(now, after) || (names.has(path) && isRenamed);
   };
 
   const changed = paths.find((path) => !isBack(path) && !isLeft(path) && contentOf(path) !== null);

@@ -16,6 +16,7 @@ import {
   type Changes,
   foldersAbove,
   followFile,
+  followFiles,
   followFolder,
   isAside,
   lostFiles,
@@ -87,19 +88,22 @@ export async function putBack(
   for (const path of folders) late.delete(path);
   for (const path of late) wanted.delete(path);
   const steps: Step[] = [];
+  const namesBack = new Map<string, string>();
   if (asked === null) {
     const left = rowsOf(given).filter((path) => shared.has(path) && !lost.has(path));
     for (const path of left) results.set(path, { ok: false, shared: true, error: SHARED });
   }
 
-  const report = (path: string, failure: Failure) => {
+  const report = (path: string, failure: Failure, madeAgain = false) => {
     const failed = isRedo && failure === CHANGED ? CHANGED_SINCE : failure;
     const savedBetween = !isRedo && given.get(path)?.savedBetween;
-    results.set(path, failed ? { ok: false, ...failed } : { ok: true, ...(savedBetween && { savedBetween }) });
+    const done = { ok: true, ...(savedBetween && { savedBetween }), ...(madeAgain && { madeAgain }) };
+    results.set(path, failed ? { ok: false, ...failed } : done);
   };
-  function settle(path: string, change: Change, failed: Failure, mode?: number) {
-    report(path, failed);
+  function settle(path: string, change: Change, { failed, mode, madeAgain }: Awaited<ReturnType<typeof setContent>>) {
+    report(path, failed, madeAgain);
     if (failed) return;
+    if (change.from !== undefined && change.before === null) namesBack.set(path, change.from);
     changes[from].delete(path);
     // It had its first name again.
     const lastName = names.get(path);
@@ -115,8 +119,7 @@ export async function putBack(
 
   async function alone([path]: readonly string[]) {
     const change = given.get(path!)!;
-    const { failed, mode } = await setContent(dir, path!, { ...change, remove, copies });
-    settle(path!, change, failed, mode);
+    settle(path!, change, await setContent(dir, path!, { ...change, remove, copies }));
   }
 
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
@@ -124,7 +127,7 @@ export async function putBack(
     const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
     const known = { remove, copies, hasCopy, isRedo, renamedTexts };
     const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
-    for (const [path, change] of group) settle(path, change, failures.get(path) ?? null, modes.get(path));
+    for (const [path, change] of group) settle(path, change, { failed: failures.get(path) ?? null, mode: modes.get(path) });
     // What is only half back has no way to where it was.
     if (failures.size > 0 && failures.size < group.size) for (const path of paths) changes[to].delete(path);
     for (const path of emptied) {
@@ -210,6 +213,7 @@ export async function putBack(
     // What lay in a folder is gone, and a file may have its name.
     if (step === alone && !isEnding()) await folderWork.remove();
   }
+  for (const other of inFolder()) if (other !== changes) followFiles(other, (path) => namesBack.get(path));
   if (!isEnding()) await folderWork.makeLate();
   if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === resting.size });
   const lateNames = new Map([...late].map((path) => [steps.reduce(followFile, path), path]));

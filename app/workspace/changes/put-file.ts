@@ -32,7 +32,7 @@ export async function setContent(
   dir: string,
   path: string,
   { before, after, mode = 0o644, newMode, remove, copies }: Wanted,
-): Promise<{ failed: Failure; mode?: number }> {
+): Promise<{ failed: Failure; mode?: number; madeAgain?: boolean }> {
   const [now] = await copies.statesOf(dir, [[path, { before, after }]]);
   const { content } = now!;
   if (holds(content, before, after)) {
@@ -73,7 +73,7 @@ export async function setContent(
         if (content !== null) await remove(at.abs, content);
       },
     });
-    return { failed: null, mode: lastMode };
+    return { failed: null, mode: lastMode, madeAgain: content === null && after !== null };
   } catch (error) {
     if (["EEXIST", "ENOTEMPTY"].includes(codeOf(error))) return { failed: CHANGED };
     return { failed: { error: failure("It could not be put back", error), conflict: false } };

@@ -154,6 +154,14 @@ export async function statesAt(dir: string, paths: Iterable<string>): Promise<Ma
   return new Map((await contentsAt(dir, asked)).map((state, at) => [asked[at]!, state]));
 }
 
+export async function areAllThere(dir: string, paths: readonly string[]): Promise<boolean> {
+  const found = await lookAtMany(
+    paths.map((path) => ({ file: `${dir}/${path}`, sealed: true })),
+    0,
+  );
+  return !found.includes(null);
+}
+
 /** Which folder is at a path; null for none. */
 export async function folderAt(dir: string, path: string): Promise<Content | null> {
   const [seen] = await lookAtMany([{ file: `${dir}/${path}`, sealed: true }], 0);

@@ -13,6 +13,7 @@ import {
 } from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
 import type { HasCopy } from "./copies.ts";
+import { type FolderSnapshot, identityOf } from "./snapshot.ts";
 
 export type Changes = Map<string, Change>;
 
@@ -131,6 +132,36 @@ function joinLateMoves(entries: Changes) {
 
 /** What had the folder's own name before is something else, and has yet to get it back. */
 export const followFile = (path: string, move: Step) => (path === move.from ? path : movedPath(path, move));
+
+/**
+ * Somebody gave files other names: their changes go along. What a task made itself, and somebody else renamed, is not the task's any
+ * more.
+ */
+export function followFiles(changes: TaskChanges, nameOf: (path: string, file: string | undefined) => string | undefined) {
+  for (const name of ["entries", "undone"] as const) {
+    const list = changes[name];
+    const moved = targetsIn(list);
+    const next: Changes = new Map();
+    for (const [path, change] of list) {
+      const isAboutFile = change.from === undefined ? change.before !== null && !moved.has(path) : change.before === null;
+      const place = change.after !== null && isAboutFile && !isAside(path) ? nameOf(path, change.file) : undefined;
+      next.set(place === undefined || list.has(place) || next.has(place) ? path : place, change);
+    }
+    if ([...next.keys()].some((path) => !list.has(path))) changes[name] = next;
+  }
+}
+
+/** Notes which files on the disk the changes are about, to know them again under other names. */
+export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
+  for (const name of ["entries", "undone"] as const) {
+    const list = [...changes[name]].map(([path, change]): [string, Change] => {
+      const item = change.after === null || isFolderMark(change.after) ? undefined : items.get(path);
+      const file = item && identityOf(item);
+      return [path, file && file !== change.file ? { ...change, file } : change];
+    });
+    if (list.some(([path, change]) => changes[name].get(path) !== change)) changes[name] = new Map(list);
+  }
+}
 
 /** A folder has another name now, whoever gave it: everything in it goes on under that. */
 export function followFolder(changes: TaskChanges, move: Step) {

@@ -101,7 +101,7 @@ test("a file that somebody changed after the task is left as it is, and so is it
   expect(await listed()).toEqual(["modified a.txt (edited)", "added c.txt (edited)", "deleted d.txt (edited)"]);
 });
 
-test("what somebody removed or renamed since can be had as it was before the task", async () => {
+test("what somebody removed since can be had as it was before the task, and what they renamed has its text", async () => {
   put("d.txt", "d");
   put("lib/e.txt", "e");
   const before = everything();
@@ -112,7 +112,8 @@ test("what somebody removed or renamed since can be had as it was before the tas
   for (const path of ["a.txt", "lib", "moved.txt"]) remove(path);
   renameSync(join(dir, "b.txt"), join(dir, "mine.txt"));
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
-  expect(everything()).toEqual({ ...before, "mine.txt": "task" });
+  const { "b.txt": b, ...others } = before;
+  expect(everything()).toEqual({ ...others, "mine.txt": b });
 });
 
 test("a folder that somebody renamed after the task has that name also after an undo", async () => {

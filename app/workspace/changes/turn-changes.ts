@@ -20,14 +20,17 @@ import { keepOriginals } from "./keep-originals.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { noteFoldersBack, putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
-import { contentOf, type FolderSnapshot, isKnown, type Limits, statesAt } from "./snapshot.ts";
+import { areAllThere, contentOf, type FolderSnapshot, identityOf, isKnown, type Limits, statesAt } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
 import {
+  followFiles,
   followFolder,
+  isAside,
   isFolderRow,
   isMade,
   knownFolders,
   lostFiles,
+  noteFiles,
   rowsOf,
   type TaskChanges,
   takeUpFolder,
@@ -233,6 +236,7 @@ export class ChangeTracker {
       return await work();
     } finally {
       writing.end = Date.now();
+      this.#changed();
       const watch = this.#watches.get(folderKey(dir));
       if (watch?.tasks.size) void this.#lookSoon(watch);
     }
@@ -312,7 +316,8 @@ export class ChangeTracker {
     const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
       const { before, after, from, shared, by } = entries.get(path)!;
-      const edited = !isFolderMark(after) && !holds(now.get(path)?.content ?? null, after, before);
+      const isOnlyRenamed = from !== undefined && sameContent(entries.get(from)?.before ?? null, after);
+      const edited = !isFolderMark(after) && !isOnlyRenamed && !holds(now.get(path)?.content ?? null, after, before);
       const editedBy = edited && names.get(by);
       const more = { ...(editedBy && { editedBy }), ...(from !== undefined && { from }), ...(shared && { shared }) };
       return { path, ...described[at]!, edited, ...more };
@@ -395,7 +400,7 @@ export class ChangeTracker {
       if (touched.length > 0) await this.#backups.write(task, { ...changes, undoing: true });
       const results = await this.byPerson(dir, touched, () => putBack(changes, from, paths, options));
       changes.undoing = this.#ending;
-      await this.#keep(task, changes);
+      await this.#backups.write(task, changes);
       return { results, left: new Map(changes[from]) };
     });
     const names = await this.#namesOf(left);
@@ -451,14 +456,18 @@ export class ChangeTracker {
     resting.journal.note([], []);
   }
 
-  /** The person may have renamed folders since the last task's turn. */
-  async #followAtRest(dir: string) {
-    const watch = this.#watches.get(folderKey(dir));
-    if (!watch?.seen || watch.tasks.size > 0) return;
-    const before = new Map([...this.#changes].map(([key, { entries }]) => [key, entries]));
+  /** Somebody may have renamed folders and files since the folder was last looked at. */
+  async #followRenamed(changes: TaskChanges) {
+    const watch = this.#watchOf(changes.dir);
+    const isAtRest = watch.seen && watch.tasks.size === 0;
+    const left = [...changes.entries, ...changes.undone].filter(([path, { after }]) => after !== null && !isAside(path));
+    const paths = left.map(([path]) => path);
+    if (!isAtRest && (await areAllThere(changes.dir, paths))) return;
+    const before = new Map([...this.#changes].map(([key, { entries, undone }]) => [key, { entries, undone }]));
     await this.#look(watch);
-    for (const [key, changes] of this.#changes) {
-      if (changes.entries !== before.get(key)) await this.#backups.write(key.split("\n")[0]!, changes);
+    for (const [key, { entries, undone }] of before) {
+      const now = this.#changes.get(key)!;
+      if (now.entries !== entries || now.undone !== undone) await this.#backups.write(key.split("\n")[0]!, now);
     }
   }
 
@@ -522,6 +531,24 @@ export class ChangeTracker {
     }));
   }
 
+  #followFiles({ dir, seen, open, tasks }: Watch) {
+    const { items } = seen!;
+    let places: Map<string | null, string> | undefined;
+    const placeOf = (file: string) => {
+      places ??= new Map([...items].map(([path, item]) => [identityOf(item), path]));
+      return places.get(file);
+    };
+    const atWork = new Set([...tasks].map((task) => this.#changes.get(`${task}\n${folderKey(dir)}`)));
+    const undecided = new Set(open.map(({ path }) => path));
+    for (const changes of this.#inFolder(dir)) {
+      followFiles(changes, (path, file) => {
+        const mayBeOwn = atWork.has(changes) && undecided.has(path);
+        return file && !items.has(path) && !mayBeOwn ? placeOf(file) : undefined;
+      });
+      noteFiles(changes, seen!);
+    }
+  }
+
   /** Gives each change to the tasks whose tools were at work. What nobody claims is the person's. */
   async #settle(watch: Watch, lookedAt: number): Promise<boolean> {
     const { dir, seen } = watch;
@@ -557,11 +584,13 @@ export class ChangeTracker {
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;
       addHappenings(changes, own, seen!);
+      noteFiles(changes, seen!);
       const stray = await watch.guesses.markStray(task, changes, lookedAt);
       if (own.length > 0 || stray || changes.truncated !== wasTruncated)
         await this.#keep(task, await watch.guesses.ifCutOff(task, changes), { soon: true });
       await this.#tellOthers(task, dir, own);
     }
+    this.#followFiles(watch);
     return claimed.size > 0;
   }
 
@@ -598,7 +627,7 @@ export class ChangeTracker {
   async #presentChangesOf(task: string, dir: string): Promise<TaskChanges> {
     await this.#recover(dir);
     const changes = await this.#changesOf(task, dir);
-    await this.#followAtRest(dir);
+    await this.#followRenamed(changes);
     return changes;
   }
 

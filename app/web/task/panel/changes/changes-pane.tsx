@@ -12,7 +12,7 @@ import { LeftOut } from "./left-out.tsx";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
 import { useTaskChanges } from "./use-task-changes.ts";
 
-/** Of the files that can't be put back, so many are named. */
+/** Of the files that a notice speaks of, so many are named. */
 const MOST_NAMED = 8;
 
 export type ChangesPaneProps = {
@@ -41,7 +41,8 @@ export function ChangesPane(props: ChangesPaneProps) {
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
   const failed = failures.filter(({ ok, shared }) => !ok && !shared);
-  const savedBetween = failures.filter(({ ok }) => ok).map(({ path }) => path);
+  const savedBetween = failures.filter(({ ok, savedBetween }) => ok && savedBetween);
+  const madeAgain = failures.filter(({ ok, madeAgain }) => ok && madeAgain);
   const leftOut = failures.filter(({ shared }) => shared).sort((a, b) => a.path.localeCompare(b.path));
   const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: [] };
   const rows = useMemo(() => {
@@ -60,6 +61,11 @@ export function ChangesPane(props: ChangesPaneProps) {
   const wayBack = putBack > 0 && !working && (
     <Button size="small" disabled={changes.busy} onClick={firstPress(() => changes.bringBack())}>
       Bring the changes back
+    </Button>
+  );
+  const dismiss = (
+    <Button size="small" onClick={changes.dismissFailures}>
+      Dismiss
     </Button>
   );
   const canReview = !working && rows?.some(({ managed }) => managed);
@@ -97,28 +103,19 @@ export function ChangesPane(props: ChangesPaneProps) {
             </Notice>
           )}
           {failed.length > 0 && (
-            <Notice
-              tone="bad"
-              action={
-                <Button size="small" onClick={changes.dismissFailures}>
-                  Dismiss
-                </Button>
-              }
-            >
+            <Notice tone="bad" action={dismiss}>
               <Failures files={failed} />
             </Notice>
           )}
           {savedBetween.length > 0 && (
-            <Notice
-              action={
-                <Button size="small" onClick={changes.dismissFailures}>
-                  Dismiss
-                </Button>
-              }
-            >
-              Put back to what was saved between the task’s changes, which may still hold some of them:{" "}
-              {savedBetween.slice(0, MOST_NAMED).join(", ")}
-              {savedBetween.length > MOST_NAMED && " …"}
+            <Notice action={dismiss}>
+              Put back to what was saved between the task’s changes, which may still hold some of them: {namesOf(savedBetween)}
+            </Notice>
+          )}
+          {madeAgain.length > 0 && (
+            <Notice action={dismiss}>
+              Not there any more, and so made again: {namesOf(madeAgain)}. If one only got another name, that file was left as it
+              is.
             </Notice>
           )}
           {leftOut.length > 0 && <LeftOut files={leftOut} changes={changes} />}
@@ -141,8 +138,7 @@ export function ChangesPane(props: ChangesPaneProps) {
                 )
               }
             >
-              {howMany(lost.length, "other file")} changed that can't be put back: {lost.slice(0, MOST_NAMED).join(", ")}
-              {lost.length > MOST_NAMED && " …"}
+              {howMany(lost.length, "other file")} changed that can't be put back: {namesOf(lost.map((path) => ({ path })))}
             </Notice>
           )}
           {listed?.from === "shell" && listed.unsaved && (
@@ -175,6 +171,11 @@ export function ChangesPane(props: ChangesPaneProps) {
   );
 }
 
+const namesOf = (named: readonly { path: string }[]) =>
+  named
+    .slice(0, MOST_NAMED)
+    .map(({ path }) => path)
+    .join(", ") + (named.length > MOST_NAMED ? " …" : "");
 const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
 
 function summaryOf(rows: readonly ChangeRow[] | null, putBack: number, workedOnServer: boolean): string {

@@ -80,7 +80,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   /** Shows what a putting back left as it was, and gives the failure of the whole. */
   function told(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
     if (!answer.ok) return answer.error;
-    setFailures(answer.results.filter(({ ok, savedBetween }) => !ok || savedBetween));
+    setFailures(answer.results.filter(({ ok, savedBetween, madeAgain }) => !ok || savedBetween || madeAgain));
     if (answer.results.some(({ ok }) => ok)) onFilesChanged();
     return null;
   }
@@ -89,7 +89,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   return {
     listed,
     error,
-    /** The files that could not be put back, or not all the way. */
+    /** The files that could not be put back, or not simply. */
     failures,
     dismissFailures: () => setFailures([]),
     busy,

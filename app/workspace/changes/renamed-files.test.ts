@@ -1,0 +1,93 @@
+import { mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { dir, everything, listed, put, remove, restart, tool, tracker, turn } from "./fixture.ts";
+
+beforeEach(() => {
+  put("a.txt", "old");
+  put("b.txt", "other");
+});
+const rename = (from: string, to: string) => renameSync(join(dir, from), join(dir, to));
+const undo = async (task = "ses_1") => (await tracker.reject(task, dir, null)).filter(({ ok }) => !ok);
+const bringBack = async (task = "ses_1") => (await tracker.restore(task, dir)).filter(({ ok }) => !ok);
+
+test.each<[when: string, restarts: boolean]>([
+  ["in the same run", false],
+  ["after a restart", true],
+])("a file that somebody renamed after the task is undone under its new name: %s", async (_, restarts) => {
+  await turn(() => {
+    put("a.txt", "task");
+    rename("b.txt", "c.txt");
+  });
+  if (restarts) restart();
+  rename("a.txt", "mine.txt");
+  rename("c.txt", "d.txt");
+  expect(await listed()).toEqual(["b.txt → d.txt", "modified mine.txt"]);
+  rename("mine.txt", "a.txt");
+  mkdirSync(join(dir, "2025"));
+  rename("a.txt", "2025/a.txt");
+  expect([await undo(), everything()]).toEqual([[], { "2025": "folder", "2025/a.txt": "old", "b.txt": "other" }]);
+  expect(await listed()).toEqual([]);
+  rename("2025/a.txt", "a.txt");
+  expect([await bringBack(), everything()]).toEqual([[], { "2025": "folder", "a.txt": "task", "d.txt": "other" }]);
+});
+
+test("while another task works, too", async () => {
+  await turn(() => put("a.txt", "task"));
+  await tracker.begin("ses_2", dir);
+  rename("a.txt", "mine.txt");
+  expect([await undo(), everything()]).toEqual([[], { "b.txt": "other", "mine.txt": "old" }]);
+  await tracker.finish("ses_2");
+});
+
+test.each<[first: string, rows: Record<string, string>]>([
+  ["the one that wrote it", { ses_1: "modified c.txt", ses_2: "a.txt → c.txt" }],
+  ["the one that moved it", { ses_2: "a.txt → c.txt", ses_1: "modified a.txt" }],
+])("one task wrote a file and another one moved it: both can be undone, first %s", async (_, rows) => {
+  const before = everything();
+  await turn(() => put("a.txt", "task"));
+  await turn(() => rename("a.txt", "c.txt"), "ses_2");
+  const after = everything();
+  restart();
+  const tasks = Object.keys(rows);
+  for (const task of tasks) expect([await listed(task), await undo(task)]).toEqual([[rows[task]], []]);
+  expect(everything()).toEqual(before);
+  for (const task of tasks.toReversed()) expect([task, await bringBack(task)]).toEqual([task, []]);
+  expect(everything()).toEqual(after);
+});
+
+test("a file that another task moved and wrote is undone under its first name once that is undone", async () => {
+  const before = everything();
+  await turn(() => put("a.txt", "first"));
+  await turn(() => {
+    rename("a.txt", "c.txt");
+    writeFileSync(join(dir, "c.txt"), "second");
+  }, "ses_2");
+  expect((await undo()).map(({ error }) => error)).toEqual([
+    "The task “Shop ses_2” changed this file after the task wrote it, so it was left as it is.",
+  ]);
+  expect([await undo("ses_2"), await undo(), everything()]).toEqual([[], [], before]);
+});
+
+test("what is gone and was not found under another name is told as made again", async () => {
+  await turn(() => {
+    for (const path of ["a.txt", "b.txt"]) put(path, "task");
+  });
+  remove("a.txt");
+  const results = await tracker.reject("ses_1", dir, null);
+  expect(results).toEqual([
+    { path: "a.txt", ok: true, madeAgain: true },
+    { path: "b.txt", ok: true },
+  ]);
+});
+
+test("a task that renames a file after somebody else did goes on from that", async () => {
+  await turn(() => put("a.txt", "task"));
+  rename("a.txt", "mine.txt");
+  // As before each message.
+  await tracker.ready(dir);
+  await tracker.begin("ses_1", dir);
+  await tool(() => rename("mine.txt", "c.txt"));
+  await tracker.finish("ses_1");
+  expect([await undo(), everything()]).toEqual([[], { "b.txt": "other", "mine.txt": "old" }]);
+});

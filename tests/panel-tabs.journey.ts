@@ -154,8 +154,8 @@ test("what another program saved while a command worked is left, and the person 
   await page.getByRole("checkbox", { name: "All of them" }).check();
   await page.getByRole("checkbox", { name: "letter.txt" }).uncheck();
   await button(/^Undo \d+ of them too$/).click();
-  await until(() => expect([existsSync(file("draft.txt")), text("letter.txt")]).toEqual([false, "of another program"]));
-  expect(existsSync(file("page 2.md"))).toBe(false);
+  await until(() => expect([existsSync(file("draft.txt")), existsSync(file("page 2.md"))]).toEqual([false, false]));
+  expect(text("letter.txt")).toBe("of another program");
 });
 
 test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {

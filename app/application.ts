@@ -79,7 +79,6 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
         services.liveSites?.place(window, null);
         services.browser?.openTabsOf(window)?.hide();
       },
-      closed: () => {},
       lookAtToken: (window) => void engine.lookAtToken(window),
     },
   });

@@ -37,7 +37,6 @@ export type WebPreferences = {
   nodeIntegration?: boolean;
   sandbox?: boolean;
   backgroundThrottling?: boolean;
-  offscreen?: boolean;
   disableDialogs?: boolean;
   /** Whoever asks again and again can be told to stop. */
   safeDialogs?: boolean;

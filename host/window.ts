@@ -23,9 +23,7 @@ type WindowOptions = Partial<Rectangle> & {
   parent?: BaseWindow;
   modal?: boolean;
   useContentSize?: boolean;
-  skipTaskbar?: boolean;
   focusable?: boolean;
-  resizable?: boolean;
 };
 
 type WindowMode = "normal" | "minimized" | "maximized" | "fullscreen";

@@ -13,7 +13,6 @@ const MOST_FRAMES = 32;
 export type Frame = { readonly url: string; readonly parent: Frame | null };
 export type Message = { readonly senderFrame: Frame | null };
 export type Refusal = { origin: string | null; reason: string };
-type Log = (line: string) => void;
 
 /** Scheme, `//` and host with port in lower case; none for what does not parse or names a user before its host. */
 export function frameOrigin(url: unknown): string | null {
@@ -48,33 +47,26 @@ export function senderRejection(message: Message, allowedOrigins: readonly strin
   return { origin: null, reason: outside };
 }
 
-function loggedRejection(message: Message, allowedOrigins?: readonly string[], log: Log = console.warn): Refusal | null {
-  const refusal = senderRejection(message, allowedOrigins);
-  if (refusal) log(`[velmo] IPC refused: ${refusal.reason} (origin ${refusal.origin ?? "unknown"})`);
-  return refusal;
-}
-
-/** Whether the message may be handled; a refusal is logged. */
-export function isAppSender(message: Message, allowedOrigins?: readonly string[], log?: Log): boolean {
-  return loggedRejection(message, allowedOrigins, log) === null;
-}
-
-/** Fails with the code `IPC_SENDER_REFUSED` when the message may not be handled; a refusal is logged. */
-export function assertAppSender(message: Message, allowedOrigins?: readonly string[], log?: Log): void {
-  const refusal = loggedRejection(message, allowedOrigins, log);
-  if (!refusal) return;
-  const error = new Error(`Not allowed: IPC from ${refusal.origin ?? "an unknown frame"} (${refusal.reason}).`);
-  throw Object.assign(error, { code: "IPC_SENDER_REFUSED" });
-}
-
-/** The process's one checker. A development studio may have an address of its own; a packaged application's may not. */
+/** The process's one checker; it logs what it refuses. A development studio may have an address of its own; a packaged application's may not. */
 export function appSenderCheck(isPackaged: boolean, uiUrl: string) {
   const development = isPackaged ? null : frameOrigin(uiUrl);
   const allowed = development && development !== APP_ORIGIN ? [APP_ORIGIN, development] : [APP_ORIGIN];
+  function refusalOf(message: Message): Refusal | null {
+    const refusal = senderRejection(message, allowed);
+    if (refusal) console.warn(`[velmo] IPC refused: ${refusal.reason} (origin ${refusal.origin ?? "unknown"})`);
+    return refusal;
+  }
   return {
     allowed,
-    assert: (message: Message) => assertAppSender(message, allowed),
-    allows: (message: Message) => isAppSender(message, allowed),
+    /** Whether the message may be handled. */
+    allows: (message: Message) => refusalOf(message) === null,
+    /** Fails with the code `IPC_SENDER_REFUSED` when it may not. */
+    assert(message: Message) {
+      const refusal = refusalOf(message);
+      if (!refusal) return;
+      const error = new Error(`Not allowed: IPC from ${refusal.origin ?? "an unknown frame"} (${refusal.reason}).`);
+      throw Object.assign(error, { code: "IPC_SENDER_REFUSED" });
+    },
   };
 }
 

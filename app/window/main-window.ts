@@ -17,7 +17,6 @@ const GROUND = "#f8f8f7";
 export type WindowEvents = {
   /** The home view starts a new document: what other rooms laid over the window, or keep for its page, goes. */
   pageReplaced: (window: BaseWindow) => void;
-  closed: (window: BaseWindow) => void;
   created: (window: BaseWindow, page: WebContents) => void;
   /** The page may have signed in, out, or changed account since the last look. */
   lookAtToken: (window: BaseWindow) => void;
@@ -106,7 +105,6 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
       if (event.isMainFrame && !event.isSameDocument) events.pageReplaced(window);
     });
     window.once("closed", () => {
-      events.closed(window);
       if (process.platform !== "darwin" && !openWindows().length) closeUnseen();
     });
 

@@ -13,19 +13,15 @@ type Case = {
   shown?: boolean;
 };
 test.each<[string, Case, string]>([
-  ["no edit", { runner: running }, "after"],
-  ["an app that ran since the edit", { edited: 5, runner: { ...running, updatedAt: 6 } }, "after"],
-  ["nothing to preview", { edited: 5, shown: false }, "after"],
-  ["an app that never ran", { edited: 5 }, "start offline, reload, after"],
-  ["a site of plain files that never ran", { edited: 5, kind: "static" }, "start offline, after"],
-  ["a server that shows edits", { edited: 5, runner: { ...running, updatedAt: 4 } }, "verify, reload, after"],
-  ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload, after"],
-  [
-    "a page with problems",
-    { edited: 5, runner: { ...running, status: "failed", error: { stage: "verify" } } },
-    "verify, reload, after",
-  ],
-  ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload, after"],
+  ["no edit", { runner: running }, ""],
+  ["an app that ran since the edit", { edited: 5, runner: { ...running, updatedAt: 6 } }, ""],
+  ["nothing to preview", { edited: 5, shown: false }, ""],
+  ["an app that never ran", { edited: 5 }, "start offline, reload"],
+  ["a site of plain files that never ran", { edited: 5, kind: "static" }, "start offline"],
+  ["a server that shows edits", { edited: 5, runner: { ...running, updatedAt: 4 } }, "verify, reload"],
+  ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload"],
+  ["a page with problems", { edited: 5, runner: { ...running, status: "failed", error: { stage: "verify" } } }, "verify, reload"],
+  ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload"],
 ])("a turn that ends with %s", async (_name, { edited, runner, restarts = false, shown = true, kind }, expected) => {
   const did: string[] = [];
   const made = {
@@ -47,7 +43,6 @@ test.each<[string, Case, string]>([
     detectProject: () => ({ previewable: shown }),
     online: () => false,
     reload: () => did.push("reload"),
-    afterTurn: () => did.push("after"),
   });
   expect(await end("ses_a", "/elsewhere")).toEqual({ folder: "/shop" });
   expect(did.join(", ")).toBe(expected);

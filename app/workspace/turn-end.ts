@@ -7,7 +7,6 @@ import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 
 type Runner = Pick<ProjectRunner, "state" | "start" | "reverify" | "needsRestartForEdits">;
-export type TurnEnd = { sessionId: string; folder: string; edited: number };
 
 type Collaborators = {
   folders: Pick<TaskFolders, "folderOf">;
@@ -18,7 +17,6 @@ type Collaborators = {
   detectProject: (dir: string) => Pick<DetectedProject, "previewable">;
   online?: () => boolean;
   reload?: (folder: string) => void;
-  afterTurn?: (turn: TurnEnd) => unknown;
 };
 
 export function createTurnEnd({
@@ -29,7 +27,6 @@ export function createTurnEnd({
   detectProject,
   online = () => true,
   reload = () => {},
-  afterTurn = () => {},
 }: Collaborators) {
   async function showEdits(folder: string) {
     const runner = runnerFor(folder);
@@ -50,7 +47,6 @@ export function createTurnEnd({
     const edited = lastEditAt.get(folderKey(folder)) ?? 0;
     const ranSince = (getRunner(folder)?.state.updatedAt ?? 0) > edited;
     if (edited && !ranSince && detectProject(folder).previewable) await showEdits(folder);
-    await afterTurn({ sessionId, folder, edited });
     return { folder };
   };
 }

@@ -3,7 +3,9 @@ import { WebSocket } from "ws";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { AccountApi } from "../server-api/account.ts";
 import type { PublicApi } from "../server-api/index.ts";
-import type { Running } from "./launch.ts";
+import { atEnd } from "./at-end.ts";
+import { launch, type Running } from "./launch.ts";
+import { startModelServer } from "./model-server.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -26,7 +28,9 @@ export async function newAccount({ server }: { server: string }, name: string): 
 export async function connectAs({ server }: Pick<Running, "server">, token: string) {
   const root = newWebSocketRpcSession<PublicApi>(`${server.replace(/^http/, "ws")}/api`);
   const account = (await root.authenticate(token)) as unknown as RpcStub<AccountApi>;
-  return { account, end: () => root[Symbol.dispose]() };
+  const end = () => root[Symbol.dispose]();
+  atEnd(end);
+  return { account, end };
 }
 
 /** Makes an account that is set up, and works on it like the above. */
@@ -42,4 +46,13 @@ export async function signIn({ page }: Pick<Running, "page">, token: string): Pr
   await page.evaluate((token) => velmoDesktop.auth.set(token), token);
   await page.goto("http://velmo-app.localhost/");
   await page.getByRole("navigation", { name: "Primary" }).waitFor();
+}
+
+/** The application with Ada signed in, and a model that says what a test has it say. */
+export async function launchForAda(words: Parameters<typeof startModelServer>[0] = {}) {
+  const model = await startModelServer(words);
+  const app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  const person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+  return { model, app, person };
 }

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { ActivityEntry, ActivityMessage, ActivitySnapshot } from "../app/bridge/records.ts";
 import { newAccount } from "./accounts.ts";
@@ -43,10 +43,6 @@ beforeAll(async () => {
     velmoDesktop.activity.onEvent((message) => messages.push(message));
   });
   expect(await start()).toEqual({ ok: true });
-});
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
 });
 
 test("a task's work is listed as it happens, with a long output told once and whole", async () => {

@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { BaseWindow, dialog } from "electron";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { formatAxTree } from "../app/browser/agent/outline.ts";
 import { mayTakeScreen } from "../app/browser/presses.ts";
 import { startAgentBrowser } from "./agent-browser.ts";
@@ -21,7 +21,6 @@ beforeAll(async () => {
   running = await startAgentBrowser();
   ({ tabs, agent, allowed, person, page } = running);
 });
-afterAll(() => running?.end());
 
 /** Each pixel of a picture as red, green and blue, by its place. */
 async function pixelsOf(data: string) {

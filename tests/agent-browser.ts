@@ -4,6 +4,7 @@ import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browsers.ts";
+import { atEnd } from "./at-end.ts";
 import { newHome, until } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
 
@@ -73,6 +74,10 @@ export async function startAgentBrowser() {
     },
     taskOf: async () => person.task,
   });
+  atEnd(async () => {
+    tabs.destroy();
+    await closeBrowsers();
+  });
   return {
     tabs,
     agent,
@@ -80,10 +85,5 @@ export async function startAgentBrowser() {
     person,
     page: server.page,
     posted: server.posted,
-    async end() {
-      tabs.destroy();
-      server.close();
-      await closeBrowsers();
-    },
   };
 }

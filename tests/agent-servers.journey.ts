@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { REMOTE_TOOLS } from "../app/remote/agent-tools/tool-table.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -22,11 +22,6 @@ beforeAll(async () => {
   const ada = await newPerson(app, "ada");
   ada.end();
   await signIn(app, ada.token);
-});
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
-  await lab?.stop();
 });
 
 const TOOLS = REMOTE_TOOLS.map(({ name }) => name);

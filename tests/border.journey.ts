@@ -36,10 +36,7 @@ beforeAll(async () => {
   await velmo.host.ensureCodeAgent(null);
 });
 afterEach(() => model.reset());
-afterAll(async () => {
-  await velmo.host.shutdownCodeAgent();
-  await model.close();
-});
+afterAll(() => velmo.host.shutdownCodeAgent());
 
 function put(path: string, text: string) {
   mkdirSync(dirname(path), { recursive: true });

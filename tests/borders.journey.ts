@@ -1,5 +1,5 @@
 import type { Frame, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { launch, type Running, until } from "./launch.ts";
 
 let app: Running;
@@ -7,7 +7,6 @@ beforeAll(async () => {
   app = await launch();
   await app.page.getByLabel("Username or email").waitFor();
 });
-afterAll(() => app?.stop());
 
 const pages = () => app.browser.contexts().flatMap((context) => context.pages());
 const others = () => pages().filter((page) => page !== app.page);

@@ -24,13 +24,7 @@ beforeAll(async () => {
   ada = await newPerson(app, "ada");
   noor = await newPerson(app, "noor");
 });
-afterAll(async () => {
-  ada?.end();
-  noor?.end();
-  await browser?.close();
-  await app?.stop();
-  await model?.close();
-});
+afterAll(() => browser?.close());
 
 /** A browser of its own, with the person signed in. */
 async function visit({ token }: { token: string }, viewport = WIDE) {

@@ -14,10 +14,7 @@ beforeAll(async () => {
   app.setPath("userData", newHome());
   server = await startPageServer();
 });
-afterAll(async () => {
-  await closeBrowsers();
-  server.close();
-});
+afterAll(() => closeBrowsers());
 
 async function shoot(html: string, options: Record<string, unknown> = {}) {
   const { data, framed, width, height } = await capture({ url: server.page(`<body style="margin: 0">${html}`), ...options });

@@ -14,7 +14,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join, relative } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newAccount } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
@@ -38,10 +38,6 @@ beforeAll(async () => {
   model = await startModelServer();
   // The folder that the application works in from the start needs no question.
   app = await launch({ home, env: { VELMO_CODE_PROXY_URL: model.url, VELMO_CODE_PROJECT: dir } });
-});
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
 });
 
 const list = async (task: string) => {

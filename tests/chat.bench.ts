@@ -1,10 +1,10 @@
 import type { CDPSession } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { newPerson, signIn } from "./accounts.ts";
+import { beforeAll, expect, test } from "vitest";
+import { launchForAda } from "./accounts.ts";
 import { compare } from "./compare.ts";
-import { launch, type Running, until } from "./launch.ts";
+import { type Running, until } from "./launch.ts";
 import { makeLongTask } from "./long-task.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import type { ModelServer } from "./model-server.ts";
 
 declare const frames: number[];
 
@@ -17,11 +17,7 @@ let devtools: CDPSession;
 let tasks: Awaited<ReturnType<typeof makeLongTask>>;
 
 beforeAll(async () => {
-  model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
-  const ada = await newPerson(app, "ada");
-  ada.end();
-  await signIn(app, ada.token);
+  ({ model, app } = await launchForAda());
   devtools = await app.page.context().newCDPSession(app.page);
   await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
   await app.page.evaluate(() => {
@@ -35,10 +31,6 @@ beforeAll(async () => {
   });
   tasks = await makeLongTask(app, model, PARTS);
 }, 200_000);
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
-});
 
 /** Seconds of the page's main thread so far. Its own time: what others do on the machine doesn't count. */
 const worked = async () => {

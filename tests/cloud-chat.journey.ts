@@ -1,9 +1,9 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { connectAs, newPerson, signIn } from "./accounts.ts";
-import { killServer, launch, type Running, until } from "./launch.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import { beforeAll, expect, test } from "vitest";
+import { connectAs, launchForAda, type newPerson } from "./accounts.ts";
+import { killServer, type Running, until } from "./launch.ts";
+import type { ModelServer } from "./model-server.ts";
 import { showPart } from "./studio-part.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -30,15 +30,7 @@ let model: ModelServer;
 let app: Running;
 let person: Awaited<ReturnType<typeof newPerson>>;
 beforeAll(async () => {
-  model = await startModelServer({ title: "Pottery bookings" });
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
-  person = await newPerson(app, "ada");
-  await signIn(app, person.token);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
+  ({ model, app, person } = await launchForAda({ title: "Pottery bookings" }));
 });
 
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');

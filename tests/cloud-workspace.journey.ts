@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { RpcTarget } from "capnweb";
 import { chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
 import { readImageSize } from "../app/web/foundation/look/image-size.ts";
 import type { CodeUpdate, Workspace } from "../server-api/index.ts";
@@ -58,10 +58,6 @@ beforeAll(async () => {
   await writeCode(workspace, await made.getId(), { "server.js": SERVER, "client.js": PAGE });
   ({ id } = await workspace.getMetadata());
   await signIn(app, person.token);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
 });
 
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');

@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type { CDPSession } from "playwright-core";
-import { afterAll, beforeAll, test } from "vitest";
+import { beforeAll, test } from "vitest";
 import * as Y from "yjs";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -34,7 +34,6 @@ beforeAll(async () => {
   devtools = await app.page.context().newCDPSession(app.page);
   await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
 }, 200_000);
-afterAll(() => app?.stop());
 
 /** Seconds of the page's main thread that typing takes in this editor. */
 async function typeIn(name: string) {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { RpcTarget } from "capnweb";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
 import type { CodeUpdate, Workspace } from "../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "./accounts.ts";
@@ -56,11 +56,6 @@ beforeAll(async () => {
   address = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`;
   await signIn(app, person.token);
   await app.page.goto(address);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
 });
 
 /** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture. */

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CDPSession, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
 
@@ -35,10 +35,6 @@ beforeAll(async () => {
   devtools = await page.context().newCDPSession(page);
   await devtools.send("Network.enable");
   devtools.on("Network.webSocketFrameSent", ({ response }) => requests.push(response.payloadData));
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
 });
 beforeEach(async () => {
   await page.goto("http://velmo-app.localhost/gallery/composer");

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { HostStore } from "../app/remote/hosts.ts";
 import { Connections } from "../app/remote/ssh/connections.ts";
 import { type Account, PASSWORD, type ServerLab, startAgent, startServerLab } from "./server-lab.ts";
@@ -12,7 +12,6 @@ let lab: ServerLab;
 beforeAll(async () => {
   lab = await startServerLab();
 });
-afterAll(() => lab?.stop());
 
 /** The person's home, with nothing in it but what a test puts there. */
 let home: string;

@@ -1,27 +1,19 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import { chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { writeApp } from "../local-server/testing.ts";
 import type { Workspace, WorkspaceRole } from "../server-api/index.ts";
-import { newPerson, signIn } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
-import { startModelServer } from "./model-server.ts";
+import { launchForAda, newPerson, signIn } from "./accounts.ts";
+import { type Running, until } from "./launch.ts";
+import type { startModelServer } from "./model-server.ts";
 
 let app: Running;
 let page: Page;
 let person: Awaited<ReturnType<typeof newPerson>>;
 let model: Awaited<ReturnType<typeof startModelServer>>;
 beforeAll(async () => {
-  model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  ({ model, app, person } = await launchForAda());
   page = app.page;
-  person = await newPerson(app, "ada");
-  await signIn(app, person.token);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
 });
 
 const go = (path: string) => page.goto(`http://velmo-app.localhost${path}`);

@@ -1,6 +1,6 @@
 /** What the person writes on a page where the agent works too: it goes only with their yes, and they are not asked for nothing. */
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import { startAgentBrowser } from "./agent-browser.ts";
 
 type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
@@ -15,7 +15,6 @@ beforeAll(async () => {
   ({ page, person } = running);
   next = page("Next");
 });
-afterAll(() => running?.end());
 beforeEach(() => {
   person.agrees = false;
 });

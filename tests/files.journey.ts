@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -81,7 +81,6 @@ beforeAll(async () => {
   await button("Files").click();
   await row("notes.txt").waitFor({ timeout: 60_000 });
 });
-afterAll(() => app?.stop());
 
 test("a text is edited and saved with its own line ends, and a change on the disk is never written over unasked", async () => {
   await row("notes.txt").click();

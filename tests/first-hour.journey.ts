@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
 
@@ -14,10 +14,6 @@ beforeAll(async () => {
   page = app.page;
   person = await newPerson(app, "ada");
   await signIn(app, person.token);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
 });
 beforeEach(async () => {
   await page.setViewportSize({ width: 900, height: 600 });

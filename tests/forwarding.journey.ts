@@ -23,10 +23,7 @@ beforeAll(async () => {
   provider = createServer((_request, response) => response.end("<title>Provider</title>")).listen(port, "127.0.0.1");
   app = await launch({ env: { VELMO_LOCAL_SERVER_DIR: folder } });
 });
-afterAll(async () => {
-  await app?.stop();
-  provider?.close();
-});
+afterAll(() => provider?.close());
 const serverLog = () => readFileSync(join(app.home, "config/Velmo Test/logs/local-server.log"), "utf8");
 
 test("what the page posts reaches the server whole, from the server's own origin", async () => {

@@ -1,10 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { newPerson, signIn } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import { launchForAda, type newPerson } from "./accounts.ts";
+import { type Running, until } from "./launch.ts";
+import type { ModelServer } from "./model-server.ts";
 import { enginesOf } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -18,16 +18,8 @@ let page: Running["page"];
 let person: Awaited<ReturnType<typeof newPerson>>;
 
 beforeAll(async () => {
-  model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  ({ model, app, person } = await launchForAda());
   page = app.page;
-  person = await newPerson(app, "ada");
-  await signIn(app, person.token);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
 });
 beforeEach(async () => {
   model.reset();

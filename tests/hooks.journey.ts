@@ -1,5 +1,5 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";
@@ -25,11 +25,6 @@ beforeAll(async () => {
   person = await newPerson(app, "ada");
   await connectDrive();
   await signIn(app, person.token);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
 });
 
 async function connectDrive() {

@@ -2,11 +2,11 @@ import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import ssh2 from "ssh2";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { newPerson, signIn } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import { launchForAda, type newPerson } from "./accounts.ts";
+import { type Running, until } from "./launch.ts";
+import type { ModelServer } from "./model-server.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -15,17 +15,9 @@ let app: Running;
 let person: Awaited<ReturnType<typeof newPerson>>;
 
 beforeAll(async () => {
-  model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
-  person = await newPerson(app, "ada");
-  await signIn(app, person.token);
+  ({ model, app, person } = await launchForAda());
 });
 beforeEach(() => model.reset());
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
-});
 
 /** The library makes one now and then that nobody can read. */
 function newKey(): string {

@@ -4,15 +4,12 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll } from "vitest";
+import { atEnd } from "./at-end.ts";
 
 const root = join(import.meta.dirname, "..");
 
-/** What the runs of this file made; a test worker is ended from outside, too fast to clean up as it goes. */
-const leftovers: string[] = [];
-afterAll(() => {
-  for (const folder of leftovers) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-});
+/** What the runs of a file made: a test worker is ended from outside, too fast to clean up as it goes. */
+const removeAtEnd = (folder: string) => atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 let nextPort = Math.floor(Math.random() * 10_000);
 /**
@@ -76,11 +73,11 @@ export async function ownBuild(): Promise<Build> {
     if (text.includes("127.0.0.1:47390"))
       writeFileSync(join(assets, name), text.replaceAll("127.0.0.1:47390", `127.0.0.1:${serverPort}`));
   }
-  leftovers.push(folder);
+  removeAtEnd(folder);
   return { folder, serverPort };
 }
 
-/** Starts the built application with a home of its own and joins its window. */
+/** Starts the built application with a home of its own and joins its window. It ends with the file of tests, if not before. */
 export async function launch({
   home = newHome(),
   env = {},
@@ -118,6 +115,16 @@ export async function launch({
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const studio = () => required(pages().find((item) => item.url().startsWith(startsAt)));
   const page = await until(studio, 60_000).catch(failed);
+  async function stop() {
+    await browser.close().catch(() => {});
+    if (child.exitCode !== null || child.signalCode !== null) return;
+    const gone = new Promise((resolve) => child.once("exit", resolve));
+    child.kill("SIGTERM");
+    const timer = setTimeout(() => child.kill("SIGKILL"), 15_000);
+    await gone;
+    clearTimeout(timer);
+  }
+  atEnd(stop);
   return {
     page,
     browser,
@@ -144,21 +151,13 @@ export async function launch({
         throw new Error("The menu did not open.");
       }, 15_000);
     },
-    async stop() {
-      await browser.close().catch(() => {});
-      if (child.exitCode !== null || child.signalCode !== null) return;
-      const gone = new Promise((resolve) => child.once("exit", resolve));
-      child.kill("SIGTERM");
-      const timer = setTimeout(() => child.kill("SIGKILL"), 15_000);
-      await gone;
-      clearTimeout(timer);
-    },
+    stop,
   };
 }
 
 export function newHome(): string {
   const home = mkdtempSync(join(tmpdir(), "velmo-run-"));
-  leftovers.push(home);
+  removeAtEnd(home);
   return home;
 }
 

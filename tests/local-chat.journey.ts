@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { EngineMessage } from "../app/web/engine/engine-records.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -27,10 +27,6 @@ beforeAll(async () => {
   ada.end();
   await signIn(app, ada.token);
   await showPart(app.page, "local-chat");
-});
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
 });
 
 const newFolder = async (name: string) => (await app.page.evaluate((name) => velmoDesktop.local.newTaskFolder(name), name))!;

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { EngineEvent } from "../app/bridge/engine-events.ts";
 import type { LocalAnswer } from "../app/bridge/records.ts";
@@ -36,11 +36,6 @@ beforeAll(async () => {
   await begin();
 });
 beforeEach(() => model.reset());
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
-});
 
 type Call = [method: string, path: string, query?: Record<string, unknown>, body?: unknown];
 /** A call as the studio makes it. */

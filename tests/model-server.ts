@@ -8,6 +8,7 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { onTestFinished, vi } from "vitest";
+import { atEnd } from "./at-end.ts";
 
 export type ToolCall = { name: string; args: Record<string, unknown> };
 export type Turn = {
@@ -86,6 +87,12 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
     } else if (body.stream) await stream(response, body.model, turn);
     else json(response, 200, whole(body.model, turn));
   });
+
+  async function close() {
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+  }
+  atEnd(close);
 
   /** The turns of the conversation that it belongs to, then the common script; a model without a script says so. */
   async function nextTurn(asked: ModelRequest): Promise<Turn> {
@@ -166,10 +173,7 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
     reset() {
       for (const list of [requests, script, conversations]) list.length = 0;
     },
-    async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-    },
+    close,
   };
 }
 

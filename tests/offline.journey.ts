@@ -1,9 +1,8 @@
 import { createServer, type ServerResponse } from "node:http";
-import { afterAll, test } from "vitest";
+import { test } from "vitest";
 import { freePort, launch, type Running, until } from "./launch.ts";
 
 let app: Running | undefined;
-afterAll(() => app?.stop());
 
 test("a studio that can't be reached is said to be away, and comes back by itself; a failed page elsewhere has a way back", async () => {
   const port = await freePort();

@@ -1,9 +1,9 @@
-import { afterAll, beforeAll, test } from "vitest";
-import { newPerson, signIn } from "./accounts.ts";
+import { beforeAll, test } from "vitest";
+import { launchForAda } from "./accounts.ts";
 import { compare } from "./compare.ts";
-import { launch, type Running } from "./launch.ts";
+import type { Running } from "./launch.ts";
 import { makeLongTask } from "./long-task.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import type { ModelServer } from "./model-server.ts";
 import { engineOf } from "./running-engine.ts";
 
 const PARTS = 3_000;
@@ -12,17 +12,9 @@ let app: Running;
 let tasks: Awaited<ReturnType<typeof makeLongTask>>;
 
 beforeAll(async () => {
-  model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
-  const ada = await newPerson(app, "ada");
-  ada.end();
-  await signIn(app, ada.token);
+  ({ model, app } = await launchForAda());
   tasks = await makeLongTask(app, model, PARTS);
 }, 200_000);
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
-});
 
 /** What the engine itself needs to give the task and its whole chat. */
 async function readBare() {

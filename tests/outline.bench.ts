@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "./agent-browser.ts";
 import { compare } from "./compare.ts";
 
@@ -6,7 +6,6 @@ let running: Awaited<ReturnType<typeof startAgentBrowser>>;
 beforeAll(async () => {
   running = await startAgentBrowser();
 });
-afterAll(() => running?.end());
 
 async function time(work: () => Promise<unknown>): Promise<number> {
   const begin = performance.now();

@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
+import { atEnd } from "./at-end.ts";
 
 /** Serves the pages that a test writes, on every name of this computer. */
 export async function startPageServer() {
@@ -20,6 +21,11 @@ export async function startPageServer() {
   });
   await new Promise<void>((resolve) => server.listen(0, resolve));
   const { port } = server.address() as AddressInfo;
+  function close() {
+    server.closeAllConnections();
+    server.close();
+  }
+  atEnd(close);
   return {
     port,
     posted,
@@ -29,9 +35,6 @@ export async function startPageServer() {
       pages.set(path, { html, type });
       return `http://${host}:${port}${path}`;
     },
-    close() {
-      server.closeAllConnections();
-      server.close();
-    },
+    close,
   };
 }

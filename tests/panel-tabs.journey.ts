@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Locator } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -40,10 +40,6 @@ beforeAll(async () => {
   await dialog.getByRole("button", { name: "Use this folder" }).click();
   expect(await picked).toBe(dir);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
-});
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
 });
 
 test("each change is read, kept or put back; putting back takes two presses and spares the person's own edits", async () => {

@@ -54,10 +54,7 @@ beforeAll(async () => {
     velmoDesktop.browser.onOpened(({ url, person }) => person && tabs.push(new URL(url).pathname));
   });
 });
-afterAll(async () => {
-  await app?.stop();
-  server?.close();
-});
+afterAll(() => server?.close());
 
 const show = (run: unknown = 1, rect: Rectangle = RECT, url = `http://127.0.0.1:${port}/`) =>
   app.page.evaluate(([rect, url, run]) => velmoDesktop.local.showPreview(rect, url, run), [rect, url, run] as const);

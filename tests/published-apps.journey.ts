@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { writeApp } from "../local-server/testing.ts";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -35,11 +35,6 @@ beforeAll(async () => {
   workspaceUrl = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}?w=1`;
   await signIn(app, ada.token);
   await app.page.goto(workspaceUrl);
-});
-afterAll(async () => {
-  ada?.end();
-  await app?.stop();
-  await model?.close();
 });
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
@@ -65,10 +65,6 @@ const write = (filePath: string, content: string) => ({ name: "write", args: { f
 
 let model: ModelServer;
 let app: Running;
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
-});
 
 /** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture, light and dark. */
 async function look(name: string) {

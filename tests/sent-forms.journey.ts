@@ -17,10 +17,7 @@ beforeAll(async () => {
   server = await startPageServer();
   window = new BaseWindow({ width: 1200, height: 800 });
 });
-afterAll(async () => {
-  server?.close();
-  await closeBrowsers();
-});
+afterAll(() => closeBrowsers());
 
 const mayRepeat = vi.fn(async () => false);
 let page: WebContents;

@@ -15,7 +15,7 @@ import {
 } from "node:fs";
 import type { Socket } from "node:net";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { serverActivity } from "../app/remote/activity.ts";
 import { BackupStore } from "../app/remote/change-backups.ts";
 import { createSealing } from "../app/remote/keys/sealing.ts";
@@ -28,7 +28,6 @@ let lab: ServerLab;
 beforeAll(async () => {
   lab = await startServerLab();
 });
-afterAll(() => lab?.stop());
 beforeEach(() => {
   vi.stubEnv("SSH_AUTH_SOCK", "");
   return () => vi.unstubAllEnvs();

@@ -15,6 +15,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
+import { atEnd } from "./at-end.ts";
 import { freePort, until } from "./launch.ts";
 
 /** The accounts, and what each lets somebody in with. */
@@ -129,6 +130,12 @@ export async function startServerLab(): Promise<ServerLab> {
     await gone;
   }
 
+  async function stop() {
+    await end();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+  atEnd(stop);
+
   makeKey();
   await start();
   return {
@@ -156,10 +163,7 @@ export async function startServerLab(): Promise<ServerLab> {
       makeKey();
       await start();
     },
-    async stop() {
-      await end();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-    },
+    stop,
   };
 }
 

@@ -27,10 +27,7 @@ beforeAll(async () => {
   vi.stubEnv("SSH_AUTH_SOCK", "");
   lab = await startServerLab();
 });
-afterAll(async () => {
-  await lab?.stop();
-  vi.unstubAllEnvs();
-});
+afterAll(() => vi.unstubAllEnvs());
 
 async function serve(host: string, answer: RequestListener, port = 0): Promise<number> {
   const server = createServer(answer);

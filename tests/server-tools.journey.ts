@@ -1,7 +1,7 @@
 import { chmodSync, chownSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { runToolCall } from "../app/tools/call-context.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { until } from "./launch.ts";
@@ -13,7 +13,6 @@ let lab: ServerLab;
 beforeAll(async () => {
   lab = await startServerLab();
 });
-afterAll(() => lab?.stop());
 beforeEach(() => {
   vi.stubEnv("SSH_AUTH_SOCK", "");
   return () => vi.unstubAllEnvs();

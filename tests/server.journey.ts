@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { newAccount } from "./accounts.ts";
 import { launch, type Running } from "./launch.ts";
 
@@ -6,7 +6,6 @@ let app: Running;
 beforeAll(async () => {
   app = await launch();
 });
-afterAll(() => app?.stop());
 
 test("the application signs its person in to the agents' pages", async () => {
   const token = await newAccount(app, "ann");

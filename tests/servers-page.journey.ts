@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { BackupStore } from "../app/remote/change-backups.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -17,10 +17,6 @@ beforeAll(async () => {
   const person = await newPerson(app, "ada");
   person.end();
   await signIn(app, person.token);
-});
-afterAll(async () => {
-  await app?.stop();
-  await lab?.stop();
 });
 
 test("a server is added, tested and worked on by hand; its terminal outlives the connection and other pages", async () => {

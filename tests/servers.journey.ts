@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { createServer } from "node:net";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { freePort, launch, type Running, until } from "./launch.ts";
 import { type Account, PASSWORD, type ServerLab, startServerLab } from "./server-lab.ts";
@@ -15,10 +15,6 @@ beforeAll(async () => {
   lab = await startServerLab();
   app = await launch({ env: { SSH_AUTH_SOCK: "" } });
   mkdirSync(join(app.home, ".ssh"), { mode: 0o700 });
-});
-afterAll(async () => {
-  await app?.stop();
-  await lab?.stop();
 });
 
 const save = (profile: object, id: string | null = null) =>

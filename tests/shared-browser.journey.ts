@@ -1,7 +1,7 @@
 /** The person and the agent in one browser: the real engine, its tools, and the questions that the person is asked. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
@@ -29,12 +29,6 @@ beforeAll(async () => {
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   // The first turn of an engine takes longest.
   expect(await use(tool("tabs_list", {}))).toEqual(["No tabs are open. Call tabs_create to open one."]);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
-  await model?.close();
-  server?.close();
 });
 
 const tool = (name: string, args: Record<string, unknown>): ToolCall => ({ name: `velmo_browser_${name}`, args });

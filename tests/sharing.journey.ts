@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -18,10 +18,6 @@ beforeAll(async () => {
   await workspace.createBrimlo("Bread prices");
   ({ id } = await workspace.getMetadata());
   await signIn(app, people[0]!.token);
-});
-afterAll(async () => {
-  for (const person of people) person.end();
-  await app?.stop();
 });
 
 const opened = async (person: Person, key?: string) => {

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
@@ -13,10 +13,6 @@ beforeAll(async () => {
   app = await launch({ home });
   person = await newPerson(app, "ada");
   await signIn(app, person.token);
-});
-afterAll(async () => {
-  person?.end();
-  await app?.stop();
 });
 
 const panel = (page: Page) => page.getByRole("region", { name: "Side panel" });

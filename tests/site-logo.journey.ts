@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { launch, type Running, until } from "./launch.ts";
 import type { Logo } from "./parts/site-logo.tsx";
 import { showPart } from "./studio-part.ts";
@@ -10,7 +10,6 @@ let app: Running;
 beforeAll(async () => {
   app = await launch();
 });
-afterAll(() => app?.stop());
 
 test("a picked picture becomes a small PNG, and the window's icon", async () => {
   const { page } = app;

@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { newPerson, signIn } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import { launchForAda } from "./accounts.ts";
+import { type Running, until } from "./launch.ts";
+import type { ModelServer } from "./model-server.ts";
 import { enginesOf } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -13,17 +13,9 @@ let model: ModelServer;
 let app: Running;
 
 beforeAll(async () => {
-  model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
-  const person = await newPerson(app, "ada");
-  await signIn(app, person.token);
-  person.end();
+  ({ model, app } = await launchForAda());
 });
 beforeEach(() => model.reset());
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
-});
 
 const newFolder = async (text: string) =>
   (await app.page.evaluate((text) => velmoDesktop.local.newTaskFolder(text), text)) as string;

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { TerminalExit } from "../app/bridge/records.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
@@ -61,7 +61,6 @@ beforeAll(async () => {
   await choose(folder);
   await listen();
 });
-afterAll(() => app?.stop());
 
 test("a shell in a chosen folder, in the person's own environment, redrawn after a reload", async () => {
   expect(await open(home)).toEqual({

@@ -1,8 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { newPerson, signIn } from "./accounts.ts";
+import { launchForAda } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import type { ModelServer } from "./model-server.ts";
 import { enginesOf } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -10,17 +10,9 @@ declare const velmoDesktop: VelmoDesktop;
 let model: ModelServer;
 let app: Running;
 beforeAll(async () => {
-  model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
-  const person = await newPerson(app, "ada");
-  await signIn(app, person.token);
-  person.end();
+  ({ model, app } = await launchForAda());
 });
 beforeEach(() => model.reset());
-afterAll(async () => {
-  await app?.stop();
-  await model?.close();
-});
 
 /** A task that the list shows by this name. */
 async function newTask(title: string) {

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -29,11 +29,6 @@ beforeAll(async () => {
   await make(ada, "Old menu");
   await (await make(noor, "Supplier portal")).addCollaborator("ada", "use");
   await signIn(app, ada.token);
-});
-afterAll(async () => {
-  ada?.end();
-  noor?.end();
-  await app?.stop();
 });
 
 const rowsIn = (page: Page) => page.getByRole("main").getByRole("listitem");

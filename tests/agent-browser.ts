@@ -74,6 +74,30 @@ export async function startAgentBrowser() {
     },
     taskOf: async () => person.task,
   });
+  const call = async (name: string, args: Record<string, unknown> = {}) => {
+    const { text = "", isError } = await agent.call(name, args);
+    return isError ? `FAILED ${text}` : text;
+  };
+
+  /** Opens a page and gives a way to find things on it by their words. */
+  async function open(html: string) {
+    const url = server.page(html);
+    const id = (await call("tabs_create", { url })).match(/agent-[\w-]+/)![0];
+    const find = async (query: string) => {
+      const found = await call("find", { query });
+      return found.match(/ref_\d+/)?.[0] ?? found;
+    };
+    return {
+      id,
+      url,
+      find,
+      click: async (words: string) => call("click", { ref: await find(words) }),
+      type: async (words: string, text: string, more = {}) => call("type", { ref: await find(words), text, ...more }),
+      read: (code: string) => tabs.inspect(id)!.contents.executeJavaScript(code),
+    };
+  }
+  const asked = () => person.questions.splice(0);
+
   atEnd(async () => {
     tabs.destroy();
     await closeBrowsers();
@@ -85,5 +109,8 @@ export async function startAgentBrowser() {
     person,
     page: server.page,
     posted: server.posted,
+    call,
+    open,
+    asked,
   };
 }

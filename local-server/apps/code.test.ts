@@ -1,0 +1,525 @@
+import { join } from "node:path";
+import { RpcTarget } from "capnweb";
+import Database from "libsql";
+import { expect, onTestFinished, test, vi } from "vitest";
+import * as Y from "yjs";
+import type { Workpiece } from "../../server-api/index.ts";
+import type { ToolCall } from "../../tests/model-server.ts";
+import { accept, begin, Copy, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
+import { idle } from "../testing.ts";
+
+// Each app starts a program of its own, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
+test("changes are accepted, discarded and taken back as the chat says", async () => {
+  const { model, workspace } = await begin();
+  const app = await workspace.createBrimlo("Notes");
+  const id = await app.getId();
+  await write(workspace, id, { "a.txt": "one" });
+  const textOf = async (name: string) => {
+    const copy = new Copy();
+    await workspace.subscribeToCode(copy, 0);
+    await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+    return copy.document.getMap<Y.Text>(String(id)).get(name)?.toString();
+  };
+  const change = async (text: string, ...more: ToolCall[]) => {
+    const file = { brimlo: "Notes", filename: "a.txt" };
+    model.say(
+      { calls: [call("readFile", file)] },
+      { calls: [call("writeFile", { ...file, content: text }), ...more] },
+      { text: "Done." },
+    );
+    const chat = await workspace.newChat(text, "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  const two = await change("two", call("createBrimlo", { title: "Other" }));
+  const three = await change("three");
+  await accept(workspace, two);
+  const conflict = "Merge conflict: Since this chat wrote them, these files were changed elsewhere: a.txt of “Notes”.";
+  await expect(accept(workspace, three)).rejects.toThrow(conflict);
+  // A small edit by an agent that hasn't read what came in hides no clash.
+  model.say({ calls: [call("editFile", { brimlo: "Notes", filename: "a.txt", oldText: "h", newText: "H" })] }, { text: "Done." });
+  await workspace.sendChatMessage(three, "Louder", "velmo/pro");
+  await idle(workspace);
+  await expect(accept(workspace, three)).rejects.toThrow(conflict);
+  await workspace.revertChanges(three, 0);
+  expect((await workspace.listChats()).filter(({ hasProposedChanges }) => hasProposedChanges)).toEqual([]);
+  expect(await textOf("a.txt")).toBe("two");
+
+  await undo(workspace, two);
+  expect(await textOf("a.txt")).toBe("one");
+
+  // An app that only a discarded chat had is gone with it; what people wrote in a chat becomes a change of theirs.
+  const four = await change("four", call("createBrimlo", { title: "Gone" }));
+  await workspace.deleteChat(four);
+  const listed: string[] = [];
+  class List extends RpcTarget {
+    entry({ title }: Workpiece) {
+      listed.push(title);
+    }
+    removed() {}
+    ready() {}
+  }
+  await workspace.subscribeToWorkpieces(new List());
+  await vi.waitFor(() => expect(listed).toEqual(["Notes", "Other"]));
+  await write(workspace, id, { "mine.txt": "by hand" }, three);
+  expect(await textOf("mine.txt")).toBeUndefined();
+  await workspace.finalizeChatDraft(three);
+  await accept(workspace, three);
+  expect(await textOf("mine.txt")).toBe("by hand");
+});
+
+test("what an undo takes out waits in its chat again, and nothing that is being written is undone under", async () => {
+  const { model, workspace } = await begin();
+  const files = { "client.js": "document.title = 'Version A';", "notes/a.txt": "A" };
+  const writes = Object.entries(files).map(([filename, content]) => call("writeFile", { filename, content }));
+  model.say({ calls: [call("createBrimlo", { title: "Notes" }), ...writes] }, { text: "Made." });
+  const chat = await workspace.newChat("Notes", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, chat);
+  const { defaultBrimloId: id = 0 } = await workspace.getMetadata();
+  const code = async () => {
+    const copy = new Copy();
+    await workspace.subscribeToCode(copy, 0);
+    await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+    return copy.document.getMap(String(id)).toJSON();
+  };
+
+  // Another chat writes on top: first as a draft, then as proposed changes.
+  model.say({ text: "Go ahead." });
+  const other = await workspace.newChat("By hand", "velmo/pro");
+  await idle(workspace);
+  await write(workspace, id, { "notes/a.txt": "B" }, other);
+  const refusal = "has pending changes to the same files: notes/a.txt of “Notes”";
+  await expect(undo(workspace, chat)).rejects.toThrow(refusal);
+  await workspace.finalizeChatDraft(other);
+  await expect(undo(workspace, chat)).rejects.toThrow(refusal);
+  expect(await code()).toEqual(files);
+  await workspace.revertChanges(other, 0);
+
+  await undo(workspace, chat);
+  expect(await code()).toEqual({});
+  const { messages } = await workspace.getChatHistory(chat);
+  expect(messages.slice(-2)).toMatchObject([
+    { type: "merge", undone: true },
+    { type: "changes", wereAccepted: true },
+  ]);
+  await expect(undo(workspace, chat)).rejects.toThrow("undone already");
+  await expect(workspace.rewindChat(chat, messages.at(-1)!.sequence)).rejects.toThrow("Accept or discard them first");
+  expect((await workspace.getBrimlo(id).getUiBundle(chat))?.jsCode).toContain("Version A");
+
+  await accept(workspace, chat);
+  expect(await code()).toEqual(files);
+  await undo(workspace, chat);
+  expect(await code()).toEqual({});
+
+  // What made the app is undone, so discarding it leaves none behind.
+  await workspace.revertChanges(chat, 0);
+  await expect(workspace.getBrimlo(id).getTitle()).rejects.toThrow("deleted");
+
+  model.say({ calls: [call("createBrimlo", { title: "Empty" })] }, { text: "Made." });
+  const empty = await workspace.newChat("An empty one", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, empty);
+  await expect(undo(workspace, empty)).rejects.toThrow("brought no code");
+});
+
+test("what clashes is said until it is accepted on purpose, whoever wrote it last, and then everything is in", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  const text = async (name: string) => (await copyOf(workspace)).document.getMap<Y.Text>(String(app)).get(name)?.toString();
+  const append = async (name: string, more: string, chat?: number) => {
+    const { document } = await copyOf(workspace, chat);
+    const before = Y.encodeStateVector(document);
+    const file = document.getMap<Y.Text>(String(app)).get(name)!;
+    file.insert(file.length, more);
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
+  };
+  await write(workspace, app, { "style.css": "color: red;\n" });
+  const paint = async (colour: string) => {
+    const edit = call("editFile", { filename: "style.css", oldText: "red", newText: colour });
+    model.say({ calls: [edit, call("writeFile", { filename: "new.txt", content: `All of ${colour}. ` })] }, { text: "Done." });
+    const chat = await workspace.newChat(`Make it ${colour}`, "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  const [blue, green] = [await paint("blue"), await paint("green")];
+  await append("style.css", "/* by hand */\n", green);
+  await accept(workspace, blue);
+  // An edit far away, on top of what the other chat brought.
+  await append("style.css", "/* later */\n", green);
+  await expect(accept(workspace, green, { includeDraft: true })).rejects.toThrow("Merge conflict: ");
+  await accept(workspace, green, { includeDraft: true, acceptConflicts: true });
+  for (const part of ["/* by hand */\n", "/* later */\n"]) expect(await text("style.css")).toContain(part);
+  for (const part of ["All of blue. ", "All of green. "]) expect(await text("new.txt")).toContain(part);
+});
+
+test("what a person writes in a file that others delete meanwhile is asked about, and stays", async () => {
+  const { workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  await write(workspace, app, { "a.txt": "one", "b.txt": "two" });
+  const chat = await workspace.newChat("By hand", null);
+  const change = async (how: (files: Y.Map<Y.Text>) => void, place?: number) => {
+    const { document } = await copyOf(workspace);
+    const before = Y.encodeStateVector(document);
+    how(document.getMap<Y.Text>(String(app)));
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before), place);
+  };
+  await change((files) => files.get("a.txt")!.insert(3, " and mine"), chat);
+  await change((files) => files.delete("a.txt"));
+  await expect(accept(workspace, chat, { includeDraft: true })).rejects.toThrow("a.txt of “Notes”");
+  await accept(workspace, chat, { includeDraft: true, acceptConflicts: true });
+  const files = { "a.txt": "one and mine", "b.txt": "two" };
+  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual(files);
+});
+
+test("what one chat deleted or replaced and another wrote is there once the other is accepted, too", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  await write(workspace, app, { "a.txt": "one" });
+  const ask = async (...calls: ToolCall[]) => {
+    model.say({ calls: [call("readFile", { filename: "a.txt" })] }, { calls }, { text: "Done." });
+    const chat = await workspace.newChat("Go on", "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  const styles = (text: string) => call("writeFile", { filename: "new.css", content: text });
+  const anew = [styles("Draft"), call("writeFile", { filename: "new.css" }), styles("Third")];
+  const [cleaning, writing, last] = [
+    await ask(styles("Theirs"), call("writeFile", { filename: "a.txt" })),
+    await ask(styles("Mine"), call("writeFile", { filename: "a.txt", content: "two" })),
+    await ask(...anew, call("writeFile", { filename: "a.txt" })),
+  ];
+  await accept(workspace, cleaning);
+  // Somebody moves the one style sheet away and begins another.
+  const { document } = await copyOf(workspace);
+  const before = Y.encodeStateVector(document);
+  const files = document.getMap<Y.Text>(String(app));
+  files.set("old.css", new Y.Text(files.get("new.css")!.toString()));
+  files.set("new.css", new Y.Text("Anew"));
+  await workspace.updateCode(Y.encodeStateAsUpdate(document, before));
+  await expect(accept(workspace, writing)).rejects.toThrow("Merge conflict: ");
+  await accept(workspace, writing, { acceptConflicts: true });
+  const all = { "a.txt": "two", "new.css": "Anew", "new-2.css": "Mine", "old.css": "Theirs" };
+  const code = async () => (await copyOf(workspace)).document.getMap(String(app)).toJSON();
+  expect(await code()).toEqual(all);
+  await accept(workspace, last, { acceptConflicts: true });
+  expect(Object.values(await code()).sort()).toEqual([...Object.values(all), "Third"].sort());
+});
+
+test("a file stays when somebody who knew nothing of it made another of the same name", async () => {
+  const { workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  // Made at once, and saved one after the other: the document keeps the one of the higher number.
+  const save = async (clientID: number, name: string) => {
+    const maker = Object.assign(new Y.Doc(), { clientID });
+    maker.getMap<Y.Text>(String(app)).set(name, new Y.Text(`By ${clientID}!`));
+    maker.getMap<Y.Text>(String(app)).get(name)!.delete(4, 1);
+    await workspace.updateCode(Y.encodeStateAsUpdate(maker));
+  };
+  for (const clientID of [1, 2]) await save(clientID, "plan.txt");
+  for (const clientID of [4, 3]) await save(clientID, "list.txt");
+  const files = () => copyOf(workspace).then(({ document }) => document.getMap(String(app)).toJSON());
+  const others = { "plan-2.txt": "By 1", "list.txt": "By 4", "list-2.txt": "By 3" };
+  expect(await files()).toEqual({ "plan.txt": "By 2", ...others });
+  // Who knew the file and replaced it, meant it.
+  await write(workspace, app, { "plan.txt": "Anew" });
+  expect(await files()).toEqual({ "plan.txt": "Anew", ...others });
+});
+
+type Editing = (files: Y.Map<Y.Text>) => void;
+const rename =
+  (old: string, next: string): Editing =>
+  (files) => {
+    files.set(next, new Y.Text(files.get(old)!.toString()));
+    files.delete(old);
+  };
+const writing =
+  (name: string, words: string): Editing =>
+  (files) =>
+    files.get(name)!.insert(files.get(name)!.length, words);
+const making =
+  (name: string, words: string): Editing =>
+  (files) =>
+    void files.set(name, new Y.Text(words));
+const deleting =
+  (name: string): Editing =>
+  (files) =>
+    files.delete(name);
+
+// Two people work on copies that know nothing of each other, and the first one's work is there first.
+test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>([
+  ["renames what the first wrote on in", [writing("a.md", " More.")], [rename("a.md", "b.md")], { "b.md": "Plan. More." }],
+  ["deletes what the first wrote on in", [writing("a.md", " More.")], [deleting("a.md")], { "a.md": "Plan. More." }],
+  [
+    "writes on in what the first renamed",
+    [rename("a.md", "b.md")],
+    [writing("a.md", " M"), writing("a.md", "ore.")],
+    { "b.md": "Plan. More." },
+  ],
+  [
+    "renames what the first changed a word in",
+    [(files) => files.get("a.md")!.delete(0, 4), (files) => files.get("a.md")!.insert(0, "Map")],
+    [writing("a.md", " More."), rename("a.md", "b.md")],
+    { "b.md": "Map. More." },
+  ],
+  [
+    "changes a word in what the first renamed",
+    [rename("a.md", "b.md")],
+    [(files) => files.get("a.md")!.delete(0, 3), (files) => files.get("a.md")!.insert(0, "Hu")],
+    { "b.md": "Hun." },
+  ],
+  [
+    "writes on in what the first renamed and changed",
+    [rename("a.md", "b.md"), writing("b.md", " Mine.")],
+    [writing("a.md", " M"), writing("a.md", "ore.")],
+    { "b.md": "Plan. More. Mine." },
+  ],
+  [
+    "makes a file under a name that the first took and left",
+    [making("n.md", "First"), rename("n.md", "o.md")],
+    [making("n.md", "Second"), writing("n.md", " one")],
+    { "a.md": "Plan.", "n.md": "Second one", "o.md": "First" },
+  ],
+  [
+    "takes and leaves a name at once that the first gave a file",
+    [making("n.md", "First")],
+    [(files) => [making("n.md", "Second"), rename("n.md", "o.md")].forEach((edit) => void edit(files))],
+    { "a.md": "Plan.", "n.md": "First", "o.md": "Second" },
+  ],
+])("no words are lost when a second person %s", async (_, first, second, expected) => {
+  const { workspace } = await begin();
+  // Which of two files the document keeps hangs on the numbers of those who made them.
+  for (const numbers of [
+    [1, 2],
+    [4, 3],
+  ]) {
+    const app = String(await (await workspace.createBrimlo("Notes")).getId());
+    await write(workspace, Number(app), { "a.md": "Plan." });
+    const state = Y.encodeStateAsUpdate((await copyOf(workspace)).document);
+    const work = [first, second].map((edits, at) => {
+      const document = Object.assign(new Y.Doc(), { clientID: numbers[at]! });
+      Y.applyUpdate(document, state);
+      const updates: Uint8Array[] = [];
+      document.on("update", (update: Uint8Array) => void updates.push(update));
+      for (const edit of edits) document.transact(() => edit(document.getMap<Y.Text>(app)));
+      return updates;
+    });
+    for (const update of work.flat()) await workspace.updateCode(update);
+    expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual(expected);
+  }
+});
+
+test("what people write in chats is there once these are accepted, wherever others took its file", async () => {
+  const { workspace } = await begin();
+  const app = String(await (await workspace.createBrimlo("Notes")).getId());
+  await write(workspace, Number(app), { "plan.md": "Plan." });
+  const page = async (chat?: number) => {
+    const { document } = await copyOf(workspace);
+    const edits: Promise<void>[] = [];
+    document.on("update", (update: Uint8Array, origin: unknown) => {
+      if (origin !== "server") edits.push(workspace.updateCode(update, chat) as unknown as Promise<void>);
+    });
+    const files = document.getMap<Y.Text>(app);
+    return async (edit: Editing) => {
+      document.transact(() => edit(files));
+      await Promise.all(edits);
+    };
+  };
+  const all = { includeDraft: true, acceptConflicts: true };
+  const texts = async () => Object.values((await copyOf(workspace)).document.getMap(app).toJSON()).sort();
+
+  const [mine, theirs] = [await workspace.newChat("Mine", null), await workspace.newChat("Theirs", null)];
+  const [writeMine, alsoMine, writeTheirs, edit] = [await page(mine), await page(mine), await page(theirs), await page()];
+  await writeMine(writing("plan.md", " First."));
+  await edit(writing("plan.md", " Colleague."));
+  // Stands on the colleague's words.
+  await writeMine(writing("plan.md", " Mine."));
+  await writeMine(making("notes.md", "My notes"));
+  // The same chat on another computer, which has heard nothing of these.
+  await alsoMine(making("notes.md", "More notes"));
+  await writeTheirs((files) =>
+    [making("notes.md", "Their notes"), rename("notes.md", "list.md")].forEach((step) => void step(files)),
+  );
+  await edit(rename("plan.md", "road.md"));
+  for (const chat of [theirs, mine]) await accept(workspace, chat, all);
+  const plan = expect.stringMatching(/^Plan\.( First\.| Colleague\.){2} Mine\.$/);
+  expect(await texts()).toEqual(["More notes", "My notes", plan, "Their notes"]);
+
+  // What the chat put back is its own again, whatever becomes of it there.
+  for (const [name, next, left] of [
+    ["kept.md", "Kept. Mine. More.", ["Kept. Mine. More."]],
+    ["gone.md", null, []],
+  ] as const) {
+    await edit(making(name, "Kept."));
+    const write = await page(mine);
+    await write(writing(name, " Mine."));
+    await edit(deleting(name));
+    await write(making(name, "Kept. Mine."));
+    await write(next ? writing(name, " More.") : deleting(name));
+    await accept(workspace, mine, all);
+    expect((await texts()).filter((text) => String(text).startsWith("Kept"))).toEqual(left);
+    await edit((files) => [...files.keys()].forEach((file) => void files.delete(file)));
+  }
+});
+
+test("discarding an answer leaves what the person is writing", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  await write(workspace, app, { "list.txt": "one\ntwo\n" });
+  model.say(
+    { calls: [call("writeFile", { filename: "extra.txt", content: "extra" })] },
+    { calls: [call("editFile", { filename: "list.txt", oldText: "one", newText: "first" })] },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("More", "velmo/pro");
+  await idle(workspace);
+  const { document } = await copyOf(workspace, chat);
+  const before = Y.encodeStateVector(document);
+  const files = document.getMap<Y.Text>(String(app));
+  files.get("list.txt")!.insert("first\ntwo\n".length, "mine\n");
+  files.set("mine.txt", new Y.Text("An hour of typing"));
+  await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
+  await workspace.revertChanges(chat, 0);
+  await workspace.finalizeChatDraft(chat);
+  await accept(workspace, chat);
+  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({
+    "list.txt": "one\ntwo\nmine\n",
+    "mine.txt": "An hour of typing",
+  });
+});
+
+test("what somebody types while the agent works stays, and so does what the agent writes", async () => {
+  const { model, workspace } = await begin();
+  const id = await workspace.createBrimlo("Notes").getId();
+  await write(workspace, id, { "client.js": "one\n" });
+  const copy = new Copy();
+  await workspace.subscribeToCode(copy, 0);
+  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+  const text = () => copy.document.getMap<Y.Text>(String(id)).get("client.js")!;
+  const type = async (line: string) => {
+    const before = Y.encodeStateVector(copy.document);
+    text().insert(0, line);
+    await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), 0);
+  };
+  const whole = call("writeFile", { filename: "client.js", content: "one\ntwo\n" });
+  model.say(
+    async () => {
+      await type("by hand\n");
+      return { calls: [call("writeFile", { filename: "other.txt", content: "Other" }), whole] };
+    },
+    { calls: [call("editFile", { filename: "client.js", oldText: "one", newText: "one\ntwo" })] },
+    async () => {
+      await type("dropped\n");
+      return { text: "Done." };
+    },
+  );
+  const chat = await workspace.newChat("Add two", "velmo/pro");
+  await idle(workspace);
+  expect(model.requests[1]!.results).toEqual([
+    "other.txt is saved.",
+    expect.stringContaining("haven’t read client.js as it is now"),
+  ]);
+  await workspace.discardChatDraftChanges(chat);
+  await accept(workspace, chat);
+  const accepted = new Copy();
+  await workspace.subscribeToCode(accepted, 0);
+  await vi.waitFor(() => expect(accepted.isReady).toBe(true), 20_000);
+  expect(accepted.document.getMap(String(id)).toJSON()).toEqual({ "client.js": "by hand\none\ntwo\n", "other.txt": "Other" });
+});
+
+test("a whole file takes the place of nothing that others changed since the agent read it, whenever and wherever they did", async () => {
+  const { model, workspace } = await begin();
+  const id = await workspace.createBrimlo("Notes").getId();
+  await write(workspace, id, { "client.js": "one\n" });
+  const copy = new Copy();
+  await workspace.subscribeToCode(copy, 0);
+  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+  const text = () => copy.document.getMap<Y.Text>(String(id)).get("client.js")!;
+  const type = async (line: string, chat?: number) => {
+    const before = Y.encodeStateVector(copy.document);
+    text().insert(0, line);
+    await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);
+  };
+  const read = call("readFile", { filename: "client.js" });
+  const whole = (content: string) => call("writeFile", { filename: "client.js", content });
+  const refused = expect.stringContaining("haven’t read client.js as it is now");
+  const results = (request: number) => model.requests[request]!.results;
+
+  model.say(
+    { calls: [read] },
+    async () => {
+      await type("accepted\n");
+      return { calls: [whole("one\ntwo\n")] };
+    },
+    // What it reads in the same answer, it can't have known when it wrote.
+    { calls: [read, whole("one\ntwo\n")] },
+    { calls: [whole("accepted\none\ntwo\n"), whole("accepted\none\ntwo\nthree\n")] },
+    async () => {
+      await type("in the chat\n", 0);
+      await accept(workspace, 0, { includeDraft: true });
+      return { calls: [whole("one\n")] };
+    },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("Add two", "velmo/pro");
+  await idle(workspace);
+  expect([2, 3, 4, 5].map(results)).toEqual([
+    [refused],
+    ["accepted\none\n", refused],
+    ["client.js is saved.", "client.js is saved."],
+    [refused],
+  ]);
+
+  model.say({ calls: [read] }, { text: "I know it." });
+  await workspace.sendChatMessage(chat, "Read it", "velmo/pro");
+  await idle(workspace);
+  await type("between\n");
+  model.say({ calls: [whole("one\n")] }, { text: "Done." });
+  await workspace.sendChatMessage(chat, "Only one", "velmo/pro");
+  await idle(workspace);
+  expect(results(9)).toEqual([refused]);
+  await vi.waitFor(() => expect(text().toString()).toBe("between\nin the chat\naccepted\none\ntwo\nthree\n"));
+});
+
+test("what could not be kept is told to nobody, and counts for nothing", async () => {
+  const { server, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Plan")).getId();
+  await write(workspace, app, { "plan.md": "Old" });
+  const chat = await workspace.newChat("Change it", null);
+  await write(workspace, app, { "plan.md": "New" }, chat);
+  const page = await copyOf(workspace);
+  const database = new Database(join(server.dataDir, "server.db"));
+  onTestFinished(() => void database.close());
+  async function failing(entry: string, work: () => Promise<unknown>) {
+    database.exec(`create trigger full before insert on messages when json_extract(new.body, '$.type') = '${entry}'
+      begin select raise(abort, 'The disk is full.'); end`);
+    await expect(work()).rejects.toThrow("Something went wrong");
+    database.exec("drop trigger full");
+  }
+  const files = ({ document }: Copy) => document.getMap(String(app)).toJSON();
+  await failing("merge", () => accept(workspace, chat, { includeDraft: true }));
+  await write(workspace, app, { "more.md": "More" });
+  await vi.waitFor(() => expect(page.version).toBe(2), 10_000);
+  expect(files(page)).toEqual({ "plan.md": "Old", "more.md": "More" });
+
+  await accept(workspace, chat, { includeDraft: true });
+  await failing("changes", () => undo(workspace, chat));
+  expect(files(await copyOf(workspace))).toEqual({ "plan.md": "New", "more.md": "More" });
+});
+
+test("nothing but text becomes a file", async () => {
+  const { workspace } = await begin();
+  const id = await workspace.createBrimlo("Notes").getId();
+  await write(workspace, id, { "client.js": "one" });
+  const chat = await workspace.newChat("By hand", null);
+  const hostile = new Y.Doc();
+  hostile.getMap(String(id)).set("client.js", 42);
+  hostile.getMap(String(id)).set("other.js", new Y.Map());
+  for (const update of [Y.encodeStateAsUpdate(hostile), new Uint8Array([1, 2, 3])]) {
+    await expect(workspace.updateCode(update)).rejects.toThrow("isn’t a change of the code");
+    await expect(workspace.updateCode(update, chat)).rejects.toThrow("isn’t a change of the code");
+  }
+  await write(workspace, id, { "client.js": "two" });
+});

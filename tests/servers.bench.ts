@@ -1,6 +1,6 @@
 import ssh2 from "ssh2";
 import { test } from "vitest";
-import { openSession } from "../app/remote/ssh/ssh-session.ts";
+import { openSession } from "../app/remote/ssh/open-session.ts";
 import { compare } from "./compare.ts";
 import { PASSWORD, startServerLab } from "./server-lab.ts";
 

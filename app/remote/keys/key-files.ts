@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import { basename } from "node:path";
 import ssh2, { type ParsedKey } from "ssh2";
-import type { OfferedKey } from "../ssh/ssh-session.ts";
+import type { OfferedKey } from "../ssh/offered-key.ts";
 import { inspectKey } from "./inspect-key.ts";
 
 export type FileKey = Omit<OfferedKey, "publicKey"> & {

@@ -4,8 +4,9 @@ import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { hostKeyAlgorithms } from "./host-keys.ts";
 import { knownHostKeys } from "./known-hosts.ts";
+import { openSession, type SignIn } from "./open-session.ts";
 import { ConnectionError, describeSshError, isRetryableSshError } from "./ssh-errors.ts";
-import { openSession, type SignIn, type SshSession } from "./ssh-session.ts";
+import type { SshSession } from "./ssh-session.ts";
 
 type Collaborators = {
   id: string;

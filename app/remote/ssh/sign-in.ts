@@ -5,9 +5,11 @@ import type { HostStore } from "../hosts.ts";
 import { type FileKey, readKeyFile, unlockKey } from "../keys/key-files.ts";
 import { isSavedKeyName } from "../keys/saved-keys.ts";
 import { type ServerRecord, serverLabel, usesPassword } from "../server-profile.ts";
+import type { OfferedKey } from "./offered-key.ts";
+import { SignInRefused } from "./open-session.ts";
 import { createIdentityCheck } from "./server-identity.ts";
 import { ConnectionError, describeSshError, isRetryableSshError } from "./ssh-errors.ts";
-import { type OfferedKey, SignInRefused, type SshSession } from "./ssh-session.ts";
+import type { SshSession } from "./ssh-session.ts";
 import { describeAgent, findWaysIn, isLocked, type KeyWay, type SavedKeys, type WaysIn } from "./ways-in.ts";
 
 /** A server that guards itself against guessing ends the connection at the sixth. */

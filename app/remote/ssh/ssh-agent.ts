@@ -1,5 +1,5 @@
 import ssh2, { type BaseAgent, type ParsedKey } from "ssh2";
-import type { OfferedKey } from "./ssh-session.ts";
+import type { OfferedKey } from "./offered-key.ts";
 
 export type AgentDescription = { ok: true; count: number; comments: string[]; keys: OfferedKey[] } | { ok: false };
 

@@ -3,9 +3,9 @@ import { resolve } from "node:path";
 import { howMany } from "../../common/how-many.ts";
 import { type FileKey, readKeyFile } from "../keys/key-files.ts";
 import type { ServerRecord } from "../server-profile.ts";
+import type { OfferedKey } from "./offered-key.ts";
 import { type AgentDescription, agentIdentities, defaultAgentSocket } from "./ssh-agent.ts";
 import { defaultKeyFiles, extraKeyFiles } from "./ssh-home.ts";
-import type { OfferedKey } from "./ssh-session.ts";
 
 export type KeyWay = FileKey | OfferedKey;
 /** The keys that were saved from messages: this server's own, and those that are nobody's. */

@@ -64,7 +64,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     preload: join(folder, PRELOAD_FILE),
     events: {
       created(window, page) {
-        services.workspace?.attach(window);
+        services.workspace.attach(window);
         askBeforeClosing(window, {
           tasks: () => engine.feed.turns.working().length > 0,
           hasTerminals: () => servers.terminals.isOpenIn(page.id),
@@ -74,10 +74,10 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
         page.on("did-navigate", () => studioZoom.applyStudioZoom(window));
       },
       pageReplaced(window) {
-        services.preview?.cancelPick(window);
-        services.preview?.hidePreview(window);
-        services.liveSites?.place(window, null);
-        services.browser?.openTabsOf(window)?.hide();
+        services.preview.cancelPick(window);
+        services.preview.hidePreview(window);
+        services.liveSites.place(window, null);
+        services.browser.openTabsOf(window)?.hide();
       },
       lookAtToken: (window) => void engine.lookAtToken(window),
     },
@@ -92,13 +92,13 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     offline: flavor.test,
     devEnv,
     instructionsFile: join(folder, "agent-instructions.md"),
-    workspace: () => services.workspace ?? null,
+    workspace: () => services.workspace,
     identify: analytics.identify,
-    savedServers: () => services.serverTools?.known() ?? [],
+    savedServers: () => services.serverTools.known(),
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
-  const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
+  const terminals = setUpTerminals((dir) => services.workspace.isAllowedDirectory(dir));
   const browser = setUpBrowser(
     windows,
     () => agentBrowser.forgetSites(),
@@ -116,11 +116,11 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const openFromPreview = setUpLinksOut({ windows, browser });
   const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
-  // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
+  // What the handlers of the bridge work with.
   const services: ShellServices = {
     session: sessionStore,
     engine,
-    engineBridge: setUpEngineBridge({ windows, engine, folders: () => services.workspace ?? null }),
+    engineBridge: setUpEngineBridge({ windows, engine, folders: () => services.workspace }),
     workspace: setUpWorkspace({ windows, engine, appUrl }),
     terminals,
     activity: activity.store,
@@ -139,7 +139,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     engine,
     questions,
     appUrl,
-    servers: () => services.servers?.list().map(({ name }) => name) ?? [],
+    servers: () => services.servers.list().map(({ name }) => name),
     async showOnServer(url) {
       const server = serverTools.siteFor(url)?.name;
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };
@@ -154,7 +154,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
 
   // Quitting takes these down from here on, also while the rest is still being made ready.
   endings.mayEnd = async () => {
-    const may = (await services.workspace?.mayEnd()) ?? true;
+    const may = await services.workspace.mayEnd();
     if (!may && !windows.mainAppWindow()) windows.createWindow();
     return may;
   };
@@ -162,12 +162,12 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     () => void analytics.shutdown(),
     engine.shutdownCodeAgent,
     () => servers.tunnels.closeAll(),
-    () => services.workspace?.shutdown(),
+    () => services.workspace.shutdown(),
   );
   endings.last.push(
     engine.shutdownCodeAgent,
     () => terminals.closeAll(),
-    () => services.servers?.closeAll(),
+    () => services.servers.closeAll(),
     () => testFlavor?.stop(),
   );
   app.on("second-instance", services.bringForward);

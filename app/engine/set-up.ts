@@ -9,7 +9,6 @@ import { endWithUs } from "./end-with-us.ts";
 import { engineFolder } from "./find-engine.ts";
 import type { KeepFirst } from "./judge/requests.ts";
 import { createEngineNote } from "./leftover-engines.ts";
-import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
 import { createInstructions } from "./prompts/instructions.ts";
 import { createMessageScope, type SavedServer } from "./prompts/message-scope.ts";
 import { watchCodeRuns } from "./run-reports.ts";
@@ -25,21 +24,21 @@ type Collaborators = {
   devEnv: (name: string) => string | undefined;
   /** The agent's instructions as they ship with the application. */
   instructionsFile: string;
-  /** Local work, once there is some: where it begins, and which folders the engine's existing tasks may keep. */
+  /** Local work: where it begins, and which folders the engine's existing tasks may keep. */
   workspace: () => {
     startFolder: () => string;
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
     changes: { keepFirst: KeepFirst };
-  } | null;
+  };
   /** The saved servers, and whether each is connected now. */
-  savedServers?: () => SavedServer[];
+  savedServers: () => SavedServer[];
   /** Told the account when another one, or none, is signed in. */
-  identify?: (account: string | null) => void;
+  identify: (account: string | null) => void;
 };
 
 /** The coding engine of this application: for the account that is signed in, until it signs out or the shell ends. */
 export function setUpEngine(collaborators: Collaborators) {
-  const { windows, uiUrl, appUrl, session, offline, devEnv, workspace, identify = () => {} } = collaborators;
+  const { windows, uiUrl, appUrl, session, offline, devEnv, workspace, identify } = collaborators;
   const dataFolder = app.getPath("userData");
   const instructions = createInstructions(collaborators.instructionsFile);
   const note = createEngineNote(join(dataFolder, "code-server.json"));
@@ -49,11 +48,11 @@ export function setUpEngine(collaborators: Collaborators) {
     isStudio: (url) => isUiOrigin(url, uiUrl),
     identify,
   });
-  const currentCodeProject = () => workspace()?.startFolder() ?? legacyCodeFolder(dataFolder) ?? resolveDefaultCodeProject();
+  const currentCodeProject = () => workspace().startFolder();
   const scopeMessage = createMessageScope({
     file: join(dataFolder, "task-tool-groups.json"),
     instructionGroups: instructions.instructionGroups,
-    savedServers: collaborators.savedServers ?? (() => []),
+    savedServers: collaborators.savedServers,
     lentTools: () => host.lentTools(),
   });
   const { host, ...supervised } = createSupervisedEngine({
@@ -73,10 +72,10 @@ export function setUpEngine(collaborators: Collaborators) {
     productSite: PRODUCTION_SERVER,
     projectFolder: currentCodeProject,
     instructionsPath: instructions.instructionsPath,
-    beforeUse: async (...access) => workspace()?.seedApprovedFolders(...access),
+    beforeUse: (...access) => workspace().seedApprovedFolders(...access),
     note,
     scopeMessage,
-    keepFirst: async (...call) => workspace()?.changes.keepFirst(...call) ?? [],
+    keepFirst: (...call) => workspace().changes.keepFirst(...call),
   });
   const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);

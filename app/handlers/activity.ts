@@ -5,7 +5,7 @@ export function registerActivityIpc({ handleFromStudio }: Bridge, services: Shel
   const nothing = { entries: [], output: {} };
   handleFromStudio(
     "activity:snapshot",
-    (_message, { sessionId }) => services.activity?.snapshot(typeof sessionId === "string" ? sessionId : null) ?? nothing,
+    (_message, { sessionId }) => services.activity.snapshot(typeof sessionId === "string" ? sessionId : null),
     nothing,
   );
 }

@@ -4,18 +4,18 @@ import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
 export function registerBrowserIpc({ handleFromStudio, onFromStudio }: Bridge, services: ShellServices) {
-  const openTabs = (window: BaseWindow) => services.browser?.openTabsOf(window);
+  const openTabs = (window: BaseWindow) => services.browser.openTabsOf(window);
 
   onFromStudio("browser:show", ({ window }, { id, rect }) => {
     const place = readRect(rect);
-    if (place && isTabId(id)) services.browser?.browserTabsOf(window).show(id, place);
+    if (place && isTabId(id)) services.browser.browserTabsOf(window).show(id, place);
     else openTabs(window)?.hide();
   });
   handleFromStudio(
     "browser:navigate",
     ({ window }, { id, input }) => {
-      const url = isTabId(id) ? services.browser?.toBrowserUrl(input) : null;
-      return url && services.browser?.browserTabsOf(window).navigate(id as string, url) ? url : null;
+      const url = isTabId(id) ? services.browser.toBrowserUrl(input) : null;
+      return url && services.browser.browserTabsOf(window).navigate(id as string, url) ? url : null;
     },
     null,
   );
@@ -23,7 +23,7 @@ export function registerBrowserIpc({ handleFromStudio, onFromStudio }: Bridge, s
     if (isTabId(id) && typeof command === "string") openTabs(window)?.command(id, command);
   });
   handleFromStudio("browser:state", ({ window }, { id }) => (isTabId(id) ? (openTabs(window)?.state(id) ?? null) : null), null);
-  handleFromStudio("browsing:clear", () => services.browser?.clearBrowsingData() ?? { ok: true, cleared: [] }, {
+  handleFromStudio("browsing:clear", () => services.browser.clearBrowsingData(), {
     ok: false,
     cleared: [],
     error: "Not allowed.",

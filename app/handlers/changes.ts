@@ -32,7 +32,7 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     const dir = approvedFolder(services, request.dir);
     const task = request.sessionId;
     const paths = readPaths(request.paths);
-    if (!dir || !services.workspace) return noFolder;
+    if (!dir) return noFolder;
     if (typeof task !== "string" || !/^[\w-]{1,100}$/.test(task) || paths === undefined) return notARequest;
     if (!(await stat(dir).catch(() => null))?.isDirectory()) return folderAway;
     return { ok: true, changes: services.workspace.changes, dir, task, paths };

@@ -35,7 +35,7 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   /** What the person does here is their own, whatever a task is doing in the folder meanwhile. */
   const byPerson = <Answer>(folder: string, paths: unknown[], work: () => Promise<Answer>): Promise<Answer> => {
     const named = paths.filter((path) => typeof path === "string");
-    return services.workspace ? services.workspace.changes.byPerson(folder, named, work) : work();
+    return services.workspace.changes.byPerson(folder, named, work);
   };
 
   handleFromStudio("local:file-read", (_message, { dir, path }) => inFolder(dir, (folder) => readTextFile(folder, path)));
@@ -48,14 +48,14 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   );
   handleFromStudio("local:drafts-read", ({ window }, { dir }) =>
     inFolder(dir, async (folder) => {
-      return { ok: true as const, drafts: (await services.workspace?.drafts.read(window, folder)) ?? [] };
+      return { ok: true as const, drafts: await services.workspace.drafts.read(window, folder) };
     }),
   );
   handleFromStudio("local:draft-keep", ({ window }, { dir, path, edit }) =>
     inFolder(dir, async (folder) => {
       if (typeof path !== "string" || !(edit === null || isDraftEdit(edit)))
         return { ok: false, error: "Those are no edits." } as const;
-      return { ok: true as const, kept: (await services.workspace?.drafts.keep(window, folder, path, edit)) ?? false };
+      return { ok: true as const, kept: await services.workspace.drafts.keep(window, folder, path, edit) };
     }),
   );
   handleFromStudio("local:file-search", (_message, { dir, query, from }) =>

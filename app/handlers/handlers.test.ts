@@ -31,10 +31,8 @@ describe("files and changes", () => {
   beforeEach(() => vi.clearAllMocks());
 
   test("only for a folder that the person opened", async () => {
-    const early = studio({});
     for (const channel of ["file-read", "file-write", "file-open", "changes-list", "changes-reject"]) {
       expect(await ask(`local:${channel}`, { dir: tmpdir(), sessionId: "a/b" })).toEqual(noFolder);
-      expect(await early(`local:${channel}`, { dir })).toEqual(noFolder);
     }
   });
 
@@ -145,6 +143,4 @@ test("a new task's folder is named after its first words, and every refusal is n
   expect(await ask("local:new-task-folder", { text: "x".repeat(600) })).toBe("/work/new");
   expect(newTaskFolder.mock.lastCall?.[1]).toHaveLength(500);
   expect(await ask("local:new-task-folder", { text: 5 })).toBe(null);
-  expect(await studio({})("local:new-task-folder", { text: "x" })).toBe(null);
-  await expect(studio({})("local:confirm-folder", { dir: "/work" })).rejects.toThrow(/^Not allowed\.$/);
 });

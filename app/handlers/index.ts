@@ -29,7 +29,7 @@ export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerPreviewIpc(bridge, services);
   registerBrowserIpc(bridge, services);
   registerActivityIpc(bridge, services);
-  registerGithubIpc(bridge, services);
+  registerGithubIpc(bridge);
   registerQuestionIpc(bridge, services);
   registerServerIpc(bridge, services);
   registerServerSiteIpc(bridge, services);

@@ -1,27 +1,22 @@
-import type { ConfirmedFolder, LocalAnswer, LocalStart } from "../bridge/records.ts";
+import type { ConfirmedFolder } from "../bridge/records.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
 const MOST_TASK_TEXT = 500;
-const opened = (folder: ConfirmedFolder | null | undefined) => (folder?.ok ? folder.dir : null);
+const opened = (folder: ConfirmedFolder | null) => (folder?.ok ? folder.dir : null);
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 
 export function registerLocalTaskIpc({ handleFromStudio }: Bridge, services: ShellServices) {
-  const noEngine: LocalStart = { ok: false, reason: "missing" };
-  const notRunning: LocalAnswer = { ok: false, status: 0, reason: "stopped" };
-  handleFromStudio("local:start", ({ window }) => services.engine?.startForStudio(window) ?? noEngine);
-  handleFromStudio("local:call", (_message, request) => services.engineBridge?.call(request) ?? notRunning);
+  handleFromStudio("local:start", ({ window }) => services.engine.startForStudio(window));
+  handleFromStudio("local:call", (_message, request) => services.engineBridge.call(request));
   handleFromStudio("local:folders", ({ window }) => ({
-    recent: services.workspace?.store.recentFolders() ?? [],
-    current: services.workspace?.folderFor(window) ?? services.engine?.currentCodeProject() ?? null,
+    recent: services.workspace.store.recentFolders(),
+    current: services.workspace.folderFor(window) ?? services.engine.currentCodeProject(),
   }));
 
-  handleFromStudio("local:pick-folder", async ({ window }) => opened(await services.workspace?.pickFolder(window)));
+  handleFromStudio("local:pick-folder", async ({ window }) => opened(await services.workspace.pickFolder(window)));
   handleFromStudio("local:new-task-folder", async ({ window }, request) =>
-    opened(await services.workspace?.newTaskFolder(window, text(request.text).slice(0, MOST_TASK_TEXT))),
+    opened(await services.workspace.newTaskFolder(window, text(request.text).slice(0, MOST_TASK_TEXT))),
   );
-  handleFromStudio("local:confirm-folder", ({ window }, { dir }) => {
-    if (!services.workspace) throw new Error("Not allowed.");
-    return services.workspace.confirmTaskFolder(window, text(dir));
-  });
+  handleFromStudio("local:confirm-folder", ({ window }, { dir }) => services.workspace.confirmTaskFolder(window, text(dir)));
 }

@@ -6,13 +6,12 @@ export function registerPreviewIpc({ handleFromStudio, onFromStudio }: Bridge, s
   onFromStudio("local:preview", ({ window }, { rect, url, run, layout }) => {
     const place = readRect(rect);
     const whole = (value: unknown) => (Number.isInteger(value) ? (value as number) : null);
-    if (place && isLoopbackAppUrl(url)) services.preview?.showPreview(window, place, url, whole(run), whole(layout));
-    else services.preview?.hidePreview(window);
+    if (place && isLoopbackAppUrl(url)) services.preview.showPreview(window, place, url, whole(run), whole(layout));
+    else services.preview.hidePreview(window);
   });
-  onFromStudio("local:preview-reload", ({ window }, isAsked) => services.preview?.reloadPreview(window, isAsked === true));
+  onFromStudio("local:preview-reload", ({ window }, isAsked) => services.preview.reloadPreview(window, isAsked === true));
 
   const notAllowed = { ok: false, error: "Not allowed." } as const;
-  const noPage = { ok: false, error: "There is no page in the Preview to pick from." } as const;
-  handleFromStudio("preview:pick-start", ({ window }) => services.preview?.startPick(window) ?? noPage, notAllowed);
-  handleFromStudio("preview:pick-cancel", ({ window }) => services.preview?.cancelPick(window) ?? { ok: true }, { ok: false });
+  handleFromStudio("preview:pick-start", ({ window }) => services.preview.startPick(window), notAllowed);
+  handleFromStudio("preview:pick-cancel", ({ window }) => services.preview.cancelPick(window), { ok: false });
 }

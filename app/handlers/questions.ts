@@ -4,7 +4,7 @@ import type { ShellServices } from "./services.ts";
 
 export function registerQuestionIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   const watched = new WeakSet<WebContents>();
-  const detach = (page: WebContents) => services.questions?.detach(page.id);
+  const detach = (page: WebContents) => services.questions.detach(page.id);
 
   /** A chat that is gone must not keep a question to itself, and a reload or a crash takes it away like the end of its page. */
   function watch(page: WebContents) {
@@ -19,15 +19,13 @@ export function registerQuestionIpc({ handleFromStudio }: Bridge, services: Shel
 
   handleFromStudio("remote:questions-attach", ({ sender }) => {
     watch(sender);
-    return services.questions?.attach(sender.id) ?? [];
+    return services.questions.attach(sender.id);
   });
   handleFromStudio("remote:questions-detach", ({ sender }) => {
     detach(sender);
     return true;
   });
-  handleFromStudio(
-    "remote:question-answer",
-    (_message, { id, response, checkboxChecked }) =>
-      services.questions?.answer(typeof id === "string" ? id : "", Number(response), Boolean(checkboxChecked)) ?? false,
+  handleFromStudio("remote:question-answer", (_message, { id, response, checkboxChecked }) =>
+    services.questions.answer(typeof id === "string" ? id : "", Number(response), Boolean(checkboxChecked)),
   );
 }

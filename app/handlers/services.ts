@@ -1,4 +1,3 @@
-import type { AnswerOf } from "../bridge/channels.ts";
 import type { SideBrowser } from "../browser/side-browser.ts";
 import type { ActivityStore } from "../engine/activity/store.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
@@ -12,33 +11,20 @@ import type { LiveSites } from "../workspace/preview/live-sites.ts";
 import type { LocalPreview } from "../workspace/preview/set-up.ts";
 import type { WorkspaceService } from "../workspace/set-up.ts";
 
-/**
- * The services behind the channels. One that is made later, or not at all, is absent until then, and its handlers answer
- * for "not there yet"; so a handler reads its service from here on each call and never keeps it.
- */
+/** The services behind the channels. */
 export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
   allowAnalytics: (allowed: boolean) => void;
-  workspace?: WorkspaceService;
-  engine?: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;
-  engineBridge?: EngineBridge;
-  terminals?: LocalTerminals;
-  activity?: Pick<ActivityStore, "snapshot">;
-  questions?: Pick<QuestionRelay, "attach" | "detach" | "answer">;
-  preview?: LocalPreview;
-  browser?: SideBrowser;
-  github?: GithubAuth;
-  servers?: Servers;
-  serverTools?: ServerTools;
-  liveSites?: LiveSites;
-};
-
-/** Signing in to GitHub on the person's behalf. */
-type GithubAuth = {
-  get: (options: { force: boolean }) => Promise<AnswerOf<"github:status">>;
-  signIn: () => Promise<AnswerOf<"github:signin">>;
-  ensure: () => Promise<AnswerOf<"github:ensure">>;
-  cancel: () => AnswerOf<"github:cancel"> | Promise<AnswerOf<"github:cancel">>;
-  signOut: () => Promise<AnswerOf<"github:signout">>;
+  workspace: WorkspaceService;
+  engine: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;
+  engineBridge: EngineBridge;
+  terminals: LocalTerminals;
+  activity: Pick<ActivityStore, "snapshot">;
+  questions: Pick<QuestionRelay, "attach" | "detach" | "answer">;
+  preview: LocalPreview;
+  browser: SideBrowser;
+  servers: Servers;
+  serverTools: ServerTools;
+  liveSites: LiveSites;
 };

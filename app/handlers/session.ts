@@ -7,12 +7,12 @@ export function registerAuthIpc({ handleFromApp, onFromApp }: Bridge, services: 
   handleFromApp("auth:get", () => session.get());
   onFromApp("auth:set", (_message, token) => {
     session.set(token);
-    services.engine?.accountChanged();
+    services.engine.accountChanged();
   });
   onFromApp("auth:clear", () => {
     session.clear();
     services.allowAnalytics(false);
-    services.engine?.accountChanged();
+    services.engine.accountChanged();
   });
   onFromApp("auth:allow-analytics", (_message, allowed) => services.allowAnalytics(allowed === true));
   onFromApp("window:bring-forward", bringForward);

@@ -6,7 +6,6 @@ export function registerTerminalIpc({ handleFromStudio, onFromStudio, sendToStud
 
   handleFromStudio("local:term-open", ({ sender, window }, { dir, cols, rows }) => {
     const { terminals } = services;
-    if (!terminals) return { ok: false, error: "Terminals are not part of this version of Velmo yet." } as const;
     const owner = sender.id;
     if (!terminalWatched.has(sender)) {
       terminalWatched.add(sender);
@@ -22,9 +21,9 @@ export function registerTerminalIpc({ handleFromStudio, onFromStudio, sendToStud
     });
   });
   handleFromStudio("local:term-list", ({ sender }, { dir }) =>
-    typeof dir === "string" ? (services.terminals?.list(dir, sender.id) ?? []) : [],
+    typeof dir === "string" ? services.terminals.list(dir, sender.id) : [],
   );
-  onFromStudio("local:term-input", ({ sender }, { id, data }) => services.terminals?.write(id, sender.id, data));
-  onFromStudio("local:term-resize", ({ sender }, { id, cols, rows }) => services.terminals?.resize(id, sender.id, cols, rows));
-  onFromStudio("local:term-close", ({ sender }, { id }) => services.terminals?.close(id, sender.id));
+  onFromStudio("local:term-input", ({ sender }, { id, data }) => services.terminals.write(id, sender.id, data));
+  onFromStudio("local:term-resize", ({ sender }, { id, cols, rows }) => services.terminals.resize(id, sender.id, cols, rows));
+  onFromStudio("local:term-close", ({ sender }, { id }) => services.terminals.close(id, sender.id));
 }

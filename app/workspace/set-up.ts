@@ -5,7 +5,6 @@ import { envForPrograms } from "../common/child-environment.ts";
 import { localTaskTitle } from "../common/local-task-title.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
 import { sessionRoute } from "../engine/client.ts";
-import { legacyCodeFolder, resolveDefaultCodeProject } from "../engine/project-folder.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
@@ -15,6 +14,7 @@ import { createCodeWorkspace } from "./code-workspace.ts";
 import { createDrafts } from "./files/drafts.ts";
 import type { Dialogs } from "./folders.ts";
 import { ProjectRunner } from "./project/runner.ts";
+import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "sendToStudio">;

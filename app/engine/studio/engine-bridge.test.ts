@@ -27,7 +27,10 @@ let origin: string | null = null;
 const bridge = createEngineBridge({
   codeServerOrigin: () => origin,
   engineHeaders: () => ({ Authorization: "Basic x" }),
-  folders: () => ({ isAllowedDirectory: (dir) => [shop, tools, join(home, "gone")].includes(dir as string) }),
+  folders: () => ({
+    isAllowedDirectory: (dir) => [shop, tools, join(home, "gone")].includes(dir as string),
+    beforeMessage: async () => {},
+  }),
   scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
   addLiveTexts: () => {},
   names: { give: () => {} },

@@ -22,12 +22,11 @@ export type EngineBridge = {
 export type FolderRules = {
   isAllowedDirectory: (dir: unknown) => boolean;
   /** What has to be done in a folder before a message sets a task to work there. */
-  beforeMessage?: (dir: string) => Promise<unknown>;
+  beforeMessage: (dir: string) => Promise<unknown>;
 };
 
 type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
-  /** Until somebody knows the rules no folder is allowed. */
-  folders: () => FolderRules | null;
+  folders: () => FolderRules;
   /** Gives a message the instructions and tools that it needs. */
   scopeMessage: (sessionId: string, body: unknown, folder: string | null) => unknown;
   /** Adds to a task's messages what the agent is still writing. */
@@ -77,7 +76,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
 
   return {
     async call({ method, path, query, body }) {
-      const request = engineRequest(method, path, query, (dir) => folders()?.isAllowedDirectory(dir) ?? false);
+      const request = engineRequest(method, path, query, (dir) => folders().isAllowedDirectory(dir));
       if (!request) throw new Error("Not allowed.");
       // An allowed folder is a chosen one, however long ago; what it leads to by now may not be.
       const { directory } = request;
@@ -116,7 +115,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const prompted = promptedSessionOf(request);
       const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);
-      if (prompted && directory !== undefined) await folders()?.beforeMessage?.(directory);
+      if (prompted && directory !== undefined) await folders().beforeMessage(directory);
       const answer = await send(origin, request, message);
       if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);
       return answer;

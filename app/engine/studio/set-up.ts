@@ -12,8 +12,8 @@ import { createLiveTexts, understandLiveTexts } from "./live-texts.ts";
 type Collaborators = {
   windows: Pick<Windows, "notifyStudios">;
   engine: LocalEngine;
-  /** Which folders the person allowed; null until somebody knows. */
-  folders: () => FolderRules | null;
+  /** Which folders the person allowed. */
+  folders: () => FolderRules;
 };
 
 /** Makes the one engine bridge of the application. Called before anything can start the engine. */

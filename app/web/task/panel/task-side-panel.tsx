@@ -12,7 +12,6 @@ import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
 import { ChangesPane } from "./changes/changes-pane.tsx";
 import { createFollower, readFollowing, type Sign, writeFollowing } from "./follow.ts";
-import { GitMenu, PublishSiteButton } from "./not-there-yet.ts";
 import { PanelTabButton } from "./panel-tab-button.tsx";
 import { type Asked, PANEL_TABS, type TaskPanelTab } from "./panel-tabs.ts";
 import { PlanTab } from "./plan-tab.tsx";
@@ -139,8 +138,6 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           ))}
         </TabList>
         {shown === "preview" && <PinButton pinned={pinned} onChange={setPinned} />}
-        {GitMenu && <GitMenu sessionId={sessionId} folder={folder} workspace={workspace} onFilesChanged={noteFilesChanged} />}
-        {PublishSiteButton && <PublishSiteButton folder={folder} workspace={workspace} />}
       </header>
       <TabPanel value="preview" className="flex-1">
         <PreviewTab folder={folder} workspace={workspace} />

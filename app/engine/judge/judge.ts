@@ -3,16 +3,14 @@
  * call is judged by what it can do. What can reach outside the folder, show a secret, send something away, or run what somebody
  * wrote, is the person's to decide.
  */
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import type { PermissionCard } from "../../bridge/records.ts";
 import { MCP_KEYS } from "../engine.ts";
-import { wildcardMatch } from "../permissions.ts";
-import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
-import { gitOnlyLooks } from "./git-rules.ts";
-import { createPlaces, type Places } from "./places.ts";
-import { readShellLine, type Word } from "./shell-reader.ts";
+import { judgeFilesOf, searchRefusal } from "./command-files.ts";
+import { namesSearched } from "./command-rules.ts";
+import { createPlaces, exists, isFolder, type Places } from "./places.ts";
 
 export type Verdict =
   | {
@@ -49,7 +47,6 @@ const LOSES_WORK = /\sstash\s+(?:drop|clear)\b|\s(?:branch|switch)\s(?:[^;&|\n]*
 const INLINE_CODE =
   /(?:^|[\s;&|'"(/])(?:python[\d.]*|node|deno|bun|tsx|(?:ba|z|da|k|fi)?sh|perl|ruby|php|pwsh|powershell|cmd)(?:\.exe)?\s+(?:-\S+\s+(?:[^\s-]\S*\s+)?)*(?:-\w*[cep]|-r\b|--eval|--print|eval\s|\/[ck]\s)|<</i;
 const asksEachTime = (text: string) => [EACH_TIME, LOSES_WORK, INLINE_CODE].some((pattern) => pattern.test(text));
-const UPWARD = /(?:^|\/)\.\.(?:\/|$)/;
 const PROJECT_SCRIPT = /^(?:npm|pnpm|yarn|bun)(?: run| run-script)? ([\w:.-]+)(?:\s|$)/;
 const UNTIL_CLOSED = "until you close Velmo";
 
@@ -97,7 +94,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
   async function command({ input, metadata, folder }: Call, places: Places): Promise<Verdict> {
     const line = (textOf(metadata.command) || textOf(input.command)).trim();
     const cwd = resolve(folder, textOf(metadata.cwd) || ".");
-    const found = platform === "win32" ? null : await commandFiles(line, cwd, places);
+    const found = platform === "win32" ? null : await judgeFilesOf(line, cwd, places);
     if (found) return found;
     const card: PermissionCard = { title: textOf(input.description) || "Velmo wants to run a command", about: [line] };
     if (cwd !== places.root && cwd !== folder) card.about.push(`in ${short(cwd)}`);
@@ -109,89 +106,6 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
       : `Always allow covers this very command, ${UNTIL_CLOSED}, also once the files that it uses have changed.`;
     return { is: "asked", card, key: `run ${cwd}\n${line}\n${text ?? ""}` };
-  }
-
-  async function commandFiles(line: string, cwd: string, places: Places): Promise<Verdict | null> {
-    const commands = readShellLine(line);
-    if (!commands || places.placeOf(cwd, cwd) !== "open") return null;
-    const replaced = new Set<string>();
-    const written = new Set<string>();
-    /** Every folder in which the shell may be: a `cd` before may not have taken place. */
-    let folders = new Set([cwd]);
-    /** Where it still is when a chain of `&&` ended before its `cd`. */
-    const left = new Set<string>();
-    /** Folders were moved or copied before, and with them the links in them: a path that is new then can't be judged yet. */
-    let moved = false;
-    /** A folder that was moved takes the shell in it along, and may have made room for a link. */
-    let shifted = false;
-    for (const [index, { words, reads, writes, joint }] of commands.entries()) {
-      const before = commands[index - 1]?.joint ?? ";";
-      if (before !== "&&") {
-        for (const folder of left) folders.add(folder);
-        left.clear();
-      }
-      const next = new Set<string>();
-      for (const at of folders) {
-        const names = words.flatMap((word) => (word.pattern ? (expand(word, at) ?? [null]) : [word.text]));
-        const [name] = names;
-        if (names.includes(null) || words[0]?.pattern) return null;
-        const plain = names as string[];
-        const used: Used[] = [
-          ...reads.map(({ text }): Used => ({ use: "read", path: text })),
-          ...writes.filter(({ text }) => text !== "/dev/null").map(({ text }): Used => ({ use: "write", path: text })),
-        ];
-        if ([...reads, ...writes].some(({ pattern }) => pattern)) return null;
-        if (name === "cd") {
-          const [, to, ...more] = plain;
-          // In a pipe, or as one of two ways, it may not hold for what follows; nor when a file can't be opened for it.
-          if (joint?.startsWith("|") || used.length) return null;
-          if (!to || to.startsWith("-") || more.length || places.placeOf(to, at) !== "open") return null;
-          const target = resolve(at, to);
-          // A folder that isn't there, or can't be entered, leaves the shell where it was.
-          if (shifted || !isFolder(`${target}/.`) || UPWARD.test(to)) return null;
-          next.add(target);
-          if (before === "&&") left.add(at);
-          else if (before !== ";") next.add(at);
-          continue;
-        }
-        // What stands beside it in a pipe runs at the same time.
-        if (name === "mv" && (before === "|" || joint === "|")) return null;
-        if (name === "git") {
-          if (!(await gitOnlyLooks(plain, at, places))) return null;
-        } else {
-          const own = filesUsedBy(plain);
-          if (!own) return null;
-          used.push(...own);
-        }
-        if (shifted && (plain.some((word) => UPWARD.test(word)) || used.some(({ use }) => use !== "list"))) return null;
-        for (const { use, path, names } of used) {
-          const write = isWriting(use);
-          const place = places.placeOf(path, at, { write });
-          if (place === "outside" || place === "guarded") return null;
-          if (use === "list") continue;
-          const file = resolve(at, path);
-          if (use === "compare" && isFolder(file)) return null;
-          if (moved && !exists(file)) return null;
-          if (place === "secret" && !(write && !exists(file))) return null;
-          if (use === "new" && exists(file)) return null;
-          if (use === "write" && exists(file) && !isFolder(file)) replaced.add(file);
-          // What is put into a folder is named on its own.
-          if (use === "touch" || (write && !isFolder(file)))
-            for (const changed of places.changedAt(path, at)) written.add(changed);
-          if (!write && isFolder(file)) {
-            const secret = places.secretBelow(file, namesSearched(names));
-            if (secret) return { is: "refused", reason: searchRefusal(secret) };
-          }
-        }
-        next.add(at);
-      }
-      folders = next;
-      const name = words[0]?.text;
-      shifted ||= name === "mv";
-      moved ||= name === "mv" || name === "cp";
-    }
-    const writes = [...written];
-    return replaced.size > 0 ? { is: "allowed", replaces: [...replaced], writes } : { is: "allowed", writes };
   }
 
   async function judge(call: Call): Promise<Verdict> {
@@ -276,36 +190,6 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
 }
 
 export type Judge = ReturnType<typeof createJudge>;
-
-const searchRefusal = (secret: string) =>
-  `This search would also show ${secret}. Leave it out: name the folder or the kind of file to search, such as include "*.ts".`;
-
-function exists(path: string) {
-  return statSync(path, { throwIfNoEntry: false }) !== undefined;
-}
-function isFolder(path: string) {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
-}
-
-/** The names that a word with `*` or `?` stands for; null when only the shell could tell. */
-function expand({ text }: Word, from: string): string[] | null {
-  const folder = dirname(text);
-  const last = text.slice(text.lastIndexOf("/") + 1);
-  if (/[*?]/.test(folder) || !last) return null;
-  const hidden = last.startsWith(".");
-  try {
-    const entries = [...readdirSync(resolve(from, folder)), ...(hidden ? [".", ".."] : [])];
-    const found = entries.filter((entry) => wildcardMatch(entry, last) && (hidden || !entry.startsWith(".")));
-    const prefix = text.slice(0, text.length - last.length);
-    return found.length ? found.map((entry) => prefix + entry) : [text];
-  } catch {
-    return [text];
-  }
-}
 
 /** A folder and every one above it: the engine reads a name from the root of its repository, or of the disk. */
 function parents(folder: string): string[] {

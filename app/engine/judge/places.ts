@@ -1,5 +1,5 @@
 /** Where a path really leads, seen from the folder that a task works in. */
-import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync } from "node:fs";
+import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
 import { isSecretFile } from "../../common/looks-secret.ts";
 
@@ -113,3 +113,12 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
 }
 
 export type Places = ReturnType<typeof createPlaces>;
+
+export const exists = (path: string) => statSync(path, { throwIfNoEntry: false }) !== undefined;
+export function isFolder(path: string) {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}

@@ -144,26 +144,29 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     return { text: `Closed tab ${id}.` };
   }
 
+  async function goThrough(tab: ChosenTab, way: "back" | "forward"): Promise<ToolResult> {
+    const { id, tabs, page, task } = tab;
+    const history = page.navigationHistory;
+    const next = () => history.getAllEntries()[history.getActiveIndex() + (way === "back" ? -1 : 1)]?.url;
+    if (way === "back" ? !history.canGoBack() : !history.canGoForward()) {
+      return failure(`This tab has nothing to go ${way} to.`);
+    }
+    const url = next();
+    const refused = await refusal(url ?? "");
+    if (refused) return refused;
+    await askBeforeLosing(confirm, tab, LEAVE);
+    if (next() !== url) return failure(CHANGED);
+    drive(tabs, id, task);
+    tabs.command(id, way);
+    await waitForLoad(page);
+    return { text: `Went ${way}: ${describeTab(tabs.state(id))}`, ...(tabs.state(id)?.error && { isError: true }) };
+  }
+
   async function navigate(tab: ChosenTab, { url: input, tab_id }: ToolArguments): Promise<ToolResult> {
     const { id, tabs, page, task } = tab;
     const word = String(input ?? "").trim();
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
-    if (word === "back" || word === "forward") {
-      const history = page.navigationHistory;
-      if (word === "back" ? !history.canGoBack() : !history.canGoForward()) {
-        return failure(`This tab has nothing to go ${word} to.`);
-      }
-      const entry = history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)];
-      const refused = await refusal(entry?.url ?? "");
-      if (refused) return refused;
-      await askBeforeLosing(confirm, tab, LEAVE);
-      if (history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)]?.url !== entry?.url)
-        return failure(CHANGED);
-      drive(tabs, id, task);
-      tabs.command(id, word);
-      await waitForLoad(page);
-      return { text: `Went ${word}: ${describeTab(tabs.state(id))}`, ...(tabs.state(id)?.error && { isError: true }) };
-    }
+    if (word === "back" || word === "forward") return goThrough(tab, word);
     const url = agentUrl(word);
     if (!url) return failure(ONLY_WEB);
     const refused = await elsewhere(url);

@@ -18,7 +18,7 @@ import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
-import { askBeforeLosing, LEAVE } from "./unsent-words.ts";
+import { askBeforeLosing, type Confirm, LEAVE } from "./unsent-words.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -32,8 +32,7 @@ export type Collaborators = {
   access: SiteConsent["access"];
   /** Shows a website of one of the person's own servers in the Preview; null for any other address. */
   showOnServer: (url: string) => Promise<{ server: string; result: ToolResult } | null>;
-  /** Asks the person before what cannot be taken back. */
-  confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+  confirm: Confirm;
   /** The task whose agent makes a call, where that can be told. */
   taskOf: (tool: string, args: ToolArguments) => Promise<string | null>;
 };

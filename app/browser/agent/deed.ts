@@ -15,15 +15,14 @@ import type { PersonsCaret } from "./persons-caret.ts";
 import { asQuoted, describeRisk, type Risk } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
-import { askBeforeLosing, letGo } from "./unsent-words.ts";
+import { askBeforeLosing, type Confirm, letGo } from "./unsent-words.ts";
 
 const SETTLE_MS = 5_000;
 
 export type Collaborators = {
   access: SiteConsent["access"];
   permit: SiteConsent["permitAgentSite"];
-  /** Asks the person about an action that cannot be taken back. */
-  confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+  confirm: Confirm;
 };
 export type Acting = ChosenTab &
   Collaborators & {

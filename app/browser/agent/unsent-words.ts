@@ -24,7 +24,8 @@ const MOST_TOLD = 2_000;
 const BEGINNING = 30;
 
 type Tab = Pick<ChosenTab, "page" | "tabs" | "id" | "visit">;
-type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+/** Asks the person before what cannot be taken back. */
+export type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
 
 const wordByWord = (said: string) =>
   new Set(

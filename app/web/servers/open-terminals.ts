@@ -1,8 +1,7 @@
 /** The person's shells on their servers, one for each. They go on when their page is left, and come back with what they printed. */
-import type { VelmoDesktop } from "../../bridge/channels.ts";
+import type { Remote } from "../foundation/remote-bridge.ts";
 import type { TerminalAttached, TerminalOutput, TerminalSource } from "../terminal/terminal-source.ts";
 
-type Remote = VelmoDesktop["remote"];
 type Opened = Awaited<ReturnType<Remote["openTerminal"]>>;
 type Shell = { opening: Promise<Opened>; id?: string; hasPane: boolean };
 type Printed = { data: string; end: number; ended?: string };

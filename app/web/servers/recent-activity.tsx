@@ -1,9 +1,8 @@
 import { useRef, useState } from "react";
-import type { VelmoDesktop } from "../../bridge/channels.ts";
+import type { Remote } from "../foundation/remote-bridge.ts";
 import { Button, Notice, Undo2 } from "../ui/index.ts";
 import { type ActivityRecord, describeActivity } from "./describe-activity.ts";
 
-type Remote = VelmoDesktop["remote"];
 const MOST_ACTIVITY = 50;
 const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" });
 

@@ -1,12 +1,11 @@
 import { useEffect, useState } from "react";
-import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { DeployAction, ServerView } from "../../bridge/records.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
+import type { Remote } from "../foundation/remote-bridge.ts";
 import { Button, ChevronDown, CircleAlert, CircleCheck, Copy, Folder, Link, Pill, ShieldCheck } from "../ui/index.ts";
 import { mayEndTerminal } from "./end-terminal.ts";
 import { profileOf, SERVER_ENVIRONMENT_LABELS } from "./server-form.tsx";
 
-type Remote = VelmoDesktop["remote"];
 const TUNNELS_EVERY = 4_000;
 
 const TONES = { dev: "neutral", staging: "warn", production: "bad" } as const;

@@ -1,6 +1,6 @@
 import { useState } from "react";
-import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { ServerView } from "../../bridge/records.ts";
+import type { Remote } from "../foundation/remote-bridge.ts";
 import { Button, Checkbox, Dialog, Field, SegmentedControl, Select, TextInput } from "../ui/index.ts";
 import { mayEndTerminal } from "./end-terminal.ts";
 
@@ -52,7 +52,7 @@ function signInHint({ type, keyPath }: Auth): string {
   return `${keyPath ? `${keyPath}, then ` : ""}your SSH agent and the default keys in your .ssh folder; a password only if the server asks for one, in Velmo's own window.`;
 }
 
-type Props = { remote: VelmoDesktop["remote"]; server: ServerView | null; onClose: () => void; onSaved: () => void };
+type Props = { remote: Remote; server: ServerView | null; onClose: () => void; onSaved: () => void };
 
 /** A server's settings, new or changed. */
 export function ServerForm({ remote, server, onClose, onSaved }: Props) {

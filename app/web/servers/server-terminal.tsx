@@ -1,11 +1,11 @@
 import { useMemo, useRef } from "react";
-import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { ServerView } from "../../bridge/records.ts";
+import type { Remote } from "../foundation/remote-bridge.ts";
 import { TerminalPane } from "../terminal/terminal-pane.tsx";
 import type { TerminalSource } from "../terminal/terminal-source.ts";
 import { openTerminals } from "./open-terminals.ts";
 
-type Props = { remote: VelmoDesktop["remote"]; server: ServerView; onOpened: () => void };
+type Props = { remote: Remote; server: ServerView; onOpened: () => void };
 
 /** The person's shell on one of their servers. */
 export function ServerTerminal({ remote, server: { id, name }, onOpened }: Props) {

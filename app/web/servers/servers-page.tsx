@@ -1,10 +1,9 @@
 import { Navigate } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
-import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { getRemoteBridge } from "../foundation/remote-bridge.ts";
+import { getRemoteBridge, type Remote } from "../foundation/remote-bridge.ts";
 import { StudioTopBar } from "../studio/top-bar.tsx";
 import { addToast, Button, Checkbox, EmptyState, IconButton, Notice, Plus, SquareTerminal, X } from "../ui/index.ts";
 import { mayEndTerminal } from "./end-terminal.ts";
@@ -13,8 +12,6 @@ import { RecentActivity } from "./recent-activity.tsx";
 import { RoleBadge, ServerCard } from "./server-card.tsx";
 import { ServerForm } from "./server-form.tsx";
 import { ServerTerminal } from "./server-terminal.tsx";
-
-type Remote = VelmoDesktop["remote"];
 
 const page = defineAnswer(
   async (remote: Remote) => {

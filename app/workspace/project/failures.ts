@@ -220,7 +220,7 @@ export function failureReport(failure: RunFailure | undefined | null): string[] 
     }
     lines.push(SYSTEM_TOOL_RULE);
   }
-  return [...lines, "--- output ---", failure.excerpt ?? ""];
+  return [...lines, "--- output ---", failure.excerpt];
 }
 
 type FixRequest = { ok: true; text: string } | { ok: false; message: string; installUrl?: string; userAction?: true };
@@ -241,7 +241,7 @@ export function fixRequest({ error, command }: Pick<RunnerState, "error" | "comm
     summary,
     ...(error.advice ? [error.advice] : []),
     "```",
-    (error.excerpt ?? "").slice(0, 3_500),
+    error.excerpt.slice(0, 3_500),
     "```",
     next,
   ].join("\n");

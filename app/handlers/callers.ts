@@ -47,7 +47,10 @@ export function senderRejection(message: Message, allowedOrigins: readonly strin
   return { origin: null, reason: outside };
 }
 
-/** The process's one checker; it logs what it refuses. A development studio may have an address of its own; a packaged application's may not. */
+/**
+ * The process's one checker; it logs what it refuses. A development studio may have an address of its own; a packaged
+ * application's may not.
+ */
 export function appSenderCheck(isPackaged: boolean, uiUrl: string) {
   const development = isPackaged ? null : frameOrigin(uiUrl);
   const allowed = development && development !== APP_ORIGIN ? [APP_ORIGIN, development] : [APP_ORIGIN];

@@ -1,8 +1,8 @@
 /** The person's own shells, each on a pseudo-terminal in a folder that they opened. The agent has no way into them. */
 import { randomUUID } from "node:crypto";
-import { statSync } from "node:fs";
 import type { IPty, IPtyForkOptions } from "@lydell/node-pty";
 import type { LocalTerminal, Result, TerminalExit } from "../bridge/records.ts";
+import { isFolder } from "../common/on-disk.ts";
 import { endShell } from "./end-shell.ts";
 import { type EngineFolders, shellChoices, terminalEnv } from "./shells.ts";
 
@@ -58,8 +58,6 @@ function within(value: unknown, least: number, most: number, otherwise: number):
 }
 const columns = (value: unknown) => within(value, 20, 500, 80);
 const lines = (value: unknown) => within(value, 5, 200, 24);
-
-const isFolder = (dir: string) => statSync(dir, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 function reasonFor(code: number | null): string {
   if (code === null) return "The terminal was closed.";

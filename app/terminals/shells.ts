@@ -1,6 +1,6 @@
 /** Which shell a terminal starts, and in what environment: the person's own, without what the application put there for itself. */
-import { statSync } from "node:fs";
 import { basename, isAbsolute } from "node:path";
+import { isFile } from "../common/on-disk.ts";
 
 export type ShellChoice = { program: string; args: string[]; title: string };
 
@@ -18,8 +18,6 @@ export function terminalEnv(env: NodeJS.ProcessEnv, { configHome, dataHome }: En
   });
   return { ...Object.fromEntries(kept), TERM: "xterm-256color", COLORTERM: "truecolor" };
 }
-
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 
 /** The shells to try, best first. */
 export function shellChoices(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): ShellChoice[] {

@@ -1,10 +1,11 @@
 /** What a command line does to files, as far as its own words tell: only then it may run unasked. */
 import { readdirSync } from "node:fs";
 import { dirname, resolve } from "node:path";
+import { isFolder } from "../../common/on-disk.ts";
 import { wildcardMatch } from "../permissions.ts";
 import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
 import { gitOnlyLooks } from "./git-rules.ts";
-import { exists, isFolder, type Places } from "./places.ts";
+import { exists, type Places } from "./places.ts";
 import { readShellLine, type ShellCommand, type Word } from "./shell-reader.ts";
 
 type Refused = { is: "refused"; reason: string };

@@ -7,10 +7,11 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import type { PermissionCard } from "../../bridge/records.ts";
+import { isFolder } from "../../common/on-disk.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { judgeFilesOf, searchRefusal } from "./command-files.ts";
 import { namesSearched } from "./command-rules.ts";
-import { createPlaces, exists, isFolder, type Places } from "./places.ts";
+import { createPlaces, exists, type Places } from "./places.ts";
 
 export type Verdict =
   | {

@@ -115,10 +115,3 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
 export type Places = ReturnType<typeof createPlaces>;
 
 export const exists = (path: string) => statSync(path, { throwIfNoEntry: false }) !== undefined;
-export function isFolder(path: string) {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
-}

@@ -1,7 +1,7 @@
 /** The tool that gets the agent to a server which the person named in a task. */
-import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, isAbsolute, join } from "node:path";
+import { isFile } from "../../common/on-disk.ts";
 import { isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import { type Role, type ServerAuth, type ServerRecord, serverLabel, serverPlace } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
@@ -25,7 +25,6 @@ const NEXT_STEPS =
 const expandHome = (path: string, home = homedir()): string =>
   path.replace(/%USERPROFILE%/gi, () => home).replace(/^~(?=$|[/\\])[/\\]?(.*)$/s, (_all, rest: string) => join(home, rest));
 
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 const readRole = (role: unknown): Role => (role === "production" || role === "staging" ? role : "dev");
 
 /** The named key first, then whatever the ssh command would try: an agent may hold the very key without its passphrase. */

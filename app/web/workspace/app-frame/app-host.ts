@@ -8,6 +8,7 @@ import { buildFramePage } from "./frame-page.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
+const LAST_CALLS = 2_000;
 /** An app stays without an origin, and a form in it runs only the page's own code. */
 export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
@@ -193,8 +194,12 @@ export class AppHost {
 
   #close(reason: string) {
     clearTimeout(this.#startTimer);
-    this.#link?.close(reason);
-    this.#session?.[Symbol.dispose]();
+    const [link, session] = [this.#link, this.#session];
+    // As a page goes, it may still save what was written last.
+    setTimeout(() => {
+      link?.close(reason);
+      session?.[Symbol.dispose]();
+    }, LAST_CALLS);
     this.#link = null;
     this.#session = null;
   }

@@ -1,7 +1,9 @@
+import { changes, merge, wordsOf } from "./merge.js";
 import "./style.css";
 
 const LOOK_MS = 500;
-const SAVE_MS = 500;
+const AGAIN_MS = 3_000;
+const EMPTY = "<p><br></p>";
 const WIDEST_PICTURE = 1600;
 const KEPT_ELEMENTS =
   "a,b,blockquote,br,code,div,em,figcaption,figure,font,h1,h2,h3,h4,h5,h6,hr,i,img,li,mark,ol,p,pre,s,section,span,strike,strong,sub,sup,table,tbody,td,tfoot,th,thead,tr,u,ul".split(
@@ -24,11 +26,15 @@ const paper = make("article", {
 });
 const status = make("span", { role: "status", className: "status" });
 
-/** What was last read from or written to the server: a revision, and the blocks it had. */
+/** What the server had when this page last heard of it. */
 let known = { revision: -1, blocks: [] };
-let draft = 0;
-let saving = null;
+/** Whether anything was written here that isn't on its way to the server. */
 let changed = false;
+let draft = 0;
+let saved = "";
+/** By these the server knows what it had from this page already. */
+const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
+let calls = 0;
 
 /** The element without anything that could run. */
 function clean(html) {
@@ -49,89 +55,117 @@ function clean(html) {
   }
   return body;
 }
-/** The blocks as the paper will hold them. */
-const cleaned = (blocks) =>
-  blocks.flatMap(({ html }) =>
-    [...clean(html).childNodes].map((node) => (node instanceof Element ? node : make("p", {}, node)).outerHTML),
-  );
-const blocksOf = () => [...paper.children].map((block) => block.outerHTML);
+const elementsOf = (blocks) =>
+  blocks.flatMap((html) => [...clean(html).childNodes].map((node) => (node instanceof Element ? node : make("p", {}, node))));
+function blocksOf() {
+  const blocks = [...paper.children].map((block) => block.outerHTML);
+  return String(blocks) === EMPTY ? [] : blocks;
+}
 const titleOf = () => (paper.querySelector(".doc-title, h1, h2")?.textContent ?? "").trim().slice(0, 200);
 
-/** Where two lists differ: from `start` to the two ends. */
-function difference(before, after) {
-  let start = 0;
-  while (start < before.length && start < after.length && before[start] === after[start]) start++;
-  let end = 0;
-  while (end < Math.min(before.length, after.length) - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-  return { start, before: before.length - end, after: after.length - end };
-}
-/** Both people's changes. Where they wrote in the same place, the person here wins. */
-function merge(base, mine, theirs) {
-  const my = difference(base, mine);
-  const their = difference(base, theirs);
-  if (my.before <= their.start) return [...mine.slice(0, my.after), ...theirs.slice(my.before)];
-  if (their.before <= my.start) return [...theirs.slice(0, their.after), ...mine.slice(their.before)];
-  return mine;
-}
-
-/** Puts the blocks on the paper and leaves those alone that are there already, with the caret in them. */
-function show(blocks) {
-  const { start, before, after } = difference(blocksOf(), blocks);
-  const old = [...paper.children].slice(start, before);
-  const next = paper.children[before] ?? null;
-  for (const block of old) block.remove();
-  for (const html of blocks.slice(start, after)) {
-    paper.insertBefore(clean(html).firstChild, next);
+/** Puts the blocks on the paper. What is there already is left alone, with the caret in it. */
+const show = (blocks) => fill(paper, elementsOf(blocks.length ? blocks : [EMPTY]));
+function fill(parent, put) {
+  const old = [...parent.childNodes];
+  const texts = [old, put].map((nodes) => nodes.map((node) => node.outerHTML ?? node.data));
+  let shift = 0;
+  for (const { from, to, put: added } of changes(...texts)) {
+    const gone = old.slice(from, to);
+    const next = put.slice(from + shift, from + shift + added.length);
+    shift += next.length - gone.length;
+    for (const node of next) {
+      const there = gone.shift();
+      if (there) become(there, node);
+      else parent.insertBefore(node, old[to] ?? null);
+    }
+    for (const node of gone) node.remove();
   }
-  if (!paper.firstElementChild) paper.append(make("p", {}, make("br")));
+}
+function become(node, next) {
+  if (node.nodeName !== next.nodeName) return node.replaceWith(next);
+  if (node instanceof CharacterData) return rewrite(node, next.data);
+  for (const { name } of [...node.attributes]) if (!next.hasAttribute(name)) node.removeAttribute(name);
+  for (const { name, value } of next.attributes) if (node.getAttribute(name) !== value) node.setAttribute(name, value);
+  node.normalize();
+  fill(node, [...next.childNodes]);
+}
+/** Changes single letters: the caret goes along with those around it. */
+function rewrite(node, text) {
+  const old = wordsOf(node.data);
+  for (const { from, to, put } of changes(old, wordsOf(text)).reverse()) {
+    const start = old.slice(0, from).join("").length;
+    const letters = [old.slice(from, to), put].map((words) => words.join("").split(""));
+    for (const edit of changes(...letters).reverse()) node.replaceData(start + edit.from, edit.to - edit.from, edit.put.join(""));
+  }
 }
 
+/** Takes in what the server has now. What was written here since `base` stays. */
+function take({ revision, blocks }, base) {
+  const theirs = elementsOf(blocks).map((element) => element.outerHTML);
+  show(changed ? merge(base, blocksOf(), theirs) : theirs);
+  known = { revision, blocks: changed ? theirs : blocksOf() };
+}
 async function look() {
-  const news = document.visibilityState === "visible" && !saving ? await brimlo.look(known.revision, draft) : null;
-  if (!news || saving) return;
-  if (news.draft) {
-    if (!draft) await save();
-    draft = news.number;
-    paper.contentEditable = "false";
-    status.textContent = "Velmo is writing…";
-    show(cleaned(news.draft));
-    paper.lastElementChild?.scrollIntoView({ block: "nearest" });
-    return;
-  }
-  const theirs = cleaned(news.blocks);
-  const blocks = changed && !draft ? merge(known.blocks, blocksOf(), theirs) : theirs;
-  draft = 0;
-  paper.contentEditable = "true";
-  status.textContent = "";
-  show(blocks);
-  known = { revision: news.revision, blocks: blocksOf() };
+  const call = ++calls;
+  const news = await brimlo.look(known.revision, draft);
+  // Words that were written meanwhile are sent first.
+  if (!news || call !== calls || (news.draft && changed)) return;
+  saved = "";
+  draft = news.draft ? news.number : 0;
+  paper.contentEditable = String(!draft);
+  if (!draft) return take(news, known.blocks);
+  show(news.draft);
+  paper.lastElementChild.scrollIntoView({ block: "nearest" });
 }
-
 async function save() {
-  if (!changed || draft || known.revision < 0) return;
-  changed = false;
+  const number = ++calls;
   const blocks = blocksOf();
-  saving = brimlo.save(known.revision, titleOf(), blocks);
+  changed = false;
   try {
-    const revision = await saving;
-    if (revision === null) changed = true;
-    else known = { revision, blocks };
-    status.textContent = changed ? "" : "Saved";
+    const news = await brimlo.save({ revision: known.revision, title: titleOf(), blocks, page, number });
+    // More was sent since; that answer counts.
+    if (number !== calls) return;
+    if (!news.isKept) changed = true;
+    if (news.blocks) take(news, news.isKept ? blocks : known.blocks);
+    else known = { revision: news.revision, blocks };
+    saved = changed ? "" : "Saved";
   } catch (error) {
     changed = true;
-    status.textContent = `Not saved yet: ${error.message}`;
-  } finally {
-    saving = null;
+    throw new Error(`Not saved yet: ${error.message}`);
   }
 }
 
-let pause;
+function say(text) {
+  if (status.textContent !== text) status.textContent = text;
+}
+async function follow() {
+  let pause = LOOK_MS;
+  try {
+    if (changed) await save();
+    else if (document.visibilityState === "visible") await look();
+    say(draft ? "Velmo is writing…" : saved);
+  } catch (error) {
+    say(error.message);
+    pause = AGAIN_MS;
+  }
+  setTimeout(follow, pause);
+}
+/** The last words go out at once, also while others are on their way. */
+function leave() {
+  // Where the page stays after all, it tries again.
+  if (changed) save().catch(() => {});
+}
+for (const event of ["blur", "beforeunload", "pagehide"]) addEventListener(event, leave);
+addEventListener("visibilitychange", () => document.visibilityState === "hidden" && leave());
+
 paper.addEventListener("input", () => {
-  if (!paper.firstElementChild) show([]);
+  if (!paper.firstChild) show([]);
+  // Only what stands in a block is part of the document.
+  else if (getSelection().anchorNode instanceof Text && getSelection().anchorNode.parentNode === paper)
+    document.execCommand("formatBlock", false, "p");
   changed = true;
-  status.textContent = "";
-  clearTimeout(pause);
-  pause = setTimeout(save, SAVE_MS);
+  saved = "";
+  say("");
 });
 paper.addEventListener("paste", (event) => {
   const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith("image/"));
@@ -276,13 +310,5 @@ bar.addEventListener("mousedown", (event) => event.target.closest("button") && e
 document.body.append(bar, make("main", {}, paper));
 document.execCommand("defaultParagraphSeparator", false, "p");
 
-async function follow() {
-  try {
-    await look();
-  } catch (error) {
-    status.textContent = error.message;
-  }
-  setTimeout(follow, LOOK_MS);
-}
-addEventListener("visibilitychange", () => document.visibilityState === "hidden" && void save());
+show([]);
 void follow();

@@ -1,11 +1,22 @@
 import { DurableObject } from "cloudflare:workers";
+import { merge } from "./merge.js";
 
 const DRAFT_MS = 20_000;
 const MOST_BLOCK = 1_800_000;
+const MOST_TEXTS = 1_000;
 
-/** A document: a title and blocks of HTML, in order. Whoever writes names the revision they began with. */
+/**
+ * A document: a title and blocks of HTML, in order. Whoever writes names the revision they began with; what others wrote since then
+ * stays.
+ */
 export class Brimlo extends DurableObject {
   #draft = null;
+  /** What an agent handed over last, taken or not. */
+  #handedOver = [];
+  /** The blocks as they were lately, by revision. */
+  #texts = new Map();
+  /** What each open page sent last, and with which revision. */
+  #sent = new Map();
 
   constructor(ctx, env) {
     super(ctx, env);
@@ -13,47 +24,70 @@ export class Brimlo extends DurableObject {
     this.sql.exec("create table if not exists blocks (place integer primary key, html text not null)");
     this.sql.exec("create table if not exists about (title text not null, revision integer not null)");
     if (!this.#about()) this.sql.exec("insert into about values ('', 0)");
+    const rows = this.sql.exec("select html from blocks order by place").toArray();
+    this.#texts.set(
+      this.#about().revision,
+      rows.map(({ html }) => html),
+    );
   }
 
   #about() {
     return this.sql.exec("select * from about").toArray()[0];
   }
   #blocks() {
-    return this.sql.exec("select html from blocks order by place").toArray();
+    return this.#texts.get(this.#about().revision);
   }
-  #keep(title, blocks) {
-    const texts = blocks.map((block) => String(block?.html ?? block));
-    if (texts.some((html) => html.length > MOST_BLOCK)) throw new Error("A paragraph or picture is too large. Make it smaller.");
+  /** Brings in what somebody made of the blocks in `base`, and answers the blocks that they sent. */
+  #write(title, base, blocks) {
+    const there = this.#blocks();
+    // One copy of each text is enough: a picture is large.
+    const known = new Map([...base, ...there].map((html) => [html, html]));
+    const sent = blocks.map((html) => known.get(html) ?? html);
+    const next = merge(base, sent, there);
+    if (next.some((html) => html.length > MOST_BLOCK)) throw new Error("A paragraph or picture is too large. Make it smaller.");
     this.ctx.storage.transactionSync(() => {
-      this.sql.exec("delete from blocks");
-      for (const [place, html] of texts.entries()) this.sql.exec("insert into blocks values (?, ?)", place, html);
+      for (const [place, html] of next.entries())
+        if (html !== there[place]) this.sql.exec("insert or replace into blocks values (?, ?)", place, html);
+      this.sql.exec("delete from blocks where place >= ?", next.length);
       this.sql.exec("update about set title = ?, revision = revision + 1", title);
     });
-    return this.#about().revision;
+    this.#texts.set(this.#about().revision, next);
+    if (this.#texts.size > MOST_TEXTS) this.#texts.delete(this.#texts.keys().next().value);
+    return sent;
+  }
+  #isNow(blocks) {
+    const there = this.#blocks();
+    return there.length === blocks.length && there.every((html, place) => html === blocks[place]);
   }
 
   /** The whole document, as exports read it. */
   getDocument() {
-    return { title: this.#about().title || undefined, blocks: this.#blocks() };
+    const { title, revision } = this.#about();
+    return { title: title || undefined, revision, blocks: this.#blocks().map((html) => ({ html })) };
   }
   /** Gives the document this content. Each block is one HTML element as text. */
-  setDocument({ title, blocks }) {
+  setDocument({ title, blocks, revision }) {
     if (!Array.isArray(blocks)) throw new Error("setDocument needs blocks: a list of HTML elements as texts.");
-    this.#keep(String(title ?? this.#about().title), blocks);
+    const texts = blocks.map((block) => String(block?.html ?? block));
+    const base = this.#blocks().length ? this.#texts.get(Number(revision ?? -1)) : [];
     this.#draft = null;
-    return `The document has ${blocks.length} blocks now.`;
+    this.#handedOver = texts;
+    if (!base)
+      throw new Error(
+        "Nothing was changed: others may have written in this document. Read it with getDocument, and call setDocument with the revision that it gives.",
+      );
+    this.#write(String(title ?? this.#about().title), base, texts);
+    return this.#isNow(texts)
+      ? `The document has ${texts.length} blocks now. This is revision ${this.#about().revision}.`
+      : "The document has your changes, and what others wrote meanwhile. Read it again before you change more.";
   }
   /** Shows what is being written, before it counts. */
   previewDraft({ blocks }) {
     const texts = blocks.map(String);
-    // It comes late: the document holds all of it already.
-    const there = this.#blocks();
-    if (texts.every((html, place) => there[place]?.html.startsWith(html))) return;
-    this.#draft = {
-      blocks: texts.map((html) => ({ html })),
-      number: (this.#draft?.number ?? 0) + 1,
-      time: Date.now(),
-    };
+    // It comes late, or says nothing new yet.
+    const isIn = (there) => texts.every((html, place) => there[place]?.startsWith(html));
+    if (isIn(this.#handedOver) || isIn(this.#blocks())) return;
+    this.#draft = { blocks: texts, number: (this.#draft?.number ?? 0) + 1, time: Date.now() };
   }
 
   /** What the page doesn't know yet, or null. */
@@ -61,10 +95,20 @@ export class Brimlo extends DurableObject {
     if (this.#draft && Date.now() - this.#draft.time > DRAFT_MS) this.#draft = null;
     if (this.#draft) return this.#draft.number === draftNumber ? null : { draft: this.#draft.blocks, number: this.#draft.number };
     const about = this.#about();
-    return about.revision === revision && !draftNumber ? null : { ...about, blocks: this.#blocks() };
+    return about.revision === revision && !draftNumber ? null : { revision: about.revision, blocks: this.#blocks() };
   }
-  /** Keeps what the person wrote, unless the document changed since that revision. */
-  save(revision, title, blocks) {
-    return this.#about().revision === revision ? this.#keep(String(title), blocks) : null;
+  /**
+   * Keeps what the person made of a revision. The answer has the blocks as they are now, unless they are as sent; `isKept` is false
+   * when the revision is too old to say what the person did.
+   */
+  save({ revision, title, blocks, page, number }) {
+    const last = this.#sent.get(page);
+    // It was held up on its way, and the page has sent more since.
+    if (last?.number > number) return null;
+    // The page has not heard of its last words yet: these are in the new ones, too.
+    const base = last?.revision === revision ? last.blocks : this.#texts.get(revision);
+    if (base) this.#sent.set(page, { number, revision, blocks: this.#write(String(title), base, blocks) });
+    const now = this.#about().revision;
+    return { isKept: Boolean(base), revision: now, blocks: base && this.#isNow(blocks) ? undefined : this.#blocks() };
   }
 }

@@ -1,0 +1,132 @@
+import type { RpcStub } from "capnweb";
+import { expect, test } from "vitest";
+import type { Workspace } from "../../server-api/index.ts";
+import { serve } from "../testing.ts";
+import { FORMAT_APPS } from "./formats.ts";
+
+const merging = FORMAT_APPS.document!.files["merge.js"]!;
+const { merge } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(merging)}`);
+
+const paragraphs = (text: string) => (text ? text.split("|").map((line) => `<p>${line}</p>`) : []);
+
+// Paragraphs stand between bars.
+test.each([
+  [
+    "different paragraphs",
+    "Offer|Rolls|Regards",
+    "Offer for Sunday|Rolls|Regards",
+    "Offer|Rolls|Regards, Ben",
+    "Offer for Sunday|Rolls|Regards, Ben",
+  ],
+  [
+    "around the other's",
+    "Offer|Rolls|Regards",
+    "Offer!|Rolls|Regards, Ben",
+    "Offer|Rolls 0.60|Regards",
+    "Offer!|Rolls 0.60|Regards, Ben",
+  ],
+  ["next to each other", "Offer|Rolls", "Offer!|Rolls", "Offer|Rolls 0.60", "Offer!|Rolls 0.60"],
+  [
+    "one paragraph",
+    "We bake bread and rolls.",
+    "Today we bake bread and rolls.",
+    "We bake bread and rolls. Call us!",
+    "Today we bake bread and rolls. Call us!",
+  ],
+  ["one word", "harbour", "harbours", "Harbour", "Harbours"],
+  ["the same place", "Dear", "Dear Ada", "Dear Ben", "Dear Ben Ada"],
+  ["the same change", "Teh end", "The end", "The end", "The end"],
+  ["a new paragraph each, in the same place", "Offer", "Offer|Mine", "Offer|Theirs", "Offer|Theirs|Mine"],
+  ["an empty document", "", "Mine", "Theirs", "Theirs|Mine"],
+  ["a paragraph taken out and written in", "Offer|Rolls", "Offer", "Offer|Rolls 0.60", "Offer|Rolls 0.60"],
+  ["a paragraph parted and written in", "Bread and rolls", "Bread| and rolls", "Bread and rolls!", "Bread| and rolls!"],
+  ["paragraphs joined and written in", "Bread|Rolls", "BreadRolls", "Bread|Rolls!", "BreadRolls!"],
+  ["all written anew, and a paragraph added within", "One|Two", "A|B|C", "One|Ben’s|Two", "A|B|C|Ben’s"],
+  ["moved, and written in elsewhere", "A1|B2|C3|D4", "D4|A1|B2|C3", "A1|B2!|C3|D4", "D4|A1|B2!|C3"],
+])("keeps what two people wrote: %s", (_what, base, mine, theirs, both) => {
+  expect(merge(paragraphs(base), paragraphs(mine), paragraphs(theirs))).toEqual(paragraphs(both));
+});
+
+test.each([
+  ["<p>A</p>", '<p style="text-align: center">A</p>', "<h2>A</h2>", '<p style="text-align: center">A</h2>'],
+  [
+    "<ul><li>A</li><li>B</li></ul>",
+    "<ul><li>A1</li><li>B</li></ul>",
+    "<ul><li>A</li><li>B</li><li>C</li></ul>",
+    "<ul><li>A1</li><li>B</li><li>C</li></ul>",
+  ],
+  ["<p>A &amp; B</p>", "<p>A &lt; B</p>", "<p>A &amp; <b>B</b></p>", "<p>A &lt; <b>B</b></p>"],
+  ['<p><img alt="a > b"></p>', '<p>x<img alt="a > b"></p>', '<p><img alt="a > b">y</p>', '<p>x<img alt="a > b">y</p>'],
+])("keeps the markup of %s", (base, mine, theirs, both) => {
+  expect(merge([base], [mine], [theirs])).toEqual([both]);
+});
+
+/** Numbers that look like chance, and are the same each time. */
+function chance(seed: number) {
+  return (below: number) => {
+    seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31;
+    return Math.floor((seed / 2 ** 31) * below);
+  };
+}
+test("loses no word that was written, whatever else was done", () => {
+  const pick = chance(7);
+  for (let round = 0; round < 2_000; round++) {
+    const base = Array.from({ length: pick(5) }, (_, at) => `<p>${"the old text of it ".repeat(pick(3))}${at}</p>`);
+    const written: string[] = [];
+    const work = (name: string) => {
+      const blocks = [...base];
+      for (let step = 0; step <= pick(3); step++) {
+        const at = pick(blocks.length + 1);
+        const word = ` ${name}${round}x${step} `;
+        if (pick(4) === 0) blocks.splice(pick(blocks.length + 1), 1);
+        else if (pick(2) || !blocks[at]) blocks.splice(at, 0, `<p>${word}</p>`);
+        else {
+          const place = 3 + pick(blocks[at].length - 6);
+          blocks[at] = blocks[at].slice(0, place) + word + blocks[at].slice(place);
+        }
+      }
+      written.push(...(blocks.join("").match(new RegExp(`${name}\\d+x\\d+`, "g")) ?? []));
+      return blocks;
+    };
+    const [mine, theirs] = [work("mine"), work("theirs")];
+    const both = merge(base, mine, theirs).join("");
+    for (const word of written) expect(both, JSON.stringify({ base, mine, theirs, both })).toContain(word);
+    expect(merge(base, mine, base)).toEqual(mine);
+    expect(merge(base, base, theirs)).toEqual(theirs);
+  }
+});
+
+test("a document takes in what pages and agents made of an earlier state of it", { timeout: 60_000 }, async () => {
+  const { api } = await (await serve()).signUp();
+  const workspace = api.newBrimloFromBlueprint("document") as unknown as RpcStub<Workspace>;
+  const { defaultBrimloId } = await workspace.getMetadata();
+  const document = await workspace.getBrimlo(defaultBrimloId!).connectToBrimlo();
+  const save = (page: string, number: number, revision: number, text: string) =>
+    document.save!({ page, number, revision, title: "", blocks: paragraphs(text) });
+  const kept = async () => {
+    const { revision, blocks } = (await document.getDocument!()) as { revision: number; blocks: { html: string }[] };
+    return { revision, text: blocks.map(({ html }) => html.slice(3, -4)).join("|") };
+  };
+
+  expect(await save("ada", 1, 0, "Offer|Rolls")).toEqual({ isKept: true, revision: 1 });
+  expect(await save("ben", 1, 1, "Offer|Rolls|Ben")).toEqual({ isKept: true, revision: 2 });
+  const both = { isKept: true, revision: 3, blocks: paragraphs("Offer now|Rolls|Ben") };
+  expect(await save("ada", 2, 1, "Offer now|Rolls")).toEqual(both);
+  // Ada's page never got that answer: it sends all of its words again, with more.
+  await save("ada", 4, 1, "Offer now or never|Rolls");
+  // A call that was held up on the way is older than what is there.
+  await save("ada", 3, 1, "Offer now or|Rolls");
+  expect(await kept()).toEqual({ revision: 4, text: "Offer now or never|Rolls|Ben" });
+  // Nobody knows any more what was written on such a state; the page finds out by itself.
+  expect(await save("cleo", 1, -1, "Cleo")).toMatchObject({ isKept: false, revision: 4 });
+
+  // An agent read the document, and Ben wrote on while it was thinking.
+  await save("ben", 2, 4, "Offer now or never|Rolls|Ben, too");
+  const blocks = paragraphs("Offer|Rolls 0.60|Cakes 3.20|Ben");
+  await expect(document.setDocument!({ blocks })).rejects.toThrow("Read it with getDocument");
+  expect(await document.setDocument!({ revision: 4, blocks })).toContain("what others wrote meanwhile");
+  expect((await kept()).text).toBe("Offer|Rolls 0.60|Cakes 3.20|Ben, too");
+  // What it showed while it wrote may come after that, and must not hide Ben's words.
+  await document.previewDraft!({ blocks: [...blocks.slice(0, 3), "<p>Be"] });
+  expect(await document.look!(0, 0)).not.toHaveProperty("draft");
+});

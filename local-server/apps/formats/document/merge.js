@@ -1,0 +1,106 @@
+/** Stands between two blocks; nobody can write it. */
+const BREAK = "</>";
+/** Of a text or of HTML: an element's tag is one, and so is each sign between the words. */
+export const wordsOf = (text) => text.match(/<(?:"[^"]*"|[^">])*>|&\w+;|[\p{L}\p{M}\p{N}]+|./gsu) ?? [];
+const isTag = (part) => part.startsWith("<");
+const lettersOf = (word) => (isTag(word) || word.startsWith("&") ? [word] : [...word]);
+
+/**
+ * What two people made of the same blocks, each an HTML element as text, with the changes of both: by blocks, where they wrote in
+ * one block by words, and within a word by letters. What either of them wrote stays.
+ */
+export function merge(base, mine, theirs) {
+  return weave([base, mine, theirs], (...blocks) => {
+    const words = blocks.map((list) => wordsOf(list.join(BREAK)));
+    const text = weave(words, (...parts) =>
+      weave(
+        parts.map((list) => list.flatMap(lettersOf)),
+        keepBoth,
+      ),
+    ).join("");
+    return text.split(BREAK).filter(Boolean);
+  });
+}
+/** Only of two styles for the same text there can be but one. */
+const keepBoth = (_base, mine, theirs) =>
+  mine.length === 1 && theirs.length === 1 && isTag(mine[0]) && isTag(theirs[0]) ? mine : [...theirs, ...mine];
+
+/** Joins the changes of two lists. Where they meet, `settle` decides. */
+function weave([base, mine, theirs], settle) {
+  const sides = [changes(base, mine), changes(base, theirs)];
+  const woven = [];
+  let done = 0;
+  for (;;) {
+    const [first] = sides.flatMap(([next]) => next ?? []).sort((one, other) => one.from - other.from || one.to - other.to);
+    if (!first) return [...woven, base.slice(done)].flat();
+    const { from } = first;
+    let { to } = first;
+    const meets = (next) => next && (next.from < to || (next.from === from && next.to === to));
+    const met = [[], []];
+    while (sides.some(([next]) => meets(next)))
+      for (const [side, edits] of sides.entries())
+        while (meets(edits[0])) {
+          to = Math.max(to, edits[0].to);
+          met[side].push(edits.shift());
+        }
+    woven.push(base.slice(done, from));
+    const [own, other] = met.map((edits) => withChanges(base, edits, from, to));
+    const [ownPut, otherPut] = met.map((edits) => edits.every(isInsertion) && edits.flatMap(({ put }) => put));
+    if (String(own) === String(other)) woven.push(own);
+    else if (ownPut) woven.push(other, ownPut);
+    else if (otherPut) woven.push(own, otherPut);
+    else if (!own.length || !other.length) woven.push(own, other);
+    else woven.push(settle(base.slice(from, to), own, other));
+    done = to;
+  }
+}
+const isInsertion = ({ from, to }) => from === to;
+function withChanges(base, edits, from, to) {
+  const parts = [];
+  for (const edit of edits) {
+    parts.push(base.slice(from, edit.from), edit.put);
+    from = edit.to;
+  }
+  return [...parts, base.slice(from, to)].flat();
+}
+
+/** What makes one list of the other: in place of `from` to `to` comes `put`. */
+export function changes(before, after, offset = 0) {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  const [old, put] = [before, after].map((list) => list.slice(start, list.length - end));
+  if (!old.length && !put.length) return [];
+  const from = offset + start;
+  const marks = landmarks(old, put);
+  if (!marks.length) {
+    if (old.length !== put.length) return [{ from, to: from + old.length, put }];
+    return put.flatMap((part, at) => (part === old[at] ? [] : { from: from + at, to: from + at + 1, put: [part] }));
+  }
+  let [oldAt, putAt] = [0, 0];
+  return [...marks, [old.length, put.length]].flatMap(([oldMark, putMark]) => {
+    const between = changes(old.slice(oldAt, oldMark), put.slice(putAt, putMark), from + oldAt);
+    [oldAt, putAt] = [oldMark + 1, putMark + 1];
+    return between;
+  });
+}
+/** Where the lists agree: the most parts in the same order of those that each has once. A single letter says nothing. */
+function landmarks(old, put) {
+  const [inOld, inPut] = [old, put].map((list) => {
+    const places = new Map();
+    for (const [place, part] of list.entries()) places.set(part, places.has(part) ? -1 : place);
+    return places;
+  });
+  const ends = [];
+  for (const [part, place] of inOld) {
+    const other = inPut.get(part) ?? -1;
+    if (part.length < 2 || place < 0 || other < 0) continue;
+    const last = ends.findLastIndex(({ pair }) => pair[1] < other);
+    ends[last + 1] = { pair: [place, other], previous: ends[last] };
+  }
+  const found = [];
+  for (let end = ends.at(-1); end; end = end.previous) found.unshift(end.pair);
+  return found;
+}

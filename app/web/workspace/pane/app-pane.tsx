@@ -102,23 +102,31 @@ export function AppPane(props: Props) {
   ];
   const openOutside = () => openInNewWindow(workspaceId, chatId, selected.id);
   return (
-    <section data-app-pane="" aria-label={selected.title} className="@container flex min-w-0 flex-1 flex-col pr-3 pb-3">
-      {/* The names of several apps come first, on a line of their own where there is no room for them. */}
-      <header className={`flex min-h-12 flex-none items-center gap-1 ${visible.length > 1 ? "flex-wrap pb-2" : ""}`}>
-        {visible.length > 1 ? (
-          <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />
-        ) : (
-          <span className="flex min-w-0 items-center gap-2 px-1 font-medium" title={selected.title}>
-            <AppIcon app={selected} className="hidden @[560px]:block" />
-            <span className="truncate">{selected.title}</span>
-            {selected.chatId !== undefined && <Pill tone="outline">Draft</Pill>}
-          </span>
-        )}
-        {ownEntries && selected.chatId === undefined && (
-          <Pill tone="warn" title="This chat changes the app. Its version has entries of its own, which others don't see.">
-            Entries stay here
-          </Pill>
-        )}
+    <section
+      data-app-pane=""
+      aria-label={selected.title}
+      className={`@container flex min-w-0 flex-1 flex-col pr-3 pb-3 ${maximized || !onMaximize ? "pl-3" : ""}`}
+    >
+      {/* What is shown comes first, on a line of its own where there is no room for it. */}
+      <header className="flex flex-none flex-wrap items-center gap-1 py-2">
+        <div className={`flex min-w-0 items-center gap-2 ${visible.length > 1 ? "" : "flex-[1_1_180px] px-1 font-medium"}`}>
+          {visible.length > 1 ? (
+            <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />
+          ) : (
+            <>
+              <AppIcon app={selected} className="hidden @[560px]:block" />
+              <span className="truncate" title={selected.title}>
+                {selected.title}
+              </span>
+              {selected.chatId !== undefined && <Pill tone="outline">Draft</Pill>}
+            </>
+          )}
+          {ownEntries && selected.chatId === undefined && (
+            <Pill tone="warn" title="This chat changes the app. Its version has entries of its own, which others don't see.">
+              Entries stay here
+            </Pill>
+          )}
+        </div>
         <div className="ml-auto flex min-w-0 items-center gap-1">
           <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
             <TabList aria-label="Views of this app">

@@ -65,6 +65,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     processes,
     data,
     codeStore,
+    code,
     brimlos,
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
@@ -75,7 +76,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     observers.settled(workspaceId);
   }
   const proposedChanges = createProposedChanges({
-    running: apps.running,
+    apps,
     data,
     code,
     codeStore,

@@ -17,6 +17,8 @@ export type Workpiece = {
   output?: OutputKind;
   /** The map of the code document that holds its files. */
   filesRoot: string;
+  /** Another number once changes to the app were accepted. */
+  codeVersion: number;
 };
 
 /** Called by the server for as long as the subscription lives: every workpiece, `ready`, then each change. */
@@ -41,6 +43,10 @@ export type DataIdentity = { id: string; copyOf?: string };
 /** The app's page as one module's text. It reaches the app's server object as `brimlo`. */
 export type UiBundle = {
   jsCode: string;
+  /** Names the page and what it was made for. */
+  version: string;
+  /** It can't start, and others changed files since that the chat changes, too. */
+  isClash?: boolean;
   data?: DataIdentity;
   /** The data belongs to a chat's version of the app: who works with the accepted app doesn't see it. */
   isChats?: boolean;
@@ -115,7 +121,8 @@ export interface Brimlo extends RpcTarget {
   setTitle(title: string): Answer<void>;
   /** Null while the app has no page. */
   getUiBundle(chatId?: number | null): Answer<UiBundle | null>;
-  connectToBrimlo(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+  /** Calls of a page, named by its bundle's version, are refused where the app would take them for those of a newer one. */
+  connectToBrimlo(chatId?: number | null, pageVersion?: string): Answer<RpcStub<BrimloConnection>>;
   /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
   connectForTrial(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
   listBindings(chatId?: number | null): Answer<BindingRecord[]>;

@@ -2,6 +2,7 @@
 import type { RpcStub } from "capnweb";
 import { type Browser, chromium, type Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { writeApp } from "../local-server/testing.ts";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -83,6 +84,67 @@ test("what somebody writes in a conversation that a colleague deletes waits in t
   await workspace.deleteChat(chats[1]!);
   await page.goto(`${app.server}/workspace/${id}?chat=${chats[1]}`);
   await until(async () => expect(await box.inputValue()).toBe("Closed on Mondays\n\nRye goes up by 20 cents"));
+});
+
+/** An order book whose page names the ordered thing by this word. */
+const orderBook = (word: string) => ({
+  "server.js": `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  list() { return this.ctx.storage.kv.get("orders") ?? []; }
+  add({ ${word} }) { this.ctx.storage.kv.put("orders", [...this.list(), ${word} ?? "nothing"]); }
+}`,
+  "client.js": `document.body.innerHTML = '<form><input aria-label="Order"><button>Add</button></form><p role="status"></p>';
+const [form, input, said] = document.querySelectorAll("form, input, p");
+form.onsubmit = async (event) => {
+  event.preventDefault();
+  try {
+    await brimlo.add({ ${word}: input.value });
+    input.value = "";
+  } catch (error) { said.textContent = error.message; }
+};`,
+});
+
+test("a half-filled form outlasts a new version of its app, which takes no orders from the old page", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const orders = await writeApp(workspace, "Orders", orderBook("item"));
+  await workspace.addCollaborator("noor", "use");
+  const { published } = await orders.publishSite("orders");
+  const [colleague, customer] = [await visit(noor, PHONE), await visit(noor, PHONE)];
+  await colleague.goto(`${app.server}/workspace/${id}`);
+  await customer.goto(published!.url);
+  const pages = [
+    { page: colleague.frameLocator('iframe[title="App UI"]'), renew: colleague.getByRole("button", { name: "Load it" }) },
+    { page: customer, renew: customer.getByRole("button", { name: "Load it" }) },
+  ];
+  for (const { page } of pages) await page.getByLabel("Order").fill("Twelve rolls");
+
+  const files = Object.entries(orderBook("goods"));
+  model.say(
+    { calls: files.map(([filename]) => ({ name: "readFile", args: { filename } })) },
+    { calls: files.map(([filename, content]) => ({ name: "writeFile", args: { filename, content } })) },
+    { text: "They are goods now." },
+  );
+  const chat = await workspace.newChat("Call them goods", "velmo/pro");
+  await until(async () => {
+    const last = (await workspace.getChatHistory(chat)).messages.at(-1)!;
+    expect(last).toMatchObject({ message: "They are goods now." });
+    await workspace.mergeChanges(chat, last.sequence);
+  });
+
+  await pages[0]!.renew.waitFor();
+  for (const { page, renew } of pages) {
+    await page.getByRole("button", { name: "Add" }).click();
+    await page.getByText("There is a new version of this app.").waitFor();
+    expect(await page.getByLabel("Order").inputValue()).toBe("Twelve rolls");
+    await renew.click();
+    await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe(""));
+    await page.getByLabel("Order").fill("Twelve rolls");
+    await page.getByRole("button", { name: "Add" }).click();
+    await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe(""));
+  }
+  const stored = (await orders.connectToBrimlo()) as unknown as { list(): Promise<string[]> };
+  expect(await stored.list()).toEqual(["Twelve rolls", "Twelve rolls"]);
 });
 
 test("on a phone both apps of a workspace can be told apart and chosen", async () => {

@@ -1,5 +1,7 @@
+import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
 import type { RpcStub } from "capnweb";
+import { OLD_PAGE } from "../../app/common/old-page.ts";
 import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
@@ -8,6 +10,7 @@ import { Refusal } from "../refusal.ts";
 import { connectionsIn } from "./app-connections.ts";
 import type { AppData, Doer } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";
+import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { filesOf, filesOfApp } from "./document.ts";
 import { callable, type Lending, lendApp } from "./lending.ts";
@@ -17,11 +20,13 @@ import { type Branch, type Caller, createRunningApps } from "./running-apps.ts";
 import { serverModules } from "./server-modules.ts";
 
 const TRIAL_LIMIT = 120_000;
+const digestOf = (text: string) => createHash("sha256").update(text).digest("base64url");
 
 type Collaborators = {
   processes: AppProcesses;
   data: AppData;
   codeStore: CodeStore;
+  code: Pick<Code, "mergeable">;
   brimlos: Brimlos;
   chats: Chats;
   /** Lets a connection of the workspace do something for an app. */
@@ -36,7 +41,7 @@ type Collaborators = {
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages and their objects. */
-export function createApps({ processes, data, codeStore, brimlos, chats, callConnection }: Collaborators) {
+export function createApps({ processes, data, codeStore, code, brimlos, chats, callConnection }: Collaborators) {
   data.tidyUp((workspaceId, brimloId, chatId) => !codeStore.isChanging(workspaceId, chatId, brimloId));
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
@@ -69,15 +74,15 @@ export function createApps({ processes, data, codeStore, brimlos, chats, callCon
   const use = <Result>(
     branch: Branch,
     doer: Doer,
-    work: (process: AppProcess) => Promise<Result>,
+    work: (process: AppProcess, code: string) => Promise<Result>,
     page?: Caller,
     isGiven = true,
   ) =>
     running.use(
       branch,
-      async (process) => {
+      async (process, code) => {
         const { workspaceId, brimloId, chatId } = branch;
-        if (chatId === null) return work(process);
+        if (chatId === null) return work(process, code);
         const place = { workspaceId, brimloId, chatId };
         const begin = () => data.storing(place, () => "app", process.starts);
         const life = lives.get(process) ?? { start: begin(), doer: "app" };
@@ -85,12 +90,37 @@ export function createApps({ processes, data, codeStore, brimlos, chats, callCon
         await life.start;
         if (isGiven && (doer === "person" || life.doer === "app")) life.doer = doer;
         const by = () => (doer === "app" ? life.doer : doer);
-        return data.storing(place, by, () => work(process), isGiven);
+        return data.storing(place, by, () => work(process, code), isGiven);
       },
       page,
     );
-  const call: Lending["call"] = (branch, name, values, doer, caller) =>
-    use(branch, doer, (process) => process.call(name, values), caller, values.length > 0);
+  /**
+   * What a page was made for: the app's server side, the page itself, and a chat's own data. A page of another server side may mean
+   * something else by the same call, unless it is still the app's page; one of other data shows what is gone.
+   */
+  const versionOf = (serverCode: string, page: string, chatData: string) =>
+    [digestOf(serverCode), digestOf(page), chatData].join("~");
+  async function isOld(branch: Branch, pageVersion: string, serverCode: string) {
+    const [server, page, chatData] = pageVersion.split("~");
+    if (chatData) {
+      const { id, copyOf } = data.identity(branch.workspaceId, branch.brimloId, branch.chatId);
+      if (chatData !== id && chatData !== copyOf) return true;
+    }
+    if (server === digestOf(serverCode)) return false;
+    const now = await bundle(filesOfBranch(branch));
+    return !now || page !== digestOf(now.code);
+  }
+  const call: Lending["call"] = (branch, name, values, doer, caller, pageVersion) =>
+    use(
+      branch,
+      doer,
+      async (process, code) => {
+        if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
+        return process.call(name, values);
+      },
+      caller,
+      values.length > 0,
+    );
   const lending: Lending = { keep: running.keep, call };
 
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
@@ -123,6 +153,7 @@ export function createApps({ processes, data, codeStore, brimlos, chats, callCon
       logs.set(workspaceId, audience);
       return audience.add(listener, signal, () => {});
     },
+    isPageBroken: async (branch: Branch) => Boolean((await bundle(filesOfBranch(branch)))?.failure),
     /** With a `failure`, the page can't be built, and its module fails with that. */
     async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<(UiBundle & { failure?: string }) | null> {
       const branch = await settledBranch(workspaceId, brimloId, chatId);
@@ -132,7 +163,11 @@ export function createApps({ processes, data, codeStore, brimlos, chats, callCon
       if (!page) return null;
       const { chatId: now } = await settledBranch(workspaceId, brimloId, chatId);
       const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now), isChats: now !== null };
-      return { jsCode: page.code, ...(page.failure && { failure: page.failure }), ...stored };
+      const version = versionOf(JSON.stringify(serverModules(files)), page.code, stored && now !== null ? stored.data.id : "");
+      const bundled = { jsCode: page.code, version, ...stored };
+      if (!page.failure) return bundled;
+      const clashes = now === null ? null : code.mergeable(workspaceId, now, Number.POSITIVE_INFINITY, { includeDraft: true });
+      return { ...bundled, failure: page.failure, isClash: Boolean(clashes?.length) };
     },
     /** The app's object, as its page and the studio call it. */
     async connect(
@@ -140,22 +175,24 @@ export function createApps({ processes, data, codeStore, brimlos, chats, callCon
       workspaceId: string,
       brimloId: number,
       chatId?: number | null,
+      pageVersion?: string,
     ): Promise<BrimloConnection> {
       const branch = () => settledBranch(workspaceId, brimloId, chatId);
       const first = await branch();
       await running.refresh(first);
-      return lendApp(lending, first, branch, signal, "workspace");
+      return lendApp(lending, first, branch, signal, "workspace", pageVersion);
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
     async connectStranger(
       signal: AbortSignal,
       workspaceId: string,
       brimloId: number,
+      pageVersion: string | undefined,
       hear: (answer: Promise<unknown>) => void,
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      return lendApp(lending, branch, async () => branch, signal, "visitor", hear);
+      return lendApp(lending, branch, async () => branch, signal, "visitor", pageVersion, hear);
     },
 
     /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */

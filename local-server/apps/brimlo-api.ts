@@ -140,9 +140,9 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   removeSiteDomain(hostname: string) {
     return this.#sites.removeDomain(this.#id, hostname);
   }
-  connectToBrimlo(chatId?: number | null) {
+  connectToBrimlo(chatId?: number | null, pageVersion?: string) {
     const { session, workspaceId } = this.#access;
-    return this.#apps.connect(session(), workspaceId, this.#id, this.#chat(chatId)) as Promise<unknown> as Promise<
+    return this.#apps.connect(session(), workspaceId, this.#id, this.#chat(chatId), pageVersion) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
   }

@@ -6,7 +6,14 @@ import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
 
-type Row = { id: number; workspace_id: string; title: string; chat_id: number | null; output: string | null };
+type Row = {
+  id: number;
+  workspace_id: string;
+  title: string;
+  chat_id: number | null;
+  output: string | null;
+  code_version: number;
+};
 type Listener = RpcStub<WorkpiecesListener>;
 export type Brimlos = ReturnType<typeof createBrimlos>;
 
@@ -19,6 +26,7 @@ const workpiece = (row: Row): Workpiece => {
     ...(row.chat_id !== null && { chatId: row.chat_id }),
     ...(output && { output }),
     filesRoot: String(row.id),
+    codeVersion: row.code_version,
   };
 };
 
@@ -31,6 +39,8 @@ export function createBrimlos(store: Store) {
     chat_id integer,
     output text
   )`);
+  if (!store.all<{ name: string }>("pragma table_info(brimlos)").some(({ name }) => name === "code_version"))
+    store.define("alter table brimlos add column code_version integer not null default 0");
   const audiences = new Map<string, Listeners<Listener>>();
 
   /** People who only use the apps don't hear of those that are still proposed. */
@@ -76,6 +86,13 @@ export function createBrimlos(store: Store) {
       if (!named) throw new Refusal("Give the app a name.");
       store.run("update brimlos set title = ? where id = ?", named, row.id);
       tellOf({ ...row, title: named });
+    },
+    /** Changes to these apps were accepted. */
+    changed(workspaceId: string, ids: Set<number>) {
+      for (const id of ids) {
+        if (store.run("update brimlos set code_version = code_version + 1 where workspace_id = ? and id = ?", workspaceId, id))
+          tellOf(find(workspaceId, id));
+      }
     },
     /** They belong to the workspace from now on. */
     accept(workspaceId: string, ids: number[]) {

@@ -35,6 +35,7 @@ const MOST_UPDATE_BYTES = 16 * 1024 * 1024;
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
   return [items.filter(belongs), items.filter((item) => !belongs(item))];
 }
+const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.split("/", 1)[0])));
 /** Stands for the text in what an agent knows; no file is an empty digest. */
 const digestOf = (text: string | undefined) => (text === undefined ? "" : createHash("sha256").update(text).digest("base64"));
 /** An agent that has read nothing may still make new files. */
@@ -291,6 +292,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           workspaceId,
           proposals.flatMap((proposal) => proposal.createdBrimlos),
         );
+        brimlos.changed(workspaceId, appsOf(files));
         chats.append(workspaceId, chatId, author, { type: "merge", mergeThrough, version });
       });
     },
@@ -361,6 +363,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       if (!again) throw new Refusal("These changes brought no code, so there is nothing to undo.");
       store.together(() => {
         accept(workspaceId, undo, step.files, null);
+        brimlos.changed(workspaceId, appsOf(step.files));
         chats.amend(workspaceId, chatId, merge.sequence, { ...merge.content, undone: true });
         // An app that these changes made is the chat's again, unless somebody else has files in it.
         const used = [...codeStore.accepted(workspaceId).files.keys()].map((file) => Number(file.split("/", 1)[0]));

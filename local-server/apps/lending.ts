@@ -7,7 +7,7 @@ import { lendUntil, whyEnded } from "./severable.ts";
 
 export type Lending = {
   keep: RunningApps["keep"];
-  call: (branch: Branch, name: string, values: unknown[], doer: Doer, caller: Caller) => Promise<unknown>;
+  call: (branch: Branch, name: string, values: unknown[], doer: Doer, caller: Caller, pageVersion?: string) => Promise<unknown>;
 };
 
 /** Nobody presses anything so soon after a page has come. */
@@ -20,6 +20,7 @@ export function lendApp(
   branchNow: () => Promise<Branch>,
   ended: AbortSignal,
   caller: Caller,
+  pageVersion?: string,
   hear?: (answer: Promise<unknown>) => void,
 ): BrimloConnection {
   let release = lending.keep(branch);
@@ -31,7 +32,7 @@ export function lendApp(
     async call(name: string, values: unknown[]): Promise<{ value?: unknown; refusal?: Error }> {
       const doer = !values.length && Date.now() < opensUntil ? "app" : "person";
       try {
-        const value = await lending.call(branch, name, values, doer, caller);
+        const value = await lending.call(branch, name, values, doer, caller, pageVersion);
         // The app may have had to start first.
         if (doer === "app" && !isAnswered) opensUntil = Date.now() + OPENING_MS;
         isAnswered = true;

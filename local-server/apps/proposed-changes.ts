@@ -2,14 +2,14 @@ import type { AcceptedLoss, ChatAuthor, Workpiece } from "../../server-api/index
 import type { Chats } from "../chats/chats.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppData } from "./app-data.ts";
+import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
-import type { RunningApps } from "./running-apps.ts";
 
 type MergeOptions = { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss;
 type Collaborators = {
-  running: RunningApps;
+  apps: Pick<Apps, "running" | "isPageBroken">;
   data: AppData;
   code: Code;
   codeStore: CodeStore;
@@ -22,7 +22,7 @@ type Collaborators = {
 const inQuotes = (apps: { title: string }[]) => apps.map(({ title }) => `“${title}”`).join(", ");
 
 /** What becomes of the changes that a chat proposes, and of what was entered in its versions of the apps. */
-export function createProposedChanges({ running, data, code, codeStore, brimlos, chats, settled }: Collaborators) {
+export function createProposedChanges({ apps, data, code, codeStore, brimlos, chats, settled }: Collaborators) {
   const changedBy = (workspaceId: string, chatId: number) =>
     brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
   /** What people entered in the chat's versions of apps and lose without what it proposes from the sequence on, as a sentence. */
@@ -42,7 +42,7 @@ export function createProposedChanges({ running, data, code, codeStore, brimlos,
   async function discard(workspaceId: string, chatId: number, from: number, agreed: AcceptedLoss | undefined, work: () => void) {
     refuseLoss(workspaceId, chatId, from, agreed);
     const changed = changedBy(workspaceId, chatId);
-    await running.replace(
+    await apps.running.replace(
       changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
       () => {
         // Looked at again: open calls were finishing.
@@ -54,13 +54,20 @@ export function createProposedChanges({ running, data, code, codeStore, brimlos,
     );
   }
   /** Whether there is anything to accept. Fails with what a person has to agree to first. */
-  function isReady(workspaceId: string, chatId: number, through: unknown, changed: Workpiece[], options: MergeOptions): boolean {
+  function isReady(
+    workspaceId: string,
+    chatId: number,
+    through: unknown,
+    { changed, broken }: { changed: Workpiece[]; broken: Workpiece[] },
+    options: MergeOptions,
+  ): boolean {
     const clashes = code.mergeable(workspaceId, chatId, through, options);
     if (!clashes) return false;
     const reasons: string[] = [];
     if (clashes.length && !options.acceptConflicts) {
       const files = clashes.join(", ");
       reasons.push(`Merge conflict: Since this chat wrote them, these files were changed elsewhere: ${files}.`);
+      if (broken.length) reasons.push(`With both edits, ${inQuotes(broken)} doesn’t start: ask the agent to combine them first.`);
     }
     const lost = options.acceptLoss ? [] : changed.filter(({ id }) => data.wouldLose(workspaceId, id, chatId));
     if (lost.length) {
@@ -80,14 +87,20 @@ export function createProposedChanges({ running, data, code, codeStore, brimlos,
       const isAll = codeStore.proposals(workspaceId, chatId).every(({ sequence }) => sequence <= Number(through));
       const before = codeStore.changedBefore(workspaceId, chatId, Number(through) + 1);
       const changed = changedBy(workspaceId, chatId).filter(({ id }) => (options.includeDraft && isAll) || before.has(id));
-      if (!isReady(workspaceId, chatId, through, changed, options)) return;
+      const concerned = { changed, broken: [] as Workpiece[] };
+      // Only what is refused anyway may wait here: what people enter meanwhile would go to a version that is gone.
+      if (!options.acceptConflicts && code.mergeable(workspaceId, chatId, through, options)?.length) {
+        for (const app of changed)
+          if (await apps.isPageBroken({ workspaceId, brimloId: app.id, chatId })) concerned.broken.push(app);
+      }
+      if (!isReady(workspaceId, chatId, through, concerned, options)) return;
       const branches = changed.flatMap(({ id }) => [
         { workspaceId, brimloId: id, chatId },
         { workspaceId, brimloId: id, chatId: null },
       ]);
-      await running.replace(branches, () => {
+      await apps.running.replace(branches, () => {
         // Looked at again: the chat may have gone on while open calls were finishing.
-        if (!isReady(workspaceId, chatId, through, changed, options)) return;
+        if (!isReady(workspaceId, chatId, through, concerned, options)) return;
         for (const { id } of changed) data.beginTakeOver(workspaceId, id, chatId);
         code.merge(workspaceId, chatId, author, through, options);
         const lost = changed.filter(({ id }) => data.takeOver(workspaceId, id, chatId));

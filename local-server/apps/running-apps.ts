@@ -19,6 +19,8 @@ type Running = {
   busy: number;
   lastCall: number;
 };
+/** What the app is to do, in the process that runs this code of its server side. */
+type Work<Result> = (process: AppProcess, code: string) => Promise<Result>;
 type Collaborators = {
   processes: AppProcesses;
   data: AppData;
@@ -106,14 +108,14 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     idle.set(key, setTimeout(over, IDLE_MS).unref());
   }
 
-  async function run<Result>(key: string, app: Running, work: (process: AppProcess) => Promise<Result>, isPage: boolean) {
+  async function run<Result>(key: string, app: Running, work: Work<Result>, isPage: boolean) {
     const busy = isPage ? 0 : 1;
     app.busy += busy;
     app.calls++;
     app.lastCall = Date.now();
     if (!pages.has(key)) rest(key);
     try {
-      return await work(await app.process);
+      return await work(await app.process, app.code);
     } finally {
       app.busy -= busy;
       app.calls--;
@@ -169,7 +171,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
      * Pages that have the accepted app open go on with what was accepted since. An app that has connections works for its workspace
      * and for visitors in turns, each time in another process: what visitors have it do, keep or begin never meets a connection.
      */
-    async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>, page?: Caller) {
+    async use<Result>(branch: Branch, work: Work<Result>, page?: Caller) {
       const caller = page ?? "workspace";
       const key = keyOf(branch);
       if (branch.chatId === null) await refresh(branch);

@@ -8,17 +8,36 @@ const brimlo = (() => {
   let session = null;
   const connect = () => {
     if (session) return session;
-    const opened = newWebSocketRpcSession(`${location.origin.replace("http", "ws")}/.velmo/app`);
+    const opened = newWebSocketRpcSession(`${location.origin.replace("http", "ws")}/.velmo/app?${"page-version"}`);
     opened.onRpcBroken(() => {
       if (session === opened) session = null;
     });
     session = opened;
     return opened;
   };
+
+  // The page is renewed by itself only while nobody has written anything in it.
+  let isWrittenIn = false;
+  addEventListener("input", () => (isWrittenIn = true), true);
+  let notice = null;
+  const renew = ({ message }) => {
+    if (message !== "old-page" || notice) return;
+    if (!isWrittenIn) return location.reload();
+    notice = document.createElement("button");
+    notice.textContent = "There is a new version of this page. Load it";
+    notice.style.cssText =
+      "position:fixed;inset:auto 16px 16px;z-index:2147483647;padding:12px;border:0;border-radius:8px;background:#222;color:#fff;font:15px system-ui";
+    notice.onclick = () => location.reload();
+    document.documentElement.append(notice);
+  };
+
   const call =
     (name) =>
-    (...values) =>
-      connect()[name](...values);
+    (...values) => {
+      const answer = connect()[name](...values);
+      answer.catch(renew);
+      return answer;
+    };
   // With a `then`, the object would be taken for a promise.
   return new Proxy({}, { get: (_, name) => (typeof name === "symbol" || name === "then" ? undefined : call(name)) });
 })();

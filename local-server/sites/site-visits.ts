@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { RpcTarget } from "capnweb";
+import { OLD_PAGE } from "../../app/common/old-page.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { forThePage, Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
@@ -50,7 +51,11 @@ export async function answerSite(
     const body = "<p>Its page has a mistake. Try again later.</p>";
     return sendPage(response, { title: "This site doesn’t work at the moment", body, status: 503 });
   }
-  if (isScript) return send("text/javascript", `${START.replace('"capnweb"', JSON.stringify(CLIENT))}\n${page.jsCode}`);
+  if (isScript) {
+    const given = { capnweb: CLIENT, "page-version": page.version, "old-page": OLD_PAGE };
+    const start = Object.entries(given).reduce((text, [name, value]) => text.replace(`"${name}"`, JSON.stringify(value)), START);
+    return send("text/javascript", `${start}\n${page.jsCode}`);
+  }
   const title = escapeHtml(brimlos.get(site.workspaceId, site.brimloId).title);
   send(
     "text/html",
@@ -74,7 +79,12 @@ function forVisitors(error: Error) {
 }
 
 /** Lends a visitor the accepted app's object, and nothing else, for as long as the name leads to it. */
-export async function serveSite({ apps, sites }: Services, site: Site, { headers }: IncomingMessage, client: WebSocket) {
+export async function serveSite(
+  { apps, sites }: Services,
+  site: Site,
+  { headers, url = "/" }: IncomingMessage,
+  client: WebSocket,
+) {
   client.on("error", () => client.terminate());
   const over = new AbortController();
   function check() {
@@ -93,7 +103,8 @@ export async function serveSite({ apps, sites }: Services, site: Site, { headers
   client.pause();
   try {
     const hear = (answer: Promise<unknown>) => void holdAnswer(client, answer);
-    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, hear);
+    const pageVersion = url.split("?")[1];
+    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, pageVersion, hear);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
     serveStranger(client, String(site.brimloId), app as unknown as RpcTarget, {

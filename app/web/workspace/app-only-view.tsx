@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { NARROW_WINDOW, useWindowWidth } from "../studio/room.ts";
-import { EmptyState } from "../ui/index.ts";
+import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
 import { AppTabs } from "./pane/app-tabs.tsx";
 import { firstOf } from "./pane/view-mode.ts";
@@ -14,10 +14,12 @@ export function AppOnlyView({
   overseer,
   metadata,
   apps: all,
+  onWritten,
 }: {
   overseer: WorkspaceStub;
   metadata: BrimloMetadata;
   apps: readonly Workpiece[];
+  onWritten: (isWrittenIn: boolean) => void;
 }) {
   const apps = all.filter((app) => app.chatId === undefined);
   const [chosen, choose] = useState<number>();
@@ -29,9 +31,21 @@ export function AppOnlyView({
     <div className="flex h-full flex-col">
       <WorkspaceHead metadata={metadata} overseer={overseer} middle={!narrow && tabs} />
       {narrow && tabs && <div className="flex flex-none px-3 pb-2">{tabs}</div>}
+      {metadata.role === "build" && (
+        <Notice
+          className="mx-3 mb-2 flex-none"
+          action={
+            <Button size="small" onClick={() => onWritten(false)}>
+              Open workspace
+            </Button>
+          }
+        >
+          You can work on this workspace now. Opening it empties what you have written here.
+        </Notice>
+      )}
       <div className="min-h-0 flex-1">
         {app && selected ? (
-          <AppFrame key={selected.id} brimlo={app} />
+          <AppFrame key={selected.id} brimlo={app} reloadTrigger={selected.codeVersion} onWritten={onWritten} />
         ) : (
           <EmptyState
             className="h-full"

@@ -1,5 +1,5 @@
 import { useParams } from "@tanstack/react-router";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { announceWorkspaceTitle } from "../studio/workspace-news.ts";
@@ -21,6 +21,7 @@ function OpenWorkspace({ id }: { id: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { session, overseer, metadata, error, connectionLost, observerConfig } = useWorkspaceSession(id);
   const apps = useApps(overseer);
+  const [isWrittenIn, setWrittenIn] = useState(false);
   const title = metadata?.title;
   useDocumentTitle(title);
   useEffect(() => {
@@ -43,8 +44,9 @@ function OpenWorkspace({ id }: { id: string }) {
   const open = { overseer, metadata, apps };
   return (
     <>
-      {metadata.role === "use" ? (
-        <AppOnlyView {...open} />
+      {/* Who may build from now on finishes first what they are writing in an app. */}
+      {metadata.role === "use" || isWrittenIn ? (
+        <AppOnlyView {...open} onWritten={setWrittenIn} />
       ) : (
         <WorkspaceLayout {...open} connectionLost={connectionLost} onRename={(next) => session.updateTitle(next)} />
       )}

@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import type { Brimlo } from "../../../../server-api/index.ts";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
-import { AppWindow, EmptyState, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { AppWindow, Button, EmptyState, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { APP_SANDBOX, AppHost, type Told } from "./app-host.ts";
 
 type Props = Told & {
@@ -19,10 +19,10 @@ type Props = Told & {
 /** An app of a workspace, running. Give it a key for each app. */
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, isVisible = true } = props;
-  const { onConsoleLog, onEscape, onOwnEntries } = props;
+  const { onConsoleLog, onEscape, onOwnEntries, onWritten } = props;
   const [host] = useState(() => new AppHost());
   useLayoutEffect(() => {
-    host.told = { onConsoleLog, onEscape, onOwnEntries };
+    host.told = { onConsoleLog, onEscape, onOwnEntries, onWritten };
   });
   useEffect(() => {
     window.addEventListener("message", host.receive);
@@ -32,10 +32,10 @@ export function AppFrame(props: Props) {
     };
   }, [host]);
   useEffect(() => host.use(brimlo, chatId), [host, brimlo, chatId]);
-  useEffect(() => host.setVisible(isVisible), [host, isVisible]);
   useEffect(() => {
     if (reloadTrigger) host.reload();
   }, [host, reloadTrigger]);
+  useEffect(() => host.setVisible(isVisible), [host, isVisible]);
   useEffect(() => {
     if (documentRevision) host.reconnect();
   }, [host, documentRevision]);
@@ -58,7 +58,7 @@ export function AppFrame(props: Props) {
           title="This app couldn't load"
           description={view.message}
           actionLabel="Try again"
-          onAction={() => host.retry()}
+          onAction={() => host.renew()}
         />
       );
     case "empty":
@@ -72,14 +72,28 @@ export function AppFrame(props: Props) {
       );
     case "running":
       return (
-        <iframe
-          key={view.frame}
-          ref={host.setFrame}
-          src={BRIMLO_FRAME_URL}
-          title="App UI"
-          sandbox={APP_SANDBOX}
-          className="block size-full border-0"
-        />
+        <div className="flex h-full flex-col">
+          {view.isOld && (
+            <Notice
+              className="m-2 flex-none"
+              action={
+                <Button size="small" onClick={() => host.renew()}>
+                  Load it
+                </Button>
+              }
+            >
+              There is a new version of this app. Loading it empties what you have written here.
+            </Notice>
+          )}
+          <iframe
+            key={view.frame}
+            ref={host.setFrame}
+            src={BRIMLO_FRAME_URL}
+            title="App UI"
+            sandbox={APP_SANDBOX}
+            className="block min-h-0 w-full flex-1 border-0"
+          />
+        </div>
       );
   }
 }

@@ -1,6 +1,7 @@
 import { newMessagePortRpcSession, type RpcStub } from "capnweb";
-import type { Brimlo, ConsoleLogEntry, DataIdentity } from "../../../../server-api/index.ts";
+import type { Brimlo, ConsoleLogEntry, UiBundle } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
+import { OLD_PAGE } from "../../../common/old-page.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink } from "./app-link.ts";
@@ -20,19 +21,22 @@ export type AppView =
   | { kind: "failed"; message: string }
   /** The app has no page yet. */
   | { kind: "empty" }
-  /** Another number is another document. */
-  | { kind: "running"; frame: number };
+  /** Another number is another document. An old one stays while something is written in it. */
+  | { kind: "running"; frame: number; isOld: boolean };
 
 export type Told = {
   onConsoleLog?: (entry: ConsoleLogEntry) => void;
   onEscape?: () => void;
   /** Whether what is entered stays in the chat's version of the app. */
   onOwnEntries?: (own: boolean) => void;
+  /** Whether something stands in the page that somebody has written and would lose with it. */
+  onWritten?: (isWrittenIn: boolean) => void;
 };
 
 /**
  * Runs the page of one app in a sandboxed frame. It survives what can be survived: a lost session, a new version of the server
- * side, a reload that brings the same code.
+ * side, a reload that brings the same code. Where somebody has written something in it, it also outlasts a new version of itself,
+ * until they ask for that.
  */
 export class AppHost {
   /** Read when something happens, so that a page may pass new functions each time it is drawn. */
@@ -45,8 +49,8 @@ export class AppHost {
   #stale = true;
   #load = 0;
   #frames = 0;
-  #code: string | null = null;
-  #data: DataIdentity | undefined;
+  #bundle: UiBundle | null = null;
+  #isWrittenIn = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
   #link: AppLink | null = null;
@@ -82,8 +86,8 @@ export class AppHost {
     if (visible && this.#stale) void this.#fetch();
   }
 
-  retry() {
-    this.#code = null;
+  /** Loads the newest version, whatever is written in the page. */
+  renew() {
     this.#show({ kind: "loading" });
     this.reload();
   }
@@ -98,7 +102,7 @@ export class AppHost {
     if (!app) return;
     const load = ++this.#load;
     this.#stale = false;
-    const running = this.#view.kind === "running";
+    const running = this.#view.kind === "running" ? this.#view : null;
     if (!running) this.#show({ kind: "loading" });
     let timer: ReturnType<typeof setTimeout> | undefined;
     const late = new Promise<never>((_resolve, reject) => {
@@ -108,21 +112,23 @@ export class AppHost {
       const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
       if (load !== this.#load) return;
       this.told.onOwnEntries?.(bundle?.isChats === true);
-      const jsCode = bundle?.jsCode ?? null;
-      // The page goes on, what was typed in it included, unless it shows data that is gone; its server side may be another one.
-      const before = this.#data?.id;
+      const before = this.#bundle?.data?.id;
       const sameData = bundle?.data?.id === before || bundle?.data?.copyOf === before;
-      this.#data = bundle?.data;
-      if (running && jsCode === this.#code && sameData) return this.reconnect();
-      this.#code = jsCode;
-      this.#page = jsCode === null ? null : buildFramePage(jsCode);
-      if (jsCode === null) {
-        this.#close("This app has no page any more.");
-        this.#show({ kind: "empty" });
-      } else this.#newFrame();
+      // The page goes on, unless it shows data that is gone; its server side may be another one.
+      const isSame = bundle?.jsCode === this.#bundle?.jsCode && sameData;
+      if (running && (isSame || this.#isWrittenIn)) {
+        if (isSame) this.#bundle = bundle;
+        if (running.isOld === isSame) this.#show({ ...running, isOld: !isSame });
+        return this.reconnect();
+      }
+      this.#bundle = bundle;
+      this.#page = bundle && buildFramePage(bundle.jsCode);
+      if (bundle) return this.#newFrame();
+      this.#close("This app has no page any more.");
+      this.#show({ kind: "empty" });
     } catch (error) {
       // Without a connection, the next session brings the app again.
-      if (load !== this.#load || (running && isConnectionError(error))) return;
+      if (load !== this.#load || (running && (this.#isWrittenIn || isConnectionError(error)))) return;
       console.error("Failed to load UI bundle:", error);
       this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
     } finally {
@@ -132,7 +138,7 @@ export class AppHost {
 
   #newFrame() {
     this.#close("App iframe reloaded.");
-    this.#show({ kind: "running", frame: ++this.#frames });
+    this.#show({ kind: "running", frame: ++this.#frames, isOld: false });
     const seconds = APP_START_TIMEOUT / 1000;
     this.#startTimer = setTimeout(() => {
       const message = `The app did not start within ${seconds} seconds: its script was blocked or never ran.`;
@@ -143,7 +149,6 @@ export class AppHost {
 
   #fail(message: string) {
     this.#close("App UI failed.");
-    this.#code = null;
     this.#show({ kind: "failed", message });
   }
 
@@ -163,18 +168,25 @@ export class AppHost {
     if (!isRecord(data)) return;
     const { type, level, message } = data;
     if (type === "escape") this.told.onEscape?.();
+    else if (type === "written") this.#noteWritten(data.isWrittenIn === true);
     else if (type === "console" && Array.isArray(message)) {
       this.told.onConsoleLog?.({ level: LEVELS.find((name) => name === level) ?? "log", message });
     } else if (type === "boot-error" && this.#view.kind === "running") {
       const text = typeof message === "string" && message ? message.slice(0, 4000) : "The app script failed.";
       this.told.onConsoleLog?.({ level: "error", message: ["The app could not start:", text] });
-      this.#fail(`The app's code could not start: ${text}`);
+      const clash =
+        "Others changed the same files since, and the app can't start with both edits. Ask the agent to combine them.";
+      this.#fail(this.#bundle?.isClash ? `${clash} ${text}` : `The app's code could not start: ${text}`);
     }
   };
 
   #connect(port: MessagePort) {
     this.#close("App iframe reloaded.");
     this.#link = new AppLink();
+    this.#link.onFailure = (_name, error) => {
+      const isKnown = this.#view.kind === "running" && this.#view.isOld;
+      if (!isKnown && error instanceof Error && error.message === OLD_PAGE) this.reload();
+    };
     this.#session = newMessagePortRpcSession(port, this.#link.door) as Disposable;
     void this.#lead();
   }
@@ -183,8 +195,8 @@ export class AppHost {
     const link = this.#link;
     if (!link || !this.#app) return;
     try {
-      const [app, chatId] = [this.#app, this.#chatId];
-      await link.lead(() => app.connectToBrimlo(chatId));
+      const [app, chatId, version] = [this.#app, this.#chatId, this.#bundle?.version];
+      await link.lead(() => app.connectToBrimlo(chatId, version));
     } catch (error) {
       // The app's page is told by the calls that fail; it may well go on without them.
       console.error("Failed to establish RPC connection:", error);
@@ -192,7 +204,13 @@ export class AppHost {
     }
   }
 
+  #noteWritten(isWrittenIn: boolean) {
+    this.#isWrittenIn = isWrittenIn;
+    this.told.onWritten?.(isWrittenIn);
+  }
+
   #close(reason: string) {
+    this.#noteWritten(false);
     clearTimeout(this.#startTimer);
     const [link, session] = [this.#link, this.#session];
     // As a page goes, it may still save what was written last.

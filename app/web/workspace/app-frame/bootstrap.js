@@ -61,6 +61,27 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     },
     true,
   );
+
+  // What somebody has written, and what still stands there, would go with the page.
+  const written = new Set();
+  let isWrittenIn = false;
+  const look = () => {
+    for (const field of written) if (!field.isConnected || !(field.value ?? field.textContent).trim()) written.delete(field);
+    if (isWrittenIn === written.size > 0) return;
+    isWrittenIn = !isWrittenIn;
+    tell({ type: "written", isWrittenIn });
+  };
+  addEventListener(
+    "input",
+    (event) => {
+      const field = event.composedPath()[0];
+      if (!field.matches("select,[type=checkbox],[type=radio],[type=range]")) written.add(field);
+      look();
+    },
+    true,
+  );
+  setInterval(look, 500);
+
   addEventListener("error", ({ error, message }) => {
     tell({ type: "console", level: "error", message: ["Uncaught", String(error?.stack || message)] });
   });

@@ -2,7 +2,14 @@ import { expect, test } from "vitest";
 import type { Workpiece } from "../../../../server-api/index.ts";
 import { confirmedViewMode, isAppCodeFile, newTurn, tabAfterTurn } from "./view-mode.ts";
 
-const app = (id: number, chatId?: number): Workpiece => ({ id, type: "brimlo", title: `${id}`, filesRoot: `${id}`, chatId });
+const app = (id: number, chatId?: number): Workpiece => ({
+  id,
+  type: "brimlo",
+  title: `${id}`,
+  filesRoot: `${id}`,
+  codeVersion: 0,
+  chatId,
+});
 
 test("what is remembered is an app that there is", () => {
   const apps = [app(1), app(2), app(3, 7)];

@@ -19,6 +19,12 @@ const FORMATTER = `
   }
   wait(200);`;
 
+/** Somebody's own program beside the agent's commands. */
+function openProgram(dir: string) {
+  const shell = spawn("bash", { cwd: dir, stdio: ["pipe", "ignore", "ignore"] });
+  return { save: (name: string) => shell.stdin.write(`printf mine > ${name}\n`), close: () => shell.stdin.end() };
+}
+
 test("what other programs saved while a formatter ran for some seconds stays, and all that it did can be undone", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-format-"));
   if (!(await countsWrites(base))) return;
@@ -31,14 +37,16 @@ test("what other programs saved while a formatter ran for some seconds stays, an
   });
   await tracker.begin("ses_1", dir);
   const command = 'node -e "$FORMATTER"';
+  const program = openProgram(dir);
   tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, session: "test" });
   const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, FORMATTER, VELMO_COMMAND: "test" } });
   const ended = new Promise((resolve) => child.once("exit", resolve));
   for (const name of ["early.txt", "notes.txt", "later.txt"]) {
     await pause(name === "early.txt" ? 400 : 1_000);
-    writeFileSync(join(dir, name), "mine");
+    program.save(name);
   }
   await ended;
+  program.close();
   await tracker.toolEnded("1", Date.now());
   await tracker.finish("ses_1");
 
@@ -60,23 +68,24 @@ test("what one of a command's programs does between the others is the task's, an
   await pause(100);
   const tracker = new ChangeTracker(join(base, "state"));
   await tracker.begin("ses_1", dir);
-  writeFileSync(
-    join(base, "check.sh"),
-    `work() { node -e "for (const end = Date.now() + $1; Date.now() < end; );"; }
-    work 1200 && sed -i s/m/n/ *.js *.css *.md && work 1200 && rm -r old && mv e.csv f.csv && echo new > page.html && work 2000`,
-  );
-  const command = "bash ../check.sh";
+  const command = `work() { node -e "for (const end = Date.now() + $1; Date.now() < end; );"; }
+    work 1200 && sed -i s/m/n/ *.js *.css *.md && work 1200 && rm -r o* && mv e.* f.csv && echo new > page.html && work 2000`;
+  const program = openProgram(dir);
   tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, session: "test" });
   const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, VELMO_COMMAND: "test" } });
   const ended = new Promise((resolve) => child.once("exit", resolve));
   while (!readdirSync(dir).includes("page.html")) await pause(50);
   await pause(700);
-  writeFileSync(join(dir, "letter.txt"), "mine");
+  program.save("letter.txt");
   await ended;
+  program.close();
   await tracker.toolEnded("1", Date.now());
   await tracker.finish("ses_1");
   const { changes } = await tracker.list("ses_1", dir);
-  expect(changes.filter(({ shared }) => shared).map(({ path }) => path)).toEqual(["letter.txt"]);
+  const shared = changes.filter((change) => change.shared).map(({ path }) => path);
+  expect(shared).toContain("letter.txt");
+  // What other programs on this computer write at the same moments leaves files in doubt, but not what was removed and renamed.
+  expect(shared).not.toEqual(expect.arrayContaining([expect.stringMatching(/^old|^f\.csv/)]));
   expect(changes).toHaveLength(7);
   await tracker.settled();
 }, 30_000);
@@ -89,14 +98,16 @@ test("what other programs save while a command writes elsewhere is not its work"
   const tracker = new ChangeTracker(join(base, "state"));
   await tracker.begin("ses_1", dir);
   const command = "for n in $(seq 40); do head -c 300000 /dev/zero > ../big; sleep 0.1; done";
+  const program = openProgram(dir);
   tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, session: "test" });
   const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, VELMO_COMMAND: "test" } });
   const ended = new Promise((resolve) => child.once("exit", resolve));
   for (const name of ["letter.txt", "recipe.txt"]) {
     await pause(1_500);
-    writeFileSync(join(dir, name), "mine");
+    program.save(name);
   }
   await ended;
+  program.close();
   await tracker.toolEnded("1", Date.now());
   await tracker.finish("ses_1");
   const { changes } = await tracker.list("ses_1", dir);

@@ -4,14 +4,12 @@
  */
 import { readdirSync, readFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
-import { type Count, ENDED, type Look, PAGE, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
+import { type Count, type Look, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
+import { createPageCounter } from "./written-pages.ts";
 
 const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
-/** Programs that a command starts again and again, this soon after each other and for longer, end at any moment. */
-const SERIES_GAP_MS = 1_000;
-const SERIES_MS = 2_500;
 /** On a computer with hundreds of programs a look takes longer, and the next one comes later. */
 const LOOK_SHARE = 4;
 const LONGEST_INTERVAL_MS = 200;
@@ -23,6 +21,8 @@ export type Activity = {
 
 /** In the environment of whatever a command of the agent started, with the session that it belongs to. */
 const MARK = /(?:^|\0)VELMO_COMMAND=(?:[^\0:]*:)?([^\0]*)/;
+/** The engine and what it starts write no files but those that its tools name. */
+const ENGINE_MARK = /(?:^|\0)VELMO_RUN=/;
 
 /** Disks for which Linux tells which program wrote: ext4, XFS, Btrfs and F2FS. */
 const COUNTED_DISKS: ReadonlySet<number> = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010]);
@@ -35,8 +35,6 @@ export async function countsWrites(dir: string): Promise<boolean> {
   );
 }
 
-/** `known`: how much of what it wrote, or what ended in it, is no news any more. */
-type Counted = { pages: number; known: number; parent: string; session: string | undefined };
 const isNoted = (entry: readonly [string, string | null]): entry is readonly [string, string] => entry[1] !== null;
 
 export function createActivityWatch() {
@@ -45,6 +43,7 @@ export function createActivityWatch() {
     parent: string;
     isMarked: boolean;
     session: string | undefined;
+    isCounted: boolean;
     reads: number;
     isSure: boolean;
     unseenAt: number;
@@ -60,12 +59,10 @@ export function createActivityWatch() {
   let busy: { from: number; to: number }[] = [];
   let began = Number.POSITIVE_INFINITY;
   let counts: Count[] = [];
-  let lastLook: Look | null = null;
+  const pages = createPageCounter();
   /** When programs that commands consist of ended. */
-  let programsEnds: (Look & { series: Look })[] = [];
+  let programsEnds: Look[] = [];
   let endedBefore: ReadonlyMap<string, Ended> = new Map();
-  /** The processes of commands at the last look. */
-  let counted: ReadonlyMap<string, Counted> = new Map();
   let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
@@ -98,7 +95,8 @@ export function createActivityWatch() {
         // One that has only just been made may still have the environment of the one that made it, or none for a moment.
         const reads = (process?.reads ?? 0) + 1;
         const unseenAt = process?.unseenAt ?? last?.at ?? 0;
-        process = { parent, isMarked, session, reads, isSure: isMarked || reads > (environment ? 2 : 10), unseenAt };
+        const isCounted = environment !== "" && pid !== OWN && !ENGINE_MARK.test(environment);
+        process = { parent, isMarked, session, isCounted, reads, isSure: isMarked || reads > (environment ? 2 : 10), unseenAt };
         if (isMarked) foundSince = Math.min(foundSince, unseenAt);
       }
       present.set(pid, process);
@@ -114,13 +112,7 @@ export function createActivityWatch() {
       const before = endedBefore.get(pid) ?? { isShell: isShell || commands.get(pid) === pid, faults: "0" };
       return before.isShell && before.faults !== faults;
     });
-    if (hasOneEnded && last) {
-      const end = { from: last.at, to: Date.now() };
-      const latest = programsEnds.at(-1);
-      const series = latest && end.from - latest.to <= SERIES_GAP_MS ? latest.series : { ...end };
-      series.to = end.to;
-      programsEnds.push({ ...end, series });
-    }
+    if (hasOneEnded && last) programsEnds.push({ from: last.at, to: Date.now() });
     endedBefore = ended;
   }
 
@@ -135,48 +127,15 @@ export function createActivityWatch() {
     return [...pids, ...[...ended.values()].map(({ faults }) => faults), ...runs].join();
   }
 
-  /** The program of a command's that a process belongs to: one that a shell waits for. Shells themselves are none. */
-  function programOf(pid: string): string {
-    let program = pid;
-    // What is a command's first process by now began as its shell.
-    if (endedBefore.get(pid)?.isShell || (commands.get(pid) === pid && !counted.has(pid))) return ENDED;
-    for (let { parent } = processes.get(pid)!; commands.has(parent); { parent } = processes.get(parent)!) {
-      if (endedBefore.get(parent)?.isShell) break;
-      program = parent;
-    }
-    return program;
-  }
-
   function countPages(at: number) {
-    const now = new Map<string, Counted>();
-    for (const [pid, command] of commands) {
-      const bytes = /^write_bytes: (\d+)/m.exec(readOrNothing(`/proc/${pid}/io`))?.[1];
-      const process = { parent: processes.get(pid)!.parent, session: processes.get(command)!.session };
-      if (bytes !== undefined) now.set(pid, { ...process, pages: Number(bytes) / PAGE, known: counted.get(pid)?.known ?? 0 });
+    const writers = new Map<string, { parent: string; session: string | undefined }>();
+    for (const [pid, { parent, isCounted }] of processes) {
+      const command = commands.get(pid);
+      const session = command && processes.get(command)!.session;
+      if (command === undefined ? isCounted : session !== undefined) writers.set(pid, { parent, session });
     }
-    // A process that is over is counted with the one that waited for it, as soon as that hears of its end.
-    const cutOff = new Set<string | undefined>();
-    for (const [pid, { known, session, ...process }] of counted) {
-      if (now.has(pid)) continue;
-      let { parent } = process;
-      while (counted.has(parent) && !now.has(parent)) parent = counted.get(parent)!.parent;
-      if (now.has(parent)) now.get(parent)!.known += known;
-      else cutOff.add(session);
-    }
-    const isLate = [...now.values()].some(({ pages, known }) => pages < known) || now.size < commands.size;
-    const written = new Map<string | undefined, Map<string, number> | null>();
-    for (const [pid, process] of now) {
-      const programs = written.get(process.session) ?? new Map<string, number>();
-      const more = process.pages - process.known;
-      if (more > 0) programs.set(programOf(pid), (programs.get(programOf(pid)) ?? 0) + more);
-      process.known = Math.max(process.known, process.pages);
-      written.set(process.session, programs);
-    }
-    for (const session of cutOff) written.set(session, null);
-    const look = { from: at, to: Date.now() };
-    if (lastLook) counts.push({ after: lastLook, by: look, written, isLate });
-    lastLook = look;
-    counted = now;
+    const count = pages.look(at, writers);
+    if (count) counts.push(count);
   }
 
   function note() {
@@ -212,13 +171,13 @@ export function createActivityWatch() {
     start() {
       if (process.platform !== "linux" || timer) return;
       last = null;
-      lastLook = null;
       began = Date.now();
       watch();
     },
     stop() {
       clearTimeout(timer);
       timer = undefined;
+      pages.stop();
     },
     wasIdle({ since, at }: { since: number; at: number }): boolean | null {
       if (since < began || !last || since > last.at) return null;
@@ -227,18 +186,17 @@ export function createActivityWatch() {
     /** Whether all is known that commands did from then on. */
     knows: (start: number) => began <= start,
     /** Whether a session's commands wrote these files. */
-    writersOf(files: readonly Written[], session: string) {
+    writersOf(files: readonly Written[], session: string, dir: string) {
       if (files.length === 0) return [];
       // What was written last is counted only now.
       if (timer) note();
-      return writersOf(files, counts, session);
+      const first = Math.min(...files.map(({ at }) => at));
+      const since = counts.findLastIndex(({ after }) => after.from < first - TICK_MS);
+      return writersOf(files, counts.slice(Math.max(0, since)), session, dir);
     },
     /** Whether one of the programs that a command consists of may have ended then, or shortly after. */
-    wasProgramsEnd: ({ since, at }: { since: number; at: number }, within: number, isInSeries: boolean) =>
-      programsEnds.some(
-        ({ from, to, series }) =>
-          from - within <= at && since <= to + TICK_MS && (isInSeries || series.to - series.from <= SERIES_MS),
-      ),
+    wasProgramsEnd: ({ since, at }: { since: number; at: number }, within: number) =>
+      programsEnds.some(({ from, to }) => from - within <= at && since <= to + TICK_MS),
   };
 }
 

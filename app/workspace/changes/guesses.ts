@@ -3,7 +3,7 @@ import { dirname, extname } from "node:path";
 import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
-import type { Writer, Written } from "./who-wrote.ts";
+import { AGAIN_MS, type Writer, type Written } from "./who-wrote.ts";
 import { isNamed, mayMake, mayRemove, printsInto, type Writing } from "./writing.ts";
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
@@ -15,8 +15,6 @@ const BURST_MS = 150;
 const BRIEF_MS = 1_500;
 /** Two changes of a folder this close may have left it the same time. */
 const TOGETHER_MS = 50;
-/** What one program does again and again follows this soon. */
-const AGAIN_MS = 1_000;
 
 /** Something that changed while a command ran, and that may be its work. */
 export type Guess = {
@@ -73,10 +71,8 @@ function addSeries(own: Set<Guess>, inOrder: readonly Guess[]) {
   const latest = new Map<string, Guess>();
   for (const change of inOrder) {
     const before = latest.get(seriesOf(change));
-    const soon = change.by === "either" ? BURST_MS : AGAIN_MS;
-    if (before && change.by !== "other" && Math.abs(change.at - before.at) <= soon) own.add(change);
-    // One guess leads to no other where the system tells more.
-    if (own.has(change) && change.by !== "either") latest.set(seriesOf(change), change);
+    if (before && change.by === null && Math.abs(change.at - before.at) <= AGAIN_MS) own.add(change);
+    if (own.has(change)) latest.set(seriesOf(change), change);
   }
 }
 
@@ -96,22 +92,22 @@ export function createGuesses(dir: string, activity: Activity) {
     const isKnown = isFollowed(writing);
     const areWritersKnown = isKnown && (await isCounted);
     const files = areWritersKnown ? changes.flatMap((change) => (change.written ? [{ ...change.written, change }] : [])) : [];
-    const writers = new Map(activity.writersOf(files, session).map((writer, at) => [files[at]!.change, writer]));
+    const writers = new Map(activity.writersOf(files, session, dir).map((writer, at) => [files[at]!.change, writer]));
     // Nothing tells when a file was removed but its folder, in which something else may have changed since.
     const times = new Set(changes.flatMap(({ deed, at }) => (deed === "removed" ? [] : [Math.round(at / TOGETHER_MS)])));
     const isExact = ({ deed, at }: Change) =>
       deed === "removed" && ![-1, 0, 1].some((step) => times.has(Math.round(at / TOGETHER_MS) + step));
+    const isSoonOver = end - start <= BRIEF_MS;
     const isAtEdge = ({ at }: Change) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
     const isTold = ({ deed, isMoved }: Change) => (deed === "removed" || isMoved ? mayRemove : mayMake)(writing.command);
     function writerOf(change: Change): Writer | null {
       const writer = writers.get(change);
-      if (writer) return writer;
-      const areEndsKnown = isKnown && (areWritersKnown || !change.written);
+      // Hardly anybody saves something just while a command is soon over. Where it began or ended, nothing of it was counted.
+      if (areWritersKnown && change.written) return writer && (writer === "other" || !isSoonOver) ? writer : "command";
+      if (!isKnown || change.written) return isAtEdge(change) ? "command" : null;
       const when = isExact(change) ? { since: change.at, at: change.at } : change;
-      const isEnd = areEndsKnown
-        ? activity.wasProgramsEnd(when, LAST_WORK_MS, isTold(change)) || end - change.at <= LAST_WORK_MS
-        : isAtEdge(change);
-      return isEnd ? "command" : areEndsKnown ? "either" : null;
+      const isEnd = end - change.at <= LAST_WORK_MS || (isTold(change) && activity.wasProgramsEnd(when, LAST_WORK_MS));
+      return isEnd ? "command" : "either";
     }
     return changes.map((change) => ({ ...change, by: writerOf(change) }));
   }
@@ -148,7 +144,7 @@ export function createGuesses(dir: string, activity: Activity) {
       const sessions = [...new Set(writings.flatMap(({ session, end }) => (session && end >= first ? [session] : [])))];
       const written = sessions.length > 1 && (await isCounted) ? changes.filter((change) => change.written) : [];
       const files = written.map((change) => change.written!);
-      const writers = sessions.map((session) => activity.writersOf(files, session));
+      const writers = sessions.map((session) => activity.writersOf(files, session, dir));
       const authors = new Map(written.map((change, at) => [change, writers.map((all) => all[at]!)]));
       return (change: Happening, session: string) => {
         const by = authors.get(change) ?? [];

@@ -1,6 +1,7 @@
 /** Who was writing when something changed. Only a running tool changes files for a task; the rest is the person's. */
-import { dirname, isAbsolute, posix, relative, sep } from "node:path";
+import { dirname, posix } from "node:path";
 import { folderKey } from "../../common/folders.ts";
+import { areNested, contains } from "../files/place.ts";
 import type { Activity } from "./command-activity.ts";
 
 /** The disk's clock ticks a little behind the computer's, and a command's last words may reach the disk after its end. */
@@ -37,8 +38,6 @@ type Happened = {
 /** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program either. */
 export type Author = { writers: Writing[]; sure: boolean };
 
-const outside = (way: string) => way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way);
-const nested = (a: string, b: string) => !outside(relative(a, b)) || !outside(relative(b, a));
 const covers = ({ start, end }: Writing, { since, at, unseenAt, seenBy }: Happened) =>
   start - SLACK_MS <= at && start < seenBy && since <= end + SLACK_MS && unseenAt <= end;
 function owns({ paths }: Writing, file: string): boolean {
@@ -46,7 +45,7 @@ function owns({ paths }: Writing, file: string): boolean {
   return false;
 }
 /** Whoever writes into a new folder has to make it first. */
-const leadsTo = ({ paths }: Writing, folder: string) => [...(paths ?? [])].some((path) => !outside(relative(folder, path)));
+const leadsTo = ({ paths }: Writing, folder: string) => [...(paths ?? [])].some((path) => contains(folder, path));
 
 /** On a busy computer the engine's word that a tool goes on comes seconds after that. */
 const LATE_NEWS_MS = 10_000;
@@ -61,7 +60,7 @@ export function authorOf(
   wasIdle: Activity["wasIdle"],
   didNotWrite: (session: string) => boolean = () => false,
 ): Author | null {
-  const near = writings.filter((writing) => covers(writing, change) && nested(writing.dir, dir));
+  const near = writings.filter((writing) => covers(writing, change) && areNested(writing.dir, dir));
   const paths = change.from === undefined ? [change.path] : [change.path, change.from];
   const files = paths.map((path) => folderKey(`${dir}/${path}`));
   const owner = near.find((writing) =>
@@ -107,7 +106,7 @@ function isManifest(path: string, command: string): boolean {
 const GIT = "git +(?:-\\S+ +)*(?:mv|rm|checkout|switch|restore|stash|reset|clean|merge|rebase|pull|apply|am|revert|cherry-pick)";
 const runs = (programs: string) => new RegExp(`(?<![\\w./-])(?:${programs}|${GIT})(?![\\w.-])`);
 /** Programs that may be told only the folder of the files that they remove or rename, or that they make or give permissions. */
-const REMOVERS = runs("rm|mv|rmdir|unlink|rename|trash|find .*-delete");
+const REMOVERS = runs("rm|mv|rmdir|unlink|rename|trash|clean|find .*-delete");
 const MAKERS = runs("cp|ln|chmod|tar|unzip|rsync");
 export const mayRemove = (command: string) => REMOVERS.test(command);
 export const mayMake = (command: string) => MAKERS.test(command);

@@ -35,6 +35,7 @@ export function contains(root: string, abs: string): boolean {
   const [folder, path] = process.platform === "win32" ? [root.toLowerCase(), abs.toLowerCase()] : [root, abs];
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }
+export const areNested = (a: string, b: string) => contains(a, b) || contains(b, a);
 
 /** A path as it was read from the disk, where a name may hold what separates names elsewhere. */
 export type ExactPath = readonly string[];

@@ -160,7 +160,10 @@ test("the palette finds actions by their letters and messages by their words", (
     [{ id: "t", title: "", lastUpdated: at(3) }],
     [{ id: "t", metadata: { title: "Set list" }, addedAt: at(1) }],
   );
-  const tasks = [{ id: "ses", directory: "/home/ada/tent", title: "Set up a tent" }];
+  const tasks = [
+    { id: "ses", directory: "/home/ada/tent", title: "Set up a tent" },
+    { id: "ses_2", directory: "/home/ada/Studio Kraft", title: "Flyer" },
+  ];
   const project = { id: "p", name: "Settle in", created: 0, taskIds: [] };
   const lists = { workspaces, templates, formats: [], tasks, projects: [project] };
   const hits = new Map([
@@ -179,6 +182,7 @@ test("the palette finds actions by their letters and messages by their words", (
     ["Templates", "Set list"],
   ]);
   expect(shown("set up a TENT")).toEqual([["Tasks on this computer", "Set up a tent"], expect.anything()]);
+  expect(shown("studio kraft")[0]).toEqual(["Tasks on this computer", "Flyer"]);
   expect(shown("set", (address) => address !== "/profile")[0]).toEqual(["Actions", "Reset layout"]);
   expect(shown("")[1]).toEqual(["Recent workspaces", "Untitled workspace", "Old settings"]);
   expect(splitHighlightMatches("a (Set) (set)", "(set)").filter(({ marked }) => marked)).toHaveLength(2);

@@ -81,7 +81,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
     searching || loading
       ? "Searching messages…"
       : query.trim()
-        ? `No workspaces or messages match “${query.trim()}”.`
+        ? `No workspaces or messages match “${query.trim()}”.${tasks.length ? " Chats of tasks on this computer are not searched." : ""}`
         : "No results.";
   let index = 0;
   return (

@@ -2,6 +2,7 @@
 import type { NavigateOptions } from "@tanstack/react-router";
 import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnBlueprint } from "../../../../server-api/index.ts";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
+import { baseName } from "../../engine/paths.ts";
 import type { LocalTask } from "../../engine/task-list.ts";
 import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
 import type { HasPage } from "../../foundation/open-pages.ts";
@@ -30,7 +31,8 @@ export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateIte
 /** What this computer keeps. */
 export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };
 
-type Choice = { name: string; hint?: string; icon: Icon } & ({ to: NavigateOptions } | { run: () => void });
+/** `folder`: it is found by this name, too. */
+type Choice = { name: string; folder?: string; hint?: string; icon: Icon } & ({ to: NavigateOptions } | { run: () => void });
 export type PaletteItem = Choice & {
   /** The same for as long as it leads to the same place. */ key: string;
   label: TextRun[];
@@ -85,23 +87,25 @@ export function paletteGroups(
   const isExact = ({ name }: { name: string }) => name.trim().toLowerCase() === query.toLowerCase();
   const exactFirst = <Item>(items: readonly Item[], is: (item: Item) => boolean) =>
     items.toSorted((a, b) => Number(is(b)) - Number(is(a)));
-  const found = (group: string, choices: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup => ({
-    name: group,
-    items: exactFirst(
-      matching(
-        choices.filter((choice) => !("to" in choice) || hasPage(choice.to.to ?? "")),
-        ({ name }) => name,
-        query,
-      ),
+  function found(group: string, choices: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup {
+    const open = choices.filter((choice) => !("to" in choice) || hasPage(choice.to.to ?? ""));
+    const named = exactFirst(
+      matching(open, ({ name }) => name, query),
       ({ item }) => isExact(item),
-    )
-      .slice(0, most)
-      .map(({ item, indices }) => ({
-        ...item,
-        key: `${group} ${"to" in item ? JSON.stringify(item.to) : item.name}`,
-        label: highlightMatches(item.name, indices),
-      })),
-  });
+    );
+    const inFolder = open.flatMap((item) => {
+      const detail = splitHighlightMatches(item.folder ?? "", query);
+      const isNew = detail.some(({ marked }) => marked) && !named.some((match) => match.item === item);
+      return isNew ? [{ item, indices: [], detail }] : [];
+    });
+    const items = [...named, ...inFolder].slice(0, most).map(({ item, indices, ...more }) => ({
+      ...item,
+      ...more,
+      key: `${group} ${"to" in item ? JSON.stringify(item.to) : item.name}`,
+      label: highlightMatches(item.name, indices),
+    }));
+    return { name: group, items };
+  }
   const workspaceChoices = newest(workspaces, ({ lastActive }) => Number(lastActive)).map(
     ({ id, title }): Choice => ({
       name: title || "Untitled workspace",
@@ -116,8 +120,9 @@ export function paletteGroups(
         found("Workspaces", workspaceChoices, MOST),
         found(
           "Tasks on this computer",
-          tasks.map(({ id, title }) => ({
+          tasks.map(({ id, title, directory }) => ({
             name: localTaskTitle(title),
+            folder: baseName(directory),
             hint: "Task",
             icon: Laptop,
             to: { to: "/local/$id", params: { id } },

@@ -71,12 +71,18 @@ function AttachmentTile({ file, working, onRemove }: TileProps) {
   return (
     <li className="composer-tile" data-state={state}>
       <Tooltip label={state === "error" ? `${name || "File"}: ${error}` : name}>
-        {previewUrl ? (
+        {previewUrl && state !== "error" ? (
           <img src={previewUrl} alt={name} className="size-full object-cover" />
         ) : (
-          <span className="grid size-full content-center justify-items-center gap-1 px-1.5">
+          <span className="grid size-full content-center justify-items-center gap-0.5 px-1.5">
             <FileText className="text-ink-soft" />
             <span className="w-full truncate text-center text-[11px] leading-4 text-ink-soft">{name}</span>
+            {state === "error" && (
+              <span role="status" className="text-[11px] leading-4 font-medium text-bad">
+                <span aria-hidden="true">Failed</span>
+                <span className="sr-only">Failed: {error}</span>
+              </span>
+            )}
           </span>
         )}
       </Tooltip>
@@ -84,12 +90,6 @@ function AttachmentTile({ file, working, onRemove }: TileProps) {
         <span role="status" className="composer-tile-state">
           <Spinner />
           <span className="sr-only">{working}</span>
-        </span>
-      )}
-      {state === "error" && (
-        <span role="status" className="composer-tile-state text-bad">
-          <span aria-hidden="true">Failed</span>
-          <span className="sr-only">Failed: {error}</span>
         </span>
       )}
       <IconButton

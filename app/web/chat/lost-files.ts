@@ -1,9 +1,9 @@
 /** The files of a message that was not sent end with its page. Their names outlive it, so that the person hears what is missing. */
 import type { AttachmentTray } from "./attachment-tray.ts";
 
-/** A folder counts as one. */
+/** Of those that would have gone along; a folder counts as one. */
 export const namesInTray = (tray: Pick<AttachmentTray, "get">) => [
-  ...new Set(tray.get().map(({ name, folder }) => folder?.name ?? name)),
+  ...new Set(tray.get().flatMap(({ name, folder, state }) => (state === "error" ? [] : (folder?.name ?? name)))),
 ];
 
 /** What to tell of the names that were kept; null when there are none. */

@@ -87,7 +87,10 @@ function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
       ) : waiting && brimlosFailed ? (
         <CloudTasksFailed />
       ) : (
-        <p className="text-ink-soft">No tasks yet. Start one below, or move a task here from its menu in the sidebar.</p>
+        <p className="text-ink-soft">
+          No tasks yet. Start one below, or move a task here from its menu in the sidebar. Tasks on this computer can’t be in a
+          project.
+        </p>
       )}
     </section>
   );

@@ -83,7 +83,14 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
               <MenuLabel>Use an existing folder</MenuLabel>
               <MenuRadioGroup
                 value={value}
-                options={folders.map(({ dir, name }) => ({ value: dir, label: titled(dir, name) }))}
+                options={folders.map(({ dir, name }) => ({
+                  value: dir,
+                  label: titled(dir, name),
+                  // Two clients may each have a folder of this name.
+                  description: folders.some((other) => other.name === name && other.dir !== dir) && (
+                    <span className="[overflow-wrap:anywhere]">{dir}</span>
+                  ),
+                }))}
                 onChange={(dir) => onPlaceChange({ kind: "local", dir })}
               />
             </>

@@ -65,7 +65,7 @@ test("each change is read, kept or put back; putting back takes two presses and 
     expect.stringMatching(/^2\s+-select 2;$/),
   ]);
 
-  expect(await button(/^empty\.txt/).innerText()).not.toContain("+0");
+  expect(await button(/^empty\.txt/).innerText()).not.toMatch(/[+−]/);
   // In the smallest window, too, no button falls onto a line of its own.
   await page.setViewportSize({ width: 900, height: 600 });
   const top = async (element: Locator) => element.boundingBox().then((box) => box!.y + box!.height / 2);
@@ -101,6 +101,72 @@ test("each change is read, kept or put back; putting back takes two presses and 
   await page.getByText("edited since").waitFor();
   await page.getByRole("alert").getByRole("button", { name: "Dismiss" }).click();
   expect(await page.getByText(/^notes\.txt: ./).count()).toBe(0);
+});
+
+test("a review by keyboard goes on at the next file, and what was decided on is over", async () => {
+  const { page } = app;
+  const task = await newTask();
+  const write = (name: string) => ({ name: "write", args: { filePath: file(name), content: `# ${name}\n` } });
+  writeFileSync(file("old.md"), "old\n");
+  model.say(
+    { calls: ["a.md", "b.md", "c.md"].map(write) },
+    bash(`printf 'PK\\0' > offer.docx; mkdir -p 2025; mv old.md 2025/report-of-the-year.md; sleep 0`),
+    { text: "Done." },
+  );
+  await task.say("Write them.");
+  await task.allow();
+  await show(task.id, "Changes");
+  await page.getByText("5 files changed by this task").waitFor({ timeout: 30_000 });
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  for (const [name, next] of [
+    ["a.md", "b.md"],
+    ["b.md", "c.md"],
+  ]) {
+    await button(`Accept ${name}`).press("Enter");
+    await until(async () => expect(await focused()).toContain(next));
+  }
+  await button(/^offer\.docx/).click();
+  await button("Files").click();
+  await page.getByRole("button", { name: "Open with default app" }).waitFor();
+  await page.getByRole("tab", { name: "Changes" }).click();
+  await button("Accept all").press("Enter");
+  await until(async () => expect(await focused()).toBe("Nothing left to review."));
+
+  // A later answer has changed nothing yet.
+  model.say(bash("sleep 0; sleep 3"), { text: "Yes." });
+  await task.say("Are they good?");
+  await task.allow();
+  await page.getByText("Nothing left to review.").waitFor();
+  expect(await page.getByText("changed by this task").count()).toBe(0);
+
+  await button(/^Created a\.md, b/).click();
+  await button("Created a.md").click();
+  await page.getByRole("heading", { name: "a.md" }).waitFor();
+  await page.getByText("Yes.", { exact: true }).waitFor();
+});
+
+test("what the person saves and renames in Files is seen in Changes at once, and undone under its new name", async () => {
+  const { page } = app;
+  for (const name of ["plan.txt", "list.txt"]) writeFileSync(file(name), "old");
+  const task = await newTask();
+  model.say(bash("printf task > plan.txt; printf task > list.txt; sleep 0"), { text: "Done." });
+  await task.say("Write them.");
+  await task.allow();
+  await show(task.id, "Changes");
+  await page.getByText("2 files changed by this task").waitFor({ timeout: 30_000 });
+  await button("Undo all changes").waitFor();
+  await page.evaluate(async (dir) => {
+    const { files } = velmoDesktop.local;
+    const read = await files.read(dir, "list.txt");
+    await files.write(dir, "list.txt", "mine", read.ok ? read.version : null, false);
+    await files.rename(dir, "plan.txt", "my plan.txt");
+  }, dir);
+  await page.getByText("edited since").waitFor();
+  await button(/^my plan\.txt/).waitFor();
+  await button("Undo all changes").click();
+  await button("Undo all?").click();
+  await page.getByText("1 file changed by this task").waitFor();
+  expect([text("my plan.txt"), text("list.txt"), existsSync(file("plan.txt"))]).toEqual(["old", "mine", false]);
 });
 
 test("the files that are shown follow what a command does, beside the chat and in the side panel", async () => {

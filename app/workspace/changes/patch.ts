@@ -13,11 +13,13 @@ const IDLE_MS = 60_000;
 const THREADS = Math.max(1, Math.min(4, availableParallelism() - 2));
 const SMALL = 4_000;
 const NOT_SHOWN = "(Not shown: it is no text, too large, or looks like a secret)";
+const EMPTY = "(An empty file)";
 const PERMISSIONS = "(Permissions changed)";
 const LINE_ENDS = "(Line ends changed)";
 
 /** What a person sees when they open a change. */
 async function patchOf(before: string | null, after: string | null): Promise<string> {
+  if ((before ?? after) === "" && (before === null || after === null)) return EMPTY;
   if (after === null) {
     const lines = (before ?? "").replace(/\n$/, "").split("\n");
     return lines.map((line) => `-${line}`).join("\n");
@@ -81,7 +83,7 @@ export async function describeChanges(list: readonly Asked[], onReady: () => voi
     if (known(asked)) continue;
     if (hasNewMode(change) && sameContent(change.before, after)) note(asked, PERMISSIONS);
     else if (before === after) note(asked, "");
-    else if (isMark(before) || isMark(after)) note(asked, isMark(before) && isMark(after) ? "" : NOT_SHOWN);
+    else if (isMark(before) || isMark(after)) note(asked, after === null ? NOT_SHOWN : "");
     else {
       const done = comparing.get(change) ?? patchOf(before, after).then((patch) => note(asked, patch));
       comparing.set(change, done);

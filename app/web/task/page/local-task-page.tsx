@@ -18,6 +18,7 @@ import { useRemotePreviewState } from "../remote-preview.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
 import { tellFailure } from "../tell-failure.ts";
+import { isReminder } from "../timeline.ts";
 import { countEdits, workedOnServer } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { useLocalWorkspace } from "../use-local-workspace.ts";
@@ -60,6 +61,8 @@ export function LocalTaskPage({ id }: { id: string }) {
   const edits = useMemo(() => countEdits(messages), [messages]);
   // Only an edit that has ended changes them, and not each word that streams in.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
+  const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
+  const justEdited = useMemo(() => collectEditedFiles(messages.slice(asked + 1)), [edits, asked]);
 
   const onServer = useMemo(() => workedOnServer(messages), [messages]);
 
@@ -176,6 +179,7 @@ export function LocalTaskPage({ id }: { id: string }) {
               workspace={workspace}
               refreshKey={edits}
               toolChanges={editedFiles}
+              latestToolChanges={justEdited}
               workedOnServer={onServer}
               todos={chat.todos}
               task={status}

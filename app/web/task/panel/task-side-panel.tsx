@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { PlanItem } from "../../../bridge/records.ts";
 import { samePath } from "../../engine/paths.ts";
 import { filesVersionOf } from "../../engine/use-workspace-state.ts";
@@ -28,6 +28,8 @@ export type TaskSidePanelProps = {
   /** Grows with each edit that the task's tools completed. */
   refreshKey: number;
   toolChanges: readonly EditedFile[];
+  /** Those since the person's last message. */
+  latestToolChanges: readonly EditedFile[];
   workedOnServer: boolean;
   todos: readonly PlanItem[];
   task: TaskStatus;
@@ -89,6 +91,10 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     chosenAt.current = Date.now();
     show(tab);
   }
+  function openFile(path: string) {
+    setOpenRequest({ path, nonce: nonce() });
+    choose("files");
+  }
 
   // Each request counts once, when it comes; the tab that the panel opened on was asked for with it. They stand before the signs: a page that is shown already has the last word.
   const answered = useRef(tabRequest?.nonce);
@@ -97,7 +103,8 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     answered.current = tabRequest.nonce;
     show(tabRequest.tab);
   }, [tabRequest?.nonce]);
-  useEffect(() => {
+  // Before the list looks for it, which may lead on to Files.
+  useLayoutEffect(() => {
     if (focusChange) choose("changes");
   }, [focusChange?.nonce]);
 
@@ -164,10 +171,12 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           focusChange={focusChange}
           revision={state?.changesRevision ?? 0}
           fromTools={props.toolChanges}
+          fromTurn={props.latestToolChanges}
           workedOnServer={props.workedOnServer}
           gitRepo={git?.ok ? git.repo : undefined}
           onCount={setChanges}
           onFilesChanged={noteFilesChanged}
+          onOpenFile={openFile}
         />
       </TabPanel>
       {offered.terminal && terminals.made && (
@@ -199,10 +208,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
             <ActivityFeed
               sessionId={sessionId}
               folder={folder}
-              onOpenFile={(path, changed) => {
-                if (!changed) setOpenRequest({ path, nonce: nonce() });
-                choose(changed ? "changes" : "files");
-              }}
+              onOpenFile={(path, changed) => (changed ? choose("changes") : openFile(path))}
               onOpenOutput={(focusedId) => {
                 setTerminals({ made: true, view: "agent", focusedId });
                 choose("terminal");

@@ -34,13 +34,9 @@ const reportedRow = (folder: string) => (change: Reported) => ({
   managed: false,
 });
 
-/** What the shell keeps of the task, and while it works also what its tools just reported. */
-export function trackedRows(
-  changes: readonly FileChange[],
-  { fromTools, working, folder }: { fromTools: readonly EditedFile[]; working: boolean; folder: string },
-): ChangeRow[] {
+/** What the shell keeps of the task, and what its tools just reported. */
+export function trackedRows(changes: readonly FileChange[], fromTools: readonly EditedFile[], folder: string): ChangeRow[] {
   const rows = changes.map((change) => ({ ...change, managed: true }));
-  if (!working) return rows;
   const known = new Set(changes.map(({ path }) => changedFileKey(path, folder)));
   const fresh = dropNoOpChanges(fromTools).filter(({ file }) => !known.has(changedFileKey(file, folder)));
   return [...rows, ...fresh.map(reportedRow(folder))];

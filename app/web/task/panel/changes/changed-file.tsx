@@ -14,6 +14,7 @@ export function ChangedFile({
   open,
   onToggle,
   marked,
+  onOpenFile,
   children,
 }: {
   row: ChangeRow;
@@ -21,6 +22,7 @@ export function ChangedFile({
   onToggle: () => void;
   /** It was asked for: it stands out, and comes into view with each number. */
   marked: number | null;
+  onOpenFile: () => void;
   children?: ReactNode;
 }) {
   const item = useRef<HTMLLIElement>(null);
@@ -42,11 +44,13 @@ export function ChangedFile({
           onClick={onToggle}
         >
           <ChevronRight className={`size-3.5! text-ink-faint transition-transform ${open ? "rotate-90" : ""}`} />
-          <span className="flex min-w-0">
-            {from && <span className="mr-[1ch] shrink-1000 truncate text-ink-soft">{from} →</span>}
-            {/* Where there is little room, the folder gives way first. */}
-            <span className={`shrink-1000 truncate text-ink-soft ${folder && "min-w-5"}`}>{folder}</span>
-            <span className="truncate font-medium">{name}</span>
+          <span className="min-w-0 leading-tight">
+            <span className="flex">
+              {/* Where there is little room, the folder gives way first. */}
+              <span className={`shrink-1000 truncate text-ink-soft ${folder && "min-w-5"}`}>{folder}</span>
+              <span className="truncate font-medium">{name}</span>
+            </span>
+            {from && <span className="block truncate text-small text-ink-soft">was {from}</span>}
           </span>
           <span className="text-small text-ink-faint">{from ? "Renamed" : CHANGE_STATUS_LABELS[status]}</span>
           <LineCounts additions={additions} deletions={deletions} />
@@ -58,7 +62,19 @@ export function ChangedFile({
           <PatchView patch={patch} />
         ) : (
           <p className="px-9 pb-3 text-ink-soft">
-            {pending ? "Comparing…" : from ? "Only its name changed." : "Written in full; see it in Files."}
+            {pending ? (
+              "Comparing…"
+            ) : from ? (
+              "Only its name changed."
+            ) : (
+              <>
+                Written in full; see it in{" "}
+                <button type="button" className="text-ink underline underline-offset-3" onClick={onOpenFile}>
+                  Files
+                </button>
+                .
+              </>
+            )}
           </p>
         ))}
     </li>

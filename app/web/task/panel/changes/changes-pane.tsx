@@ -10,6 +10,7 @@ import { Failures } from "./failures.tsx";
 import { firstPress } from "./first-press.ts";
 import { LeftOut } from "./left-out.tsx";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
+import { useNextFile } from "./use-next-file.ts";
 import { useTaskChanges } from "./use-task-changes.ts";
 
 /** Of the files that a notice speaks of, so many are named. */
@@ -24,6 +25,8 @@ export type ChangesPaneProps = {
   working: boolean;
   /** What the task's own tool calls say they changed. */
   fromTools: readonly EditedFile[];
+  /** The same since the person's last message: what was done before that, they may have decided on. */
+  fromTurn: readonly EditedFile[];
   workedOnServer: boolean;
   /** Unknown until the folder's Git state was read. */
   gitRepo?: boolean;
@@ -32,11 +35,12 @@ export type ChangesPaneProps = {
   onCount: (rows: number) => void;
   /** At least one file was put back. */
   onFilesChanged: () => void;
+  onOpenFile: (path: string) => void;
 };
 
 /** What one task changed in its folder, to read, to keep and to put back. */
 export function ChangesPane(props: ChangesPaneProps) {
-  const { sessionId, folder, working, fromTools, onCount, focusChange } = props;
+  const { sessionId, folder, working, fromTools, fromTurn, onCount, focusChange, onOpenFile } = props;
   const version = `${props.refreshKey} ${props.revision}`;
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
@@ -48,15 +52,22 @@ export function ChangesPane(props: ChangesPaneProps) {
   const rows = useMemo(() => {
     if (!listed) return null;
     if (listed.from === "engine") return engineRows(listed.diff, fromTools, folder);
-    return trackedRows(listed.changes, { fromTools, working, folder });
-  }, [listed, fromTools, working, folder]);
+    return trackedRows(listed.changes, working ? fromTurn : [], folder);
+  }, [listed, fromTools, fromTurn, working, folder]);
+  const hadRows = useRef(false);
+  hadRows.current ||= rows !== null && rows.length > 0;
+  const reviewed = hadRows.current || fromTools.length > 0;
   useEffect(() => {
     if (rows) onCount(rows.length);
   }, [rows, onCount]);
 
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set());
   const toggle = (path: string) => setOpen((paths) => new Set(paths.has(path) ? without(paths, path) : [...paths, path]));
-  const marked = useFocusedChange(rows, folder, focusChange, (path) => setOpen((paths) => new Set([...paths, path])));
+  const marked = useFocusedChange(rows, folder, focusChange, {
+    unfold: (path) => setOpen((paths) => new Set([...paths, path])),
+    onMissing: onOpenFile,
+  });
+  const next = useNextFile(changes.busy);
 
   const wayBack = putBack > 0 && !working && (
     <Button size="small" disabled={changes.busy} onClick={firstPress(() => changes.bringBack())}>
@@ -64,16 +75,23 @@ export function ChangesPane(props: ChangesPaneProps) {
     </Button>
   );
   const dismiss = (
-    <Button size="small" onClick={changes.dismissFailures}>
+    <Button
+      size="small"
+      onClick={() => {
+        changes.dismissFailures();
+        next.goOn();
+      }}
+    >
       Dismiss
     </Button>
   );
   const canReview = !working && rows?.some(({ managed }) => managed);
   return (
-    <div className="flex h-full flex-col">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the keyboard is
+    <div className="flex h-full flex-col" onFocus={next.onFocus}>
       <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
-        <span className="min-w-42 flex-1 text-ink-soft" role="status">
-          {(rows || !error) && summaryOf(rows, putBack, props.workedOnServer)}
+        <span ref={next.summary} tabIndex={-1} className="min-w-42 flex-1 text-ink-soft" role="status">
+          {(rows || !error) && summaryOf(rows, { putBack, reviewed, workedOnServer: props.workedOnServer })}
         </span>
         {/* Where not all fits into one line, the words get the second one. */}
         <IconButton
@@ -153,7 +171,7 @@ export function ChangesPane(props: ChangesPaneProps) {
             </Notice>
           )}
         </div>
-        <ul>
+        <ul ref={next.list}>
           {rows?.map((row) => (
             <ChangedFile
               key={row.path}
@@ -161,6 +179,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               open={open.has(row.path)}
               onToggle={() => toggle(row.path)}
               marked={marked?.path === row.path ? marked.nonce : null}
+              onOpenFile={() => onOpenFile(row.path)}
             >
               {canReview && row.managed && <FileReview row={row} changes={changes} />}
             </ChangedFile>
@@ -178,34 +197,35 @@ const namesOf = (named: readonly { path: string }[]) =>
     .join(", ") + (named.length > MOST_NAMED ? " …" : "");
 const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
 
-function summaryOf(rows: readonly ChangeRow[] | null, putBack: number, workedOnServer: boolean): string {
+/** `reviewed`: there were changes, and the person has decided on them. */
+function summaryOf(
+  rows: readonly ChangeRow[] | null,
+  { putBack, reviewed, workedOnServer }: { putBack: number; reviewed: boolean; workedOnServer: boolean },
+): string {
   if (!rows) return "Reading changes…";
-  if (!rows.length)
-    return putBack > 0
-      ? `${howMany(putBack, "file")} put back`
-      : workedOnServer
-        ? "No changes in this folder."
-        : "No changes yet.";
-  return `${howMany(rows.length, "file")} changed by this task`;
+  if (rows.length > 0) return `${howMany(rows.length, "file")} changed by this task`;
+  if (putBack > 0) return `${howMany(putBack, "file")} put back`;
+  if (reviewed) return "Nothing left to review.";
+  return workedOnServer ? "No changes in this folder." : "No changes yet.";
 }
 
-/** Unfolds and marks the file that was asked for, as soon as it is listed; each request counts once. */
+/** Unfolds and marks the file that was asked for, once the list is there; each request counts once. `onMissing`: it has no change. */
 function useFocusedChange(
   rows: readonly ChangeRow[] | null,
   folder: string,
   request: ChangesPaneProps["focusChange"],
-  unfold: (path: string) => void,
+  { unfold, onMissing }: { unfold: (path: string) => void; onMissing: (path: string) => void },
 ): ChangesPaneProps["focusChange"] {
   const [marked, setMarked] = useState<ChangesPaneProps["focusChange"]>(null);
   const used = useRef<number | null>(null);
   useEffect(() => {
-    if (!request || request.nonce === used.current) return;
+    if (!rows || !request || request.nonce === used.current) return;
     const key = changedFileKey(request.path, folder);
-    const row = rows?.find(({ path }) => changedFileKey(path, folder) === key);
-    if (!row) return;
+    const row = rows.find(({ path }) => changedFileKey(path, folder) === key);
     used.current = request.nonce;
+    if (!row) return onMissing(request.path);
     unfold(row.path);
     setMarked({ path: row.path, nonce: request.nonce });
-  }, [rows, request, folder, unfold]);
+  }, [rows, request, folder, unfold, onMissing]);
   return marked;
 }

@@ -18,33 +18,46 @@ function App() {
   const [entries, setEntries] = useState(null);
   const [values, setValues] = useState(NOTHING);
   const [problem, setProblem] = useState("");
+  const [lineProblem, setLineProblem] = useState("");
+  const [unsent, setUnsent] = useState([]);
   const [removed, setRemoved] = useState(null);
   const first = useRef(null);
 
-  /** Shows the list as the server has it after the work. */
-  async function run(work) {
+  /** Shows the list as the server has it after the work, or says why not. */
+  async function run(work, say = setProblem) {
     try {
       setEntries(await work());
-      setProblem("");
+      say("");
       return true;
     } catch (error) {
-      setProblem(error.message);
+      say(error.message);
       return false;
     }
   }
   useEffect(() => {
-    const look = () => document.hidden || run(() => brimlo.list());
+    const look = () => document.hidden || run(() => brimlo.list(), setLineProblem);
     look();
     const timer = setInterval(look, LOOK_MS);
     return () => clearInterval(timer);
   }, []);
 
-  async function add(event) {
+  async function add(entry) {
+    if (await run(() => brimlo.add(entry))) setRemoved(null);
+    else setUnsent((others) => [...others, entry]);
+  }
+  function submit(event) {
     event.preventDefault();
-    if (!(await run(() => brimlo.add(values)))) return;
+    // The server says what is missing.
+    if (fields.some(({ name, optional }) => !optional && !values[name].trim())) return run(() => brimlo.add(values));
+    setProblem("");
+    add(values);
+    // The next entry can be written while this one is on its way.
     setValues({ ...NOTHING, ...Object.fromEntries(fields.filter(({ keep }) => keep).map(({ name }) => [name, values[name]])) });
-    setRemoved(null);
     first.current.focus();
+  }
+  function addAgain() {
+    setUnsent([]);
+    for (const entry of unsent) add(entry);
   }
   async function remove(entry) {
     if (await run(() => brimlo.remove(entry.id))) setRemoved(entry);
@@ -64,7 +77,7 @@ function App() {
           </p>
         )}
       </header>
-      <form onSubmit={add}>
+      <form onSubmit={submit}>
         {fields.map(({ name, label, type }, index) => (
           <label key={name} className={index ? "" : "main"}>
             {label}
@@ -80,7 +93,16 @@ function App() {
         <button type="submit">Add</button>
       </form>
       <p role="status" className="status">
-        {problem}
+        {problem || lineProblem}
+        {unsent.length > 0 && (
+          <>
+            {" "}
+            Not added yet: {unsent.map((entry) => `“${entry[main.name]}”`).join(", ")}.{" "}
+            <button type="button" className="quiet" onClick={addAgain}>
+              Try again
+            </button>
+          </>
+        )}
         {!problem && removed && (
           <>
             Removed “{removed[main.name]}”.{" "}

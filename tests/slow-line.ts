@@ -8,8 +8,13 @@ import type { Page } from "playwright-core";
  */
 export async function slowLine(page: Page) {
   const held = new Map<string, Promise<void>>();
+  let drop = () => {};
   await page.routeWebSocket(/\/api$/, (socket) => {
     const server = socket.connectToServer();
+    drop = () => {
+      void socket.close();
+      void server.close();
+    };
     // The session numbers its calls in their order, and an answer names the number of its call.
     let calls = 0;
     const waits = new Map<number, Promise<void>>();
@@ -28,6 +33,8 @@ export async function slowLine(page: Page) {
     });
   });
   return {
+    /** Breaks the connection, with whatever is on its way. The page may make another. */
+    drop: () => drop(),
     /** Keeps back the answers to a method of the server, until the returned function is called. */
     hold(method: string): () => void {
       const { promise, resolve } = Promise.withResolvers<void>();

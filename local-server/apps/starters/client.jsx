@@ -41,23 +41,24 @@ function App() {
     return () => clearInterval(timer);
   }, []);
 
+  /** Sends an entry until it is in the list. By its key, the server knows one that it has already. */
   async function add(entry) {
-    if (await run(() => brimlo.add(entry))) setRemoved(null);
-    else setUnsent((others) => [...others, entry]);
+    while (!(await run(() => brimlo.add(entry)))) {
+      setUnsent((others) => [...new Set([...others, entry])]);
+      await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    }
+    setUnsent((others) => others.filter((other) => other !== entry));
+    setRemoved(null);
   }
   function submit(event) {
     event.preventDefault();
     // The server says what is missing.
     if (fields.some(({ name, optional }) => !optional && !values[name].trim())) return run(() => brimlo.add(values));
     setProblem("");
-    add(values);
+    add({ ...values, key: String(Math.random()) });
     // The next entry can be written while this one is on its way.
     setValues({ ...NOTHING, ...Object.fromEntries(fields.filter(({ keep }) => keep).map(({ name }) => [name, values[name]])) });
     first.current.focus();
-  }
-  function addAgain() {
-    setUnsent([]);
-    for (const entry of unsent) add(entry);
   }
   async function remove(entry) {
     if (await run(() => brimlo.remove(entry.id))) setRemoved(entry);
@@ -94,15 +95,7 @@ function App() {
       </form>
       <p role="status" className="status">
         {problem || lineProblem}
-        {unsent.length > 0 && (
-          <>
-            {" "}
-            Not added yet: {unsent.map((entry) => `“${entry[main.name]}”`).join(", ")}.{" "}
-            <button type="button" className="quiet" onClick={addAgain}>
-              Try again
-            </button>
-          </>
-        )}
+        {unsent.length > 0 && ` Not added yet: ${unsent.map((entry) => `“${entry[main.name]}”`).join(", ")}.`}
         {!problem && removed && (
           <>
             Removed “{removed[main.name]}”.{" "}

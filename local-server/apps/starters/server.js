@@ -15,8 +15,11 @@ export class Brimlo extends DurableObject {
     const rows = this.sql.exec("select * from entries order by ticked, id desc").toArray();
     return rows.map(({ id, ticked, held }) => ({ id, ticked: ticked === 1, ...JSON.parse(held) }));
   }
+  /** Adds an entry; one with a key only once, however often it is sent. */
   add(values) {
-    const held = {};
+    const key = String(values?.key ?? "");
+    if (key && this.list().some((entry) => entry.key === key)) return this.list();
+    const held = key ? { key } : {};
     for (const { name, label, type, optional } of fields) {
       const text = String(values?.[name] ?? "").trim();
       if (!text && !optional) throw new Error(`Fill in “${label}” first.`);

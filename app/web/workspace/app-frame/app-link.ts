@@ -1,6 +1,6 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { BrimloConnection } from "../../../../server-api/index.ts";
-import { isConnectionError } from "../../foundation/errors.ts";
+import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 
 type AppObject = RpcStub<BrimloConnection>;
 
@@ -35,7 +35,8 @@ export class AppLink {
       return await connection[name]!(...values);
     } catch (error) {
       this.onFailure?.(name, error);
-      throw error;
+      // Apps show people what went wrong.
+      throw isConnectionError(error) ? new Error(errorMessageOr(error, "")) : error;
     }
   }
 

@@ -1,9 +1,10 @@
 import type { RpcStub } from "capnweb";
-import { chromium, type Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson } from "./accounts.ts";
-import { launch, until } from "./launch.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { slowLine } from "./slow-line.ts";
 
 const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
 /** Writes at the end of the line that begins so. */
@@ -13,27 +14,81 @@ async function write(page: Page, line: string, words: string) {
   await page.keyboard.type(words, { delay: 40 });
 }
 
-test("people write in one document at once, lose their line and leave, and every word stays", async () => {
-  const app = await launch();
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
-  onTestFinished(async () => {
-    await browser.close();
-    await app.stop();
-  });
-  const [ada, ben] = [await newPerson(app, "ada"), await newPerson(app, "ben")];
-  const workspace = (await ada.account.newBrimloFromBlueprint("document")) as unknown as RpcStub<Workspace>;
-  await workspace.addCollaborator("ben", "build");
+let app: Running;
+let browser: Browser;
+let ada: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  app = await launch();
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  ada = await newPerson(app, "ada");
+});
+afterAll(async () => {
+  ada?.end();
+  await browser?.close();
+  await app?.stop();
+});
+
+async function newPage(token: string) {
+  const context = await browser.newContext();
+  await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
+  return context.newPage();
+}
+async function begin(template: string) {
+  const workspace = (await ada.account.newBrimloFromBlueprint(template)) as unknown as RpcStub<Workspace>;
   const { id, defaultBrimloId } = await workspace.getMetadata();
+  return { workspace, url: `${app.server}/workspace/${id}`, defaultBrimloId };
+}
+
+test("the next entry of a list is written while one is on its way, and neither is lost", async () => {
+  const page = await newPage(ada.token);
+  const line = await slowLine(page);
+  await page.goto((await begin("expenses")).url);
+  const list = page.frameLocator('iframe[title="App UI"]');
+  const [what, amount, add] = [list.getByLabel("What for"), list.getByLabel("Amount"), list.getByRole("button", { name: "Add" })];
+  const entries = () => list.getByRole("listitem").locator(".name").allTextContents();
+
+  await what.fill("Flour");
+  await add.click();
+  // It stays until the person goes on, also when the list is looked at again.
+  const missing = list.getByText("Fill in “Amount” first.");
+  await missing.waitFor();
+  await page.waitForTimeout(6_000);
+  expect([await missing.isVisible(), await what.inputValue()]).toEqual([true, "Flour"]);
+
+  await amount.fill("12.5");
+  const answer = line.hold("add");
+  await add.click();
+  await what.pressSequentially("Butter");
+  await amount.fill("3");
+  answer();
+  await until(async () => expect(await entries()).toEqual(["Flour"]));
+  expect([await what.inputValue(), await amount.inputValue()]).toEqual(["Butter", "3"]);
+
+  // The server has it, but its answer never comes.
+  const lost = line.hold("add");
+  await add.click();
+  await what.pressSequentially("Sugar");
+  await until(async () => expect(await entries()).toEqual(["Butter", "Flour"]));
+  line.drop();
+  lost();
+  await list.getByText("Not added yet: “Butter”.").waitFor();
+  await list.getByText("Not added yet").waitFor({ state: "detached" });
+  expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
+});
+
+test("people write in one document at once, lose their line and leave, and every word stays", async () => {
+  const ben = await newPerson(app, "ben");
+  onTestFinished(() => ben.end());
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  await workspace.addCollaborator("ben", "build");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
   const kept = async () => {
     const { blocks } = (await document.getDocument!()) as { blocks: { html: string }[] };
     return blocks.map(({ html }) => html.replace(/<[^>]*>/g, "").replaceAll("&nbsp;", " "));
   };
   const open = async (token: string) => {
-    const context = await browser.newContext();
-    await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
-    const page = await context.newPage();
-    await page.goto(`${app.server}/workspace/${id}`);
+    const page = await newPage(token);
+    await page.goto(url);
     await paper(page).waitFor();
     return page;
   };

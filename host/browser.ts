@@ -509,11 +509,17 @@ export class Browser {
     return [...this.#targets.values()].find((item) => item.frames.has(frameId));
   }
 
+  /** A page that is being made may ask for its document before its own number has come back from Chromium. */
+  async #ownerOfPage(frameId: string) {
+    for (let tries = 0; !this.#ownerOf(frameId) && this.#making.length > 0 && tries < 100; tries++) await pause(20);
+    return this.#ownerOf(frameId);
+  }
+
   async #request(paused: EventOf<"Fetch.requestPaused">) {
     const { requestId, request, frameId, resourceType } = paused;
     const fail = (errorReason: Protocol.Network.ErrorReason) => this.send("Fetch.failRequest", { requestId, errorReason });
     if (this.#refused.has(frameId)) return fail("Aborted");
-    const owner = this.#ownerOf(frameId);
+    const owner = resourceType === "Document" ? await this.#ownerOfPage(frameId) : this.#ownerOf(frameId);
     const session = owner ? this.#ownerSession.get(owner) : this.#sessionBeside(frameId);
     const url = fromChromium(request.url);
     if (request.url.startsWith(HOST_PAGES)) {

@@ -149,7 +149,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   const text = (name: string) => readFileSync(join(recent[0]!.dir, name), "utf8");
   await page.getByRole("tab", { name: /Changes/ }).click();
   await button("Accept all").click();
-  await page.getByText("No changes yet.").waitFor();
+  await page.getByText("Nothing left to review.").waitFor();
 
   const green = STYLES.replace("#b5480f", "#1f7a4a");
   model.say({ calls: [write("styles.css", green), write("notes.txt", "Green it is.\n")] }, { text: "The button is green now." });

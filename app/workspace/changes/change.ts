@@ -20,6 +20,8 @@ export type Change = {
   readonly savedBetween?: boolean;
   /** What else the task made of `before`, which lay here again: Git may bring it with another branch. */
   readonly others?: readonly (Content | null)[];
+  /** Of what was put back: when that was, the same for all that was put back at once. */
+  readonly undoneAt?: number;
   /** The other task that wrote the file after this one. */
   readonly by?: string;
 };

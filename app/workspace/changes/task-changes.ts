@@ -324,6 +324,13 @@ export function withPartners(entries: Changes, paths: Iterable<string>): Set<str
   return all;
 }
 
+/** What was put back last. Where folders had other names by then, only all of it together can be taken back. */
+export function lastUndone(undone: Changes): Changes {
+  const hasFolders = [...undone].some(([path, { after, from = "" }]) => isFolderMark(after) || isAside(path) || isAside(from));
+  const last = [...undone.values()].reduce((latest, { undoneAt = 0 }) => Math.max(latest, undoneAt), 0);
+  return hasFolders ? undone : new Map([...undone].filter(([, { undoneAt = 0 }]) => undoneAt === last));
+}
+
 /** What was changed or removed for good: nothing of it was kept, and it did not only get another name. */
 export function lostFiles(entries: Changes, hasCopy: HasCopy): Set<string> {
   const moved = new Set([...entries.values()].map(({ from }) => from));

@@ -148,6 +148,23 @@ test("a file that another task changed is left as it is, and the person reads wh
   expect([text("a.txt"), text("b.txt")]).toEqual(["second", "mine"]);
 });
 
+test("taking an undo back brings what that had put back, and not what was rejected before", async () => {
+  await turn(() => {
+    for (const path of ["a.txt", "b.txt", "c.txt", "new/d.txt"]) put(path, "task");
+  });
+  const after = everything();
+  await tracker.reject("ses_1", dir, ["c.txt"]);
+  await tracker.reject("ses_1", dir, null);
+  restart();
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], putBack: 3 });
+  await tracker.restore("ses_1", dir);
+  const { "c.txt": c, ...others } = after;
+  expect([c, everything()]).toEqual(["task", others]);
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ putBack: 1 });
+  await tracker.restore("ses_1", dir);
+  expect(everything()).toEqual(after);
+});
+
 test("what somebody wrote after an undo stays when that is taken back", async () => {
   await turn(() => ["a.txt", "b.txt"].forEach(remove));
   await tracker.reject("ses_1", dir, null);

@@ -29,6 +29,7 @@ import {
   isFolderRow,
   isMade,
   knownFolders,
+  lastUndone,
   lostFiles,
   noteFiles,
   rowsOf,
@@ -300,7 +301,7 @@ export class ChangeTracker {
       const folders = [...ofFolders].filter(([path, { newMode }]) => modes.get(path)!.mode === newMode);
       const unsaved = entries.size > 0 && this.#backups.isBehind(task, dir);
       const hasCopy = await copies.all();
-      return { truncated, putBack: rowsOf(undone).length, unsaved, entries, folders, now, hasCopy };
+      return { truncated, putBack: rowsOf(lastUndone(undone)).length, unsaved, entries, folders, now, hasCopy };
     });
     const { truncated, putBack, unsaved, entries, folders, now, hasCopy } = listed;
     const lost = lostFiles(entries, hasCopy);
@@ -351,7 +352,7 @@ export class ChangeTracker {
     return this.#putBack(task, dir, "entries", paths);
   }
 
-  /** Takes the last putting back itself back: the files are again as the task had left them. */
+  /** Takes the last putting back itself back: its files are again as the task had left them. */
   restore(task: string, dir: string): Promise<RejectedChange[]> {
     return this.#putBack(task, dir, "undone", null);
   }
@@ -391,14 +392,19 @@ export class ChangeTracker {
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
-      await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
+      const resting = await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
       const inFolder = () => this.#inFolder(dir);
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
       const touched = [...changes[from]]
         .flatMap(([path, change]) => [path, change.from ?? path])
         .concat(...changes.folders.keys());
       if (touched.length > 0) await this.#backups.write(task, { ...changes, undoing: true });
-      const results = await this.byPerson(dir, touched, () => putBack(changes, from, paths, options));
+      const undone = new Map([...changes.undone].filter(([path]) => !resting.has(path)));
+      const last = lastUndone(undone);
+      const asked = from === "undone" && last.size < undone.size ? [...last.keys()] : paths;
+      const results = await this.byPerson(dir, touched, () => putBack(changes, from, asked, options));
+      const now = Date.now();
+      for (const [path, change] of changes.undone) changes.undone.set(path, { undoneAt: now, ...change });
       changes.undoing = this.#ending;
       await this.#backups.write(task, changes);
       return { results, left: new Map(changes[from]) };

@@ -1,5 +1,5 @@
 import { Link } from "@tanstack/react-router";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -19,6 +19,8 @@ export function WorkspacesPage() {
   useDocumentTitle("Workspaces");
   const { authenticatedApi } = useAuthenticatedApi();
   const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
+  // Others invite and remove people.
+  useEffect(onReload, [onReload]);
   const [text, setText] = useState("");
   const query = text.trim();
   const [shown, setShown] = useState<BrimloSummary | null>(null);

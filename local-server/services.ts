@@ -51,7 +51,10 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const ai = createAi({ openrouterKey, testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL), settings });
   const workspaces = createWorkspaces(
     store,
-    (concerns) => agent.stopFor(concerns),
+    (concerns) => {
+      agent.stopFor(concerns);
+      scheduler.review(workspaces.admits);
+    },
     (accountId, id, role) => observers.admitted(accountId, id, role),
   );
   const attachments = createAttachments(store, dataDir);
@@ -112,7 +115,12 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     return chatId;
   }
   const happened = (event: Happening) => hooks.happened(event);
-  const scheduler = createScheduler({ store, startChat, happened });
+  const tellEnd: Parameters<typeof createScheduler>[0]["tellEnd"] = ({ accountId, workspaceId }, title, task) => {
+    const message = `This scheduled task ended, because ${accounts.get(accountId)?.name} is no longer in this workspace. Ask for it again if it should go on.\n\n${task}`;
+    const author = { type: "brimlo" as const, id: "scheduler", name: "Scheduled Tasks" };
+    chats.append(workspaceId, chats.create(workspaceId, title, null), author, { type: "message", message });
+  };
+  const scheduler = createScheduler({ store, startChat, tellEnd, happened });
   const connections = createConnections(store, ownUrl, {
     "sample-drive": createDrive(store, happened),
     "sample-tracker": createTracker(store),

@@ -202,7 +202,13 @@ test("scheduled work ends with the person's place in the workspace", async () =>
   const [task] = (await ui.list!()) as { id: string }[];
   await workspace.removeCollaborator((await noor.whoami()).id, []);
   await expect(ui.runNow!(task!.id)).rejects.toThrow("don’t have access");
-  expect(((await ui.list!()) as object[])[0]).not.toHaveProperty("last");
+  const [left] = (await ui.list!()) as object[];
+  expect(left).toMatchObject({ paused: true });
+  expect(left).not.toHaveProperty("last");
+  const { id: chat } = (await workspace.listChats()).find(({ title }) => title === "Late")!;
+  expect((await workspace.getChatHistory(chat)).messages).toMatchObject([
+    { message: expect.stringContaining("Read everything") },
+  ]);
 });
 
 /** An accepted app that reads the plan through the person's own account. */

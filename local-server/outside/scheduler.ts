@@ -5,6 +5,7 @@ import type { Session } from "../accounts/sessions.ts";
 import { Listeners, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
+import type { Workspaces } from "../workspaces/workspaces.ts";
 import { framePage } from "./frame-page.ts";
 import PAGE from "./scheduler.html?raw";
 import {
@@ -36,6 +37,8 @@ type Collaborators = {
   happened: (event: Happening) => void;
   /** Begins a chat with the message, and lets the model answer it. */
   startChat: (caller: Pick<Caller, "accountId" | "workspaceId">, message: string, modelId: string) => Promise<number>;
+  /** Tells a workspace in a chat with this title that somebody's task runs no more. */
+  tellEnd: (caller: Pick<Caller, "accountId" | "workspaceId">, title: string, task: string) => void;
 };
 
 const ID = "scheduler";
@@ -61,7 +64,7 @@ export function nextRun(days: readonly number[], time: string, from: number): nu
 }
 
 /** Work that begins by itself. What was due while this server was off is made up for once. */
-export function createScheduler({ store, startChat, happened }: Collaborators) {
+export function createScheduler({ store, startChat, tellEnd, happened }: Collaborators) {
   store.define(`create table if not exists recurring_tasks (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -267,6 +270,16 @@ export function createScheduler({ store, startChat, happened }: Collaborators) {
       timer = setInterval(look, LOOK_EVERY).unref();
     },
     stop: () => clearInterval(timer),
+    /** Has the tasks rest that people left behind in workspaces which no longer let them in. */
+    review(admits: Workspaces["admits"]) {
+      for (const row of store.all<Row>("select * from recurring_tasks where paused = 0")) {
+        if (admits(row.account_id, row.workspace_id)) continue;
+        store.run("update recurring_tasks set paused = 1 where id = ?", row.id);
+        changed(row.account_id);
+        const caller = { accountId: row.account_id, workspaceId: row.workspace_id };
+        tellEnd(caller, row.title, `${whenInWords(daysOf(row), row.time)}: ${row.prompt}`);
+      }
+    },
   };
 }
 

@@ -124,9 +124,13 @@ export function ConversationPanel(props: Props) {
   const [outOfTokens, setOutOfTokens] = useState(false);
   const last = messages.at(-1);
   const limitAt = last?.type === "error" && last.code === "usage_limit" ? last.sequence : null;
+  const isAsker = messages.findLast(isQuestion)?.author.id === currentUser?.id;
+  const followed = useRef<number | null>(null);
+  // It concerns who asked, and only as it happens: an old one is no news to whoever opens the chat.
   useEffect(() => {
-    if (limitAt !== null) setOutOfTokens(true);
-  }, [limitAt]);
+    if (limitAt !== null && followed.current === chatId && isAsker) setOutOfTokens(true);
+    followed.current = chat?.loaded ? chatId : null;
+  }, [limitAt, chatId, chat?.loaded, isAsker]);
 
   const outputOfCall = useCallback<ChatDeeds["outputOf"]>(({ output }) => {
     return typeof output === "object" && output ? host.current.outputOf(output.brimloId) : undefined;
@@ -311,7 +315,7 @@ export function ConversationPanel(props: Props) {
         onClose={() => setRegenerating(null)}
       />
       <AcceptAnyway changes={changes} />
-      <OutOfTokensDialog open={outOfTokens} onClose={() => setOutOfTokens(false)} />
+      <OutOfTokensDialog open={outOfTokens} onClose={() => setOutOfTokens(false)} onRetry={() => void sending.retry()} />
     </section>
   );
 }

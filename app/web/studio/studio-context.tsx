@@ -44,7 +44,7 @@ export type Studio = {
   registerTopBar: () => () => void;
 };
 const modelList = defineAnswer(async (api: AccountStub) => withAgentDisplayNames(await api.listModels()), { what: "models" });
-const billingStatus = defineAnswer((api: AccountStub) => api.getBillingStatus(), { what: "the plan" });
+export const billingStatus = defineAnswer((api: AccountStub) => api.getBillingStatus(), { what: "the plan" });
 const NO_MODELS: Model[] = [];
 
 const StudioContext = createContext<Studio | null>(null);

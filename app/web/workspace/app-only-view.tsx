@@ -40,7 +40,7 @@ export function AppOnlyView({
             </Button>
           }
         >
-          You can work on this workspace now. Opening it empties what you have written here.
+          You can work on this workspace now. Opening it drops what isn't saved yet.
         </Notice>
       )}
       <div className="min-h-0 flex-1">

@@ -82,7 +82,7 @@ export function AppFrame(props: Props) {
                 </Button>
               }
             >
-              There is a new version of this app. Loading it empties what you have written here.
+              There is a new version of this app. Loading it drops what isn't saved yet.
             </Notice>
           )}
           <iframe

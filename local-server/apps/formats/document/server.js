@@ -49,7 +49,8 @@ export class Brimlo extends DurableObject {
       for (const [place, html] of next.entries())
         if (html !== there[place]) this.sql.exec("insert or replace into blocks values (?, ?)", place, html);
       this.sql.exec("delete from blocks where place >= ?", next.length);
-      this.sql.exec("update about set title = ?, revision = revision + 1", title);
+      // A chat may go on with a copy of the document: revisions that are named by their time don't meet in both.
+      this.sql.exec("update about set title = ?, revision = max(revision + 1, ?)", title, Date.now());
     });
     this.#texts.set(this.#about().revision, next);
     if (this.#texts.size > MOST_TEXTS) this.#texts.delete(this.#texts.keys().next().value);

@@ -3,7 +3,7 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
+import { killServer, launch, type Running, until } from "./launch.ts";
 import { slowLine } from "./slow-line.ts";
 
 const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
@@ -86,16 +86,18 @@ test("people write in one document at once, lose their line and leave, and every
     const { blocks } = (await document.getDocument!()) as { blocks: { html: string }[] };
     return blocks.map(({ html }) => html.replace(/<[^>]*>/g, "").replaceAll("&nbsp;", " "));
   };
-  const open = async (token: string) => {
-    const page = await newPage(token);
+  const [adas, bens] = [await newPage(ada.token), await newPage(ben.token)];
+  const line = await slowLine(adas);
+  for (const page of [adas, bens]) {
     await page.goto(url);
     await paper(page).waitFor();
-    return page;
+  }
+  const pagesShow = async (lines: string[]) => {
+    for (const page of [adas, bens]) await until(async () => expect((await paper(page).innerText()).split(/\n+/)).toEqual(lines));
   };
-  const [adas, bens] = [await open(ada.token), await open(ben.token)];
   const bothShow = async (lines: string[]) => {
     await until(async () => expect(await kept()).toEqual(lines));
-    for (const page of [adas, bens]) await until(async () => expect((await paper(page).innerText()).split(/\n+/)).toEqual(lines));
+    await pagesShow(lines);
   };
 
   await paper(adas).click();
@@ -153,4 +155,15 @@ test("people write in one document at once, lose their line and leave, and every
   ];
   await adas.goBack();
   await bothShow(last);
+
+  // The server ends before it has answered, and has the words all the same.
+  const answer = line.hold("save");
+  await write(adas, "Rolls", "");
+  await adas.keyboard.insertText(", and w");
+  await until(async () => expect(await kept()).toContain("Rolls 0.60 each, fresh, and w"));
+  await adas.keyboard.type("arm");
+  killServer(app);
+  line.drop();
+  answer();
+  await pagesShow(last.with(2, "Rolls 0.60 each, fresh, and warm"));
 });

@@ -30,6 +30,8 @@ const status = make("span", { role: "status", className: "status" });
 let known = { revision: -1, blocks: [] };
 /** Whether anything was written here that isn't on its way to the server. */
 let changed = false;
+/** What was sent since, and got no answer. */
+let unanswered = [];
 let draft = 0;
 let saved = "";
 /** By these the server knows what it had from this page already. */
@@ -125,12 +127,19 @@ async function save() {
     const news = await brimlo.save({ revision: known.revision, title: titleOf(), blocks, page, number });
     // More was sent since; that answer counts.
     if (number !== calls) return;
-    if (!news.isKept) changed = true;
-    if (news.blocks) take(news, news.isKept ? blocks : known.blocks);
-    else known = { revision: news.revision, blocks };
+    if (news.isKept && !news.blocks) known = { revision: news.revision, blocks };
+    else if (news.isKept) take(news, blocks);
+    else {
+      // The server was started anew, perhaps with something that it never confirmed.
+      const isThere = (sent) => String(merge(known.blocks, sent, news.blocks)) === String(news.blocks);
+      changed = true;
+      take(news, unanswered.findLast(isThere) ?? known.blocks);
+    }
+    unanswered = [];
     saved = changed ? "" : "Saved";
   } catch (error) {
     changed = true;
+    unanswered.push(blocks);
     throw new Error(`Not saved yet: ${error.message}`);
   }
 }

@@ -115,7 +115,18 @@ test.each<[string, ReturnType<typeof file>[], [commands: number | null, others: 
       [null, 0],
       [0, 0],
     ],
-    [null],
+    ["command"],
+  ],
+  [
+    "the command ended, and others wrote, too",
+    [file(1_070, 2)],
+    [
+      [0, 0],
+      [0, 0],
+      [null, 2],
+      [0, 0],
+    ],
+    ["either"],
   ],
 ])("who wrote a file while a command was at work: %s", (_, files, written, writers) => {
   expect(writersOf(files, counts(...written), "ses_1", "/home/ada/shop")).toEqual(writers);

@@ -39,11 +39,11 @@ export function writersOf(files: readonly Written[], counts: readonly Count[], s
       dir,
     );
   const writers = files.map((_, index) => (near[index]!.length > 0 ? judge([index]) : null));
-  // Files of one kind that changed soon after each other are one program's work, and take more room than one of them.
-  const doubtful = files.flatMap((_, index) => (writers[index] === "either" ? [index] : []));
-  for (const group of groupsOf(doubtful, files)) {
-    const writer = judge(group);
-    for (const index of group) writers[index] = writer;
+  // Files of one kind that change soon after each other are one program's work, and take more room than one of them.
+  for (const all of groupsOf(files)) {
+    const group = all.filter((index) => writers[index] !== "other");
+    if (group.some((index) => writers[index] === "either") && judge(group) === "command")
+      for (const index of group) writers[index] = "command";
   }
   return writers;
 }
@@ -55,10 +55,10 @@ function countsNear({ at }: Written, counts: readonly Count[]): Count[] {
   return first < 0 || at < counts[first]!.after.from - TICK_MS ? [] : counts.slice(first, last + 1);
 }
 
-function groupsOf(indexes: readonly number[], files: readonly Written[]): number[][] {
+function groupsOf(files: readonly Written[]): number[][] {
   const groups: number[][] = [];
   const latest = new Map<string, number[]>();
-  for (const index of [...indexes].sort((a, b) => files[a]!.at - files[b]!.at)) {
+  for (const index of [...files.keys()].sort((a, b) => files[a]!.at - files[b]!.at)) {
     const { at, kind } = files[index]!;
     const group = latest.get(kind);
     if (group && at - files[group.at(-1)!]!.at <= AGAIN_MS) group.push(index);
@@ -70,10 +70,11 @@ function groupsOf(indexes: readonly number[], files: readonly Written[]): number
   return groups;
 }
 
-function whoWrote(files: readonly Written[], counts: Iterable<Count>, session: string, dir: string): Writer | null {
+function whoWrote(files: readonly Written[], counts: Iterable<Count>, session: string, dir: string): Writer {
   let [own, others] = [0, 0];
   for (const { written, cutOff } of counts) {
-    if (cutOff.has(session) || !written.some((share) => share.session === session)) return null;
+    // Of a command that began or ended meanwhile, nobody tells how much it wrote.
+    if (cutOff.has(session) || !written.some((share) => share.session === session)) own = Number.POSITIVE_INFINITY;
     for (const share of written) {
       if (share.session === session) own += share.pages;
       else if (areNested(share.folder, dir)) others += share.pages;

@@ -74,11 +74,11 @@ test("what is gone and was not found under another name is told as made again", 
     for (const path of ["a.txt", "b.txt"]) put(path, "task");
   });
   remove("a.txt");
+  mkdirSync(join(dir, ".Trash-1000/files"), { recursive: true });
+  rename("b.txt", ".Trash-1000/files/b.txt");
   const results = await tracker.reject("ses_1", dir, null);
-  expect(results).toEqual([
-    { path: "a.txt", ok: true, madeAgain: true },
-    { path: "b.txt", ok: true },
-  ]);
+  expect(results).toEqual(["a.txt", "b.txt"].map((path) => ({ path, ok: true, madeAgain: true })));
+  expect(everything()).toMatchObject({ "a.txt": "old", "b.txt": "other", ".Trash-1000/files/b.txt": "task" });
 });
 
 test("a task that renames a file after somebody else did goes on from that", async () => {

@@ -46,6 +46,8 @@ const WRITINGS_KEPT_MS = 10 * 60_000;
 /** While a command runs, its changes are looked for again and again, and more rarely in a folder that takes long to look at. */
 const LOOK_AGAIN_MS = 1_000;
 const LOOK_SHARE = 10;
+/** A drive's own trash, where a task works in the whole drive: what lies there was deleted, not renamed. */
+const IN_TRASH = /^(?:\.Trash|\$RECYCLE\.BIN)/i;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
 
 /** A folder in which tasks work, as it was when it was last looked at. */
@@ -541,7 +543,7 @@ export class ChangeTracker {
     const { items } = seen!;
     let places: Map<string | null, string> | undefined;
     const placeOf = (file: string) => {
-      places ??= new Map([...items].map(([path, item]) => [identityOf(item), path]));
+      places ??= new Map([...items].flatMap(([path, item]) => (IN_TRASH.test(path) ? [] : [[identityOf(item), path]])));
       return places.get(file);
     };
     const atWork = new Set([...tasks].map((task) => this.#changes.get(`${task}\n${folderKey(dir)}`)));

@@ -22,7 +22,7 @@ export type Activity = {
 /** In the environment of whatever a command of the agent started, with the session that it belongs to. */
 const MARK = /(?:^|\0)VELMO_COMMAND=(?:[^\0:]*:)?([^\0]*)/;
 /** The engine and what it starts write no files but those that its tools name. */
-const ENGINE_MARK = /(?:^|\0)VELMO_RUN=/;
+const ENGINE_MARK = /(?:^|\0)VELMO_COMMANDS_URL=/;
 
 /** Disks for which Linux tells which program wrote: ext4, XFS, Btrfs and F2FS. */
 const COUNTED_DISKS: ReadonlySet<number> = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010]);

@@ -1,10 +1,10 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type KeyboardEvent, type ReactNode, useRef } from "react";
+import { flushSync } from "react-dom";
 import { LocalFilesTab } from "../../files/local-files-tab.tsx";
 import {
   Button,
   Files,
-  focusIfLost,
   Globe,
   type Icon,
   IconButton,
@@ -60,8 +60,10 @@ export function SidePanel({ over }: { over: number | null }) {
   function closeWithKey(event: KeyboardEvent) {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== "w" || !activeId) return;
     event.preventDefault();
-    closeTab(activeId);
-    focusIfLost(() => panel.current?.querySelector<HTMLElement>("[role=tab][aria-selected=true]"));
+    // The same key, pressed again at once, would find the focus nowhere.
+    flushSync(() => closeTab(activeId));
+    if (document.activeElement === document.body)
+      panel.current?.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus({ preventScroll: true });
   }
   return (
     <>

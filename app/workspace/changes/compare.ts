@@ -112,14 +112,15 @@ function writingOf(path: string, item: Item | undefined, last: Item | undefined,
   const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
   if (!isWritten) return {};
   // What the disk has not taken yet is not counted a second time.
-  const kind = `${last ? "" : "new "}${extname(path)}`;
+  const kind = `${last ? "" : "new "}${folderOf(path)}/*${extname(path)}`;
   return { written: { at: item.mtimeMs, least: last && mayBePart(item, last) ? 0 : item.size, kind } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */
 function mayBePart(item: Item, last: Item): boolean {
   if (identityOf(item) !== identityOf(last)) return false;
-  return !item.bytes || !last.bytes || item.bytes.subarray(0, last.bytes.length).equals(last.bytes);
+  if (!item.bytes || !last.bytes) return item.size >= last.size;
+  return item.bytes.subarray(0, last.bytes.length).equals(last.bytes);
 }
 
 /** Whether something was made, written or renamed after a snapshot. What just was by then is in there, with the same time. */

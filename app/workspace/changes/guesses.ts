@@ -8,8 +8,6 @@ import { isNamed, mayMake, mayRemove, printsInto, type Writing } from "./writing
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
 const MARGIN_MS = 700;
-/** Hardly anybody saves something just while so short a command runs. */
-const QUICK_MS = 500;
 /** Where the system tells when programs end, what they did last was done this long before. */
 const LAST_WORK_MS = 100;
 /** Changes this close to each other may be of one hand, and are so if it was soon over. */
@@ -99,12 +97,10 @@ export function createGuesses(dir: string, activity: Activity) {
     const times = new Set(changes.flatMap(({ deed, at }) => (deed === "removed" ? [] : [Math.round(at / TOGETHER_MS)])));
     const isExact = ({ deed, at }: Change) =>
       deed === "removed" && ![-1, 0, 1].some((step) => times.has(Math.round(at / TOGETHER_MS) + step));
-    const isQuick = end - start <= QUICK_MS;
     const isAtEdge = ({ at }: Change) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
     const isTold = ({ deed, isMoved }: Change) => (deed === "removed" || isMoved ? mayRemove : mayMake)(writing.command);
     function writerOf(change: Change): Writer | null {
-      const writer = writers.get(change) ?? "command";
-      if (areWritersKnown && change.written) return writer === "either" && isQuick ? "command" : writer;
+      if (areWritersKnown && change.written) return writers.get(change) ?? "command";
       if (!isKnown || change.written) return isAtEdge(change) ? "command" : null;
       const when = isExact(change) ? { since: change.at, at: change.at } : change;
       const isEnd = end - change.at <= LAST_WORK_MS || (isTold(change) && activity.wasProgramsEnd(when, LAST_WORK_MS));

@@ -80,9 +80,10 @@ function whoWrote(files: readonly Written[], counts: Iterable<Count>, session: s
       else if (areNested(share.folder, dir)) others += share.pages;
     }
   }
-  if (own === 0) return files.some(({ least }) => least > 0) ? "other" : "either";
-  if (others === 0) return "command";
   const enough = files.reduce((all, { least }) => all + Math.min(Math.ceil(least / PAGE), PIECE), 0);
+  // Linux may have counted it already when something was written there before.
+  if (enough === 0) return "either";
+  if (own === 0 || others === 0) return own === 0 ? "other" : "command";
   if (own >= enough === others >= enough) return "either";
   return own >= enough ? "command" : "other";
 }

@@ -117,6 +117,43 @@ test("people write in one document at once, lose their line and leave, and every
     "Regards, the whole bakery",
   ]);
 
+  // Ctrl+Z takes back one's own words, and not what a colleague wrote before them since.
+  const haveLine = async (line: string) => {
+    await until(async () => expect(await kept()).toContain(line));
+    for (const page of [adas, bens]) await paper(page).getByText(line, { exact: true }).waitFor();
+  };
+  await write(adas, "Rolls", " of rye");
+  await haveLine("Rolls of rye");
+  await paper(bens).getByText("Rolls").click();
+  await bens.keyboard.press("Home");
+  await bens.keyboard.type("Small ");
+  await haveLine("Small Rolls of rye");
+  await adas.keyboard.press("Control+z");
+  await haveLine("Small Rolls");
+  await adas.keyboard.press("Control+Shift+z");
+  await haveLine("Small Rolls of rye");
+  await adas.keyboard.press("Control+z");
+  await bens.keyboard.press("Control+z");
+  await haveLine("Rolls");
+
+  // Whoever writes in a line goes on where they were when it becomes a heading, or a word of it italic.
+  await write(bens, "Cakes", " with");
+  await write(adas, "Cakes with", "");
+  const tools = adas.frameLocator('iframe[title="App UI"]');
+  await tools.getByLabel("Paragraph style").selectOption("Heading 2");
+  await paper(bens).getByRole("heading", { name: "Cakes with" }).waitFor();
+  await bens.keyboard.type(" ber");
+  await haveLine("Cakes with ber");
+  await adas.keyboard.press("Home");
+  await adas.keyboard.press("Control+Shift+ArrowRight");
+  await tools.getByRole("button", { name: "Italic" }).click();
+  await paper(bens).locator("i").waitFor();
+  await bens.keyboard.type("ries");
+  await until(async () => expect(await kept()).toContain("Cakes with berries"));
+  for (const page of [bens, bens, bens, adas, adas]) await page.keyboard.press("Control+z");
+  await haveLine("Cakes");
+  await paper(bens).getByRole("heading").waitFor({ state: "detached" });
+
   // Around what a colleague saves meanwhile.
   await bens.context().setOffline(true);
   await write(bens, "Offer", ", from Ben");

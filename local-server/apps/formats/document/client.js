@@ -3,6 +3,8 @@ import "./style.css";
 
 const LOOK_MS = 500;
 const AGAIN_MS = 3_000;
+const STEP_MS = 1_000;
+const MOST_STEPS = 200;
 const EMPTY = "<p><br></p>";
 const WIDEST_PICTURE = 1600;
 const KEPT_ELEMENTS =
@@ -59,14 +61,56 @@ function clean(html) {
 }
 const elementsOf = (blocks) =>
   blocks.flatMap((html) => [...clean(html).childNodes].map((node) => (node instanceof Element ? node : make("p", {}, node))));
+let lastBlocks = [];
 function blocksOf() {
-  const blocks = [...paper.children].map((block) => block.outerHTML);
-  return String(blocks) === EMPTY ? [] : blocks;
+  // One copy of each text is enough: a picture is large.
+  const known = new Map(lastBlocks.map((html) => [html, html]));
+  lastBlocks = [...paper.children].map(({ outerHTML }) => known.get(outerHTML) ?? outerHTML);
+  return String(lastBlocks) === EMPTY ? [] : lastBlocks;
 }
 const titleOf = () => (paper.querySelector(".doc-title, h1, h2")?.textContent ?? "").trim().slice(0, 200);
 
 /** Puts the blocks on the paper. What is there already is left alone, with the caret in it. */
-const show = (blocks) => fill(paper, elementsOf(blocks.length ? blocks : [EMPTY]));
+function show(blocks) {
+  endStep();
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection();
+  const carets = paper.contains(anchorNode) && [lettersBefore(anchorNode, anchorOffset), lettersBefore(focusNode, focusOffset)];
+  const before = textOf();
+  fill(paper, elementsOf(blocks.length ? blocks : [EMPTY]));
+  if (!carets || (paper.contains(anchorNode) && paper.contains(focusNode))) return;
+  // It stood in an element that is another one now.
+  const edits = changedLetters(before, textOf());
+  const places = carets.map((caret) => {
+    const passed = edits.filter(({ from }) => from < caret);
+    return passed.reduce((place, { from, to, put }) => place + put.length - (Math.min(to, caret) - from), caret);
+  });
+  getSelection().setBaseAndExtent(...places.flatMap(placeAfter));
+}
+/** All that is written. Each block begins with a break, so that an empty one has its place, too. */
+const textOf = () => [...paper.children].map((block) => `\n${block.textContent}`).join("");
+function lettersBefore(node, offset) {
+  const range = new Range();
+  range.setStart(paper, 0);
+  range.setEnd(node, offset);
+  return range.toString().length + [...paper.children].filter((block) => range.intersectsNode(block)).length;
+}
+function placeAfter(letters) {
+  let left = letters;
+  for (const block of paper.children) {
+    left--;
+    if (left > block.textContent.length) {
+      left -= block.textContent.length;
+      continue;
+    }
+    const texts = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      if (left <= texts.currentNode.length) return [texts.currentNode, left];
+      left -= texts.currentNode.length;
+    }
+    return [block, 0];
+  }
+  return [paper, paper.childNodes.length];
+}
 function fill(parent, put) {
   const old = [...parent.childNodes];
   const texts = [old, put].map((nodes) => nodes.map((node) => node.outerHTML ?? node.data));
@@ -74,11 +118,14 @@ function fill(parent, put) {
   for (const { from, to, put: added } of changes(...texts)) {
     const gone = old.slice(from, to);
     const next = put.slice(from + shift, from + shift + added.length);
+    // A text that falls into parts, as when a word of it becomes bold, is none of them.
+    const isParted = next.length !== gone.length;
     shift += next.length - gone.length;
     for (const node of next) {
       const there = gone.shift();
-      if (there) become(there, node);
-      else parent.insertBefore(node, old[to] ?? null);
+      if (!there) parent.insertBefore(node, old[to] ?? null);
+      else if (isParted && there instanceof Text) there.replaceWith(node);
+      else become(there, node);
     }
     for (const node of gone) node.remove();
   }
@@ -93,13 +140,71 @@ function become(node, next) {
 }
 /** Changes single letters: the caret goes along with those around it. */
 function rewrite(node, text) {
-  const old = wordsOf(node.data);
-  for (const { from, to, put } of changes(old, wordsOf(text)).reverse()) {
-    const start = old.slice(0, from).join("").length;
-    const letters = [old.slice(from, to), put].map((words) => words.join("").split(""));
-    for (const edit of changes(...letters).reverse()) node.replaceData(start + edit.from, edit.to - edit.from, edit.put.join(""));
-  }
+  for (const { from, to, put } of changedLetters(node.data, text).reverse()) node.replaceData(from, to - from, put.join(""));
 }
+function changedLetters(before, after) {
+  const old = wordsOf(before);
+  let [start, done] = [0, 0];
+  return changes(old, wordsOf(after)).flatMap(({ from, to, put }) => {
+    start += old.slice(done, from).join("").length;
+    done = from;
+    return changes(old.slice(from, to).join("").split(""), put.join("").split(""), start);
+  });
+}
+
+/**
+ * What the person did step by step, as the blocks were before and after it. The browser's own undo counts letters from where they
+ * stood, and would take away what others wrote there since.
+ */
+let done = [];
+let undone = [];
+let stepKind = "";
+let stepTime = 0;
+function beginStep() {
+  endStep();
+  done = [...done.slice(1 - MOST_STEPS), { before: blocksOf(), after: null }];
+  undone = [];
+}
+function endStep() {
+  const step = done.at(-1);
+  if (!step || step.after) return;
+  step.after = blocksOf();
+  // A key may have found nothing to do.
+  if (String(step.before) === String(step.after)) done.pop();
+}
+/** Takes back the last of the steps. What others wrote since stays. */
+function takeBack(steps, opposite) {
+  endStep();
+  const step = !draft && steps.pop();
+  if (!step) return;
+  const [before, text] = [blocksOf(), textOf()];
+  show(merge(step.after, step.before, before));
+  opposite.push({ before, after: blocksOf() });
+  const last = changedLetters(text, textOf()).at(-1);
+  if (last) getSelection().setPosition(...placeAfter(last.to + textOf().length - text.length));
+  blockAtCaret()?.scrollIntoView({ block: "nearest" });
+  paper.dispatchEvent(new Event("input", { bubbles: true }));
+}
+const undo = () => takeBack(done, undone);
+const redo = () => takeBack(undone, done);
+paper.addEventListener("beforeinput", (event) => {
+  const { inputType, timeStamp } = event;
+  if (inputType.startsWith("history")) {
+    event.preventDefault();
+    return inputType === "historyUndo" ? undo() : redo();
+  }
+  if (done.at(-1)?.after !== null || inputType !== stepKind || timeStamp - stepTime > STEP_MS) beginStep();
+  stepKind = inputType;
+  stepTime = timeStamp;
+});
+// The browser passes these on only while it has something to undo itself.
+paper.addEventListener("keydown", (event) => {
+  const key = event.key.toLowerCase();
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || !(key === "z" || key === "y")) return;
+  event.preventDefault();
+  if (key === "z" && !event.shiftKey) undo();
+  else redo();
+});
 
 /** Takes in what the server has now. What was written here since `base` stays. */
 function take({ revision, blocks }, base) {
@@ -185,9 +290,9 @@ paper.addEventListener("paste", (event) => {
   else run("insertHTML", clean(html).innerHTML);
 });
 
-// The browser's own commands keep its undo whole.
 function run(command, value) {
   paper.focus();
+  beginStep();
   document.execCommand(command, false, value);
   mark();
 }

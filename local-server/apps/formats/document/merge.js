@@ -1,29 +1,35 @@
 /** Stands between two blocks; nobody can write it. */
 const BREAK = "</>";
-/** Of a text or of HTML: an element's tag is one, and so is each sign between the words. */
-export const wordsOf = (text) => text.match(/<(?:"[^"]*"|[^">])*>|&\w+;|[\p{L}\p{M}\p{N}]+|./gsu) ?? [];
+/** Of a text or of HTML: an element's tag is one, and so is a number like 3.50, and each sign between the words. */
+export const wordsOf = (text) => text.match(/<(?:"[^"]*"|[^">])*>|&\w+;|[\p{L}\p{M}\p{N}]+(?:(?<=\p{N})[.,:]\p{N}+)*|./gsu) ?? [];
 const isTag = (part) => part.startsWith("<");
+const isWord = (part) => /^[\p{L}\p{M}\p{N}]/u.test(part ?? "");
 const lettersOf = (word) => (isTag(word) || word.startsWith("&") ? [word] : [...word]);
 
 /**
- * What two people made of the same blocks, each an HTML element as text, with the changes of both: by blocks, where they wrote in
- * one block by words, and within a word by letters. What either of them wrote stays.
+ * What two people made of the same blocks, each an HTML element as text, with the changes of both: by blocks, and where they wrote
+ * in one block by words. What either of them wrote stays.
  */
 export function merge(base, mine, theirs) {
   return weave([base, mine, theirs], (...blocks) => {
     const words = blocks.map((list) => wordsOf(list.join(BREAK)));
-    const text = weave(words, (...parts) =>
-      weave(
-        parts.map((list) => list.flatMap(lettersOf)),
-        keepBoth,
-      ),
-    ).join("");
-    return text.split(BREAK).filter(Boolean);
+    return weave(words, settleWords).join("").split(BREAK).filter(Boolean);
   });
+}
+/** Two corrections of one word or number stand side by side: mixed, they would say what nobody wrote. */
+function settleWords(...parts) {
+  const letters = parts.map((list) => list.flatMap(lettersOf));
+  const [base, mine, theirs] = letters;
+  const [own, other] = [changes(base, mine), changes(base, theirs)];
+  const isApart = own.every((one) => other.every((next) => one.to < next.from || next.to < one.from));
+  const isAddedTo = [own, other].some((edits) => edits.every(isInsertion)) && !/\p{N}/u.test(letters.flat().join(""));
+  if (parts.flat().some(isTag) || (isApart && isAddedTo)) return weave(letters, keepBoth);
+  return sideBySide(parts[2], parts[1]);
 }
 /** Only of two styles for the same text there can be but one. */
 const keepBoth = (_base, mine, theirs) =>
   mine.length === 1 && theirs.length === 1 && isTag(mine[0]) && isTag(theirs[0]) ? mine : [...theirs, ...mine];
+const sideBySide = (one, other) => [...one, ...(isWord(one.at(-1)) && isWord(other[0]) ? [" "] : []), ...other];
 
 /** Joins the changes of two lists. Where they meet, `settle` decides. */
 function weave([base, mine, theirs], settle) {
@@ -47,8 +53,8 @@ function weave([base, mine, theirs], settle) {
     const [own, other] = met.map((edits) => withChanges(base, edits, from, to));
     const [ownPut, otherPut] = met.map((edits) => edits.every(isInsertion) && edits.flatMap(({ put }) => put));
     if (String(own) === String(other)) woven.push(own);
-    else if (ownPut) woven.push(other, ownPut);
-    else if (otherPut) woven.push(own, otherPut);
+    else if (ownPut) woven.push(sideBySide(other, ownPut));
+    else if (otherPut) woven.push(sideBySide(own, otherPut));
     else if (!own.length || !other.length) woven.push(own, other);
     else woven.push(settle(base.slice(from, to), own, other));
     done = to;

@@ -16,13 +16,13 @@ const brimlo = (() => {
     return opened;
   };
 
-  // The page is renewed by itself only while nobody has written anything in it.
-  let isWrittenIn = false;
-  addEventListener("input", () => (isWrittenIn = true), true);
+  // The page is renewed by itself only while nobody has done anything in it: what they pressed would be lost without a word.
+  let isUsed = false;
+  for (const deed of ["input", "click"]) addEventListener(deed, () => (isUsed = true), true);
   let notice = null;
   const renew = ({ message }) => {
     if (message !== "old-page" || notice) return;
-    if (!isWrittenIn) return location.reload();
+    if (!isUsed) return location.reload();
     notice = document.createElement("button");
     notice.textContent = "There is a new version of this page. Load it";
     notice.style.cssText =
@@ -35,7 +35,11 @@ const brimlo = (() => {
     (name) =>
     (...values) => {
       const answer = connect()[name](...values);
-      answer.catch(renew);
+      answer.then(() => {
+        // The old version may be back.
+        notice?.remove();
+        notice = null;
+      }, renew);
       return answer;
     };
   // With a `then`, the object would be taken for a promise.

@@ -108,7 +108,13 @@ export function ConversationPanel(props: Props) {
   useChatCode({ store, version, chatId, chat, messages, onChatCode: props.onChatCode });
   const opening = useOpening(store, overseer, chatId, chatGone);
 
-  const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onNavigate });
+  /** The chat that was on screen before its last message came. */
+  const followed = useRef<number | null>(null);
+  const showBegun = (id: number) => {
+    followed.current = id;
+    onNavigate(id);
+  };
+  const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onBegun: showBegun });
 
   const changes = useChanges({ overseer, chatId, chat, messages });
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
@@ -125,11 +131,10 @@ export function ConversationPanel(props: Props) {
   const last = messages.at(-1);
   const limitAt = last?.type === "error" && last.code === "usage_limit" ? last.sequence : null;
   const isAsker = messages.findLast(isQuestion)?.author.id === currentUser?.id;
-  const followed = useRef<number | null>(null);
   // It concerns who asked, and only as it happens: an old one is no news to whoever opens the chat.
   useEffect(() => {
     if (limitAt !== null && followed.current === chatId && isAsker) setOutOfTokens(true);
-    followed.current = chat?.loaded ? chatId : null;
+    if (followed.current !== chatId) followed.current = chat?.loaded ? chatId : null;
   }, [limitAt, chatId, chat?.loaded, isAsker]);
 
   const outputOfCall = useCallback<ChatDeeds["outputOf"]>(({ output }) => {

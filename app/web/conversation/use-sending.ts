@@ -45,11 +45,11 @@ type Given = {
   messages: readonly ChatMessage[];
   /** The box of the chat on screen. */
   box: Message;
-  onNavigate: (chatId: number | null) => void;
+  onBegun: (chatId: number) => void;
 };
 
 /** Everything through which a person makes the agent of a chat work. Whatever fails leaves the words in the box. */
-export function useSending({ keptAs, store, overseer, chatId, messages, box, onNavigate }: Given) {
+export function useSending({ keptAs, store, overseer, chatId, messages, box, onBegun }: Given) {
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
   const model = useRef(modelForMessage);
@@ -159,7 +159,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       }
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
-        onNavigate(await overseer.newChat(message, modelId, capsules, files, formats, mode));
+        onBegun(await overseer.newChat(message, modelId, capsules, files, formats, mode));
         return;
       }
       if (editing !== null) {

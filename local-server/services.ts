@@ -53,7 +53,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     store,
     (concerns) => {
       agent.stopFor(concerns);
-      scheduler.review(workspaces.admits);
+      scheduler.review(workspaces.invitesToBuild);
     },
     (accountId, id, role) => observers.admitted(accountId, id, role),
   );
@@ -116,7 +116,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   }
   const happened = (event: Happening) => hooks.happened(event);
   const tellEnd: Parameters<typeof createScheduler>[0]["tellEnd"] = ({ accountId, workspaceId }, title, task) => {
-    const message = `This scheduled task ended, because ${accounts.get(accountId)?.name} is no longer in this workspace. Ask for it again if it should go on.\n\n${task}`;
+    const message = `This scheduled task ended, because ${accounts.get(accountId)?.name} no longer works on this workspace. Ask for it again if it should go on.\n\n${task}`;
     const author = { type: "brimlo" as const, id: "scheduler", name: "Scheduled Tasks" };
     chats.append(workspaceId, chats.create(workspaceId, title, null), author, { type: "message", message });
   };

@@ -185,7 +185,10 @@ test("the scheduler is added without a sign-in, and its tasks begin chats", asyn
   expect(lastResult()).toContain("Numbers");
 });
 
-test("scheduled work ends with the person's place in the workspace", async () => {
+test.each([
+  { become: "a stranger", refusal: "don’t have access" },
+  { become: "a user of its apps", refusal: "only use" },
+])("scheduled work ends when the one who asked for it becomes $become to the workspace", async ({ become, refusal }) => {
   const { model, server, workspace, actions, use } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "build");
@@ -200,8 +203,9 @@ test("scheduled work ends with the person's place in the workspace", async () =>
     ui: Record<string, (...values: unknown[]) => Promise<unknown>>;
   };
   const [task] = (await ui.list!()) as { id: string }[];
-  await workspace.removeCollaborator((await noor.whoami()).id, []);
-  await expect(ui.runNow!(task!.id)).rejects.toThrow("don’t have access");
+  if (become === "a stranger") await workspace.removeCollaborator((await noor.whoami()).id, []);
+  else await workspace.addCollaborator("noor", "use");
+  await expect(ui.runNow!(task!.id)).rejects.toThrow(refusal);
   const [left] = (await ui.list!()) as object[];
   expect(left).toMatchObject({ paused: true });
   expect(left).not.toHaveProperty("last");

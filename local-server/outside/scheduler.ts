@@ -270,10 +270,10 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       timer = setInterval(look, LOOK_EVERY).unref();
     },
     stop: () => clearInterval(timer),
-    /** Has the tasks rest that people left behind in workspaces which no longer let them in. */
-    review(admits: Workspaces["admits"]) {
+    /** Has the tasks rest that people left behind in workspaces which no longer let them build. */
+    review(mayBuild: Workspaces["invitesToBuild"]) {
       for (const row of store.all<Row>("select * from recurring_tasks where paused = 0")) {
-        if (admits(row.account_id, row.workspace_id)) continue;
+        if (mayBuild(row.account_id, row.workspace_id)) continue;
         store.run("update recurring_tasks set paused = 1 where id = ?", row.id);
         changed(row.account_id);
         const caller = { accountId: row.account_id, workspaceId: row.workspace_id };

@@ -149,6 +149,11 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       return id;
     },
     admits: (accountId: string, id: string): boolean => reach(accountId, id) !== undefined,
+    /** Whether the person was let in to build. They may still have to prove what that takes. */
+    invitesToBuild(accountId: string, id: string): boolean {
+      const row = store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, id);
+      return row !== undefined && row.role !== "use";
+    },
     describe: (accountId: string, id: unknown): BrimloMetadata => metadata(find(accountId, id)),
     /** The id, for somebody who opens the workspace, perhaps with the key of a share link. It is on their list again. */
     open(accountId: string, id: unknown, shareKey?: unknown): string {

@@ -48,7 +48,7 @@ export type UiBundle = {
   /** It can't start, and others changed files since that the chat changes, too. */
   isClash?: boolean;
   data?: DataIdentity;
-  /** The data belongs to a chat's version of the app: who works with the accepted app doesn't see it. */
+  /** It is a chat's version of the app: who works with the accepted app sees neither it nor its data. */
   isChats?: boolean;
 };
 

@@ -162,9 +162,9 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       if (page && running.missing) throw new Refusal(running.missing);
       if (!page) return null;
       const { chatId: now } = await settledBranch(workspaceId, brimloId, chatId);
-      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now), isChats: now !== null };
+      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now) };
       const version = versionOf(JSON.stringify(serverModules(files)), page.code, stored && now !== null ? stored.data.id : "");
-      const bundled = { jsCode: page.code, version, ...stored };
+      const bundled = { jsCode: page.code, version, isChats: now !== null, ...stored };
       if (!page.failure) return bundled;
       const clashes = now === null ? null : code.mergeable(workspaceId, now, Number.POSITIVE_INFINITY, { includeDraft: true });
       return { ...bundled, failure: page.failure, isClash: Boolean(clashes?.length) };

@@ -9,6 +9,8 @@ type Props = Told & {
   brimlo: RpcStub<Brimlo>;
   /** The chat whose version of the app is shown; null for the accepted one. */
   chatId?: number | null;
+  /** The chat on screen, whether it changes the app or not. */
+  openChatId?: number | null;
   /** Another number asks for the app's newest page. */
   reloadTrigger?: number;
   /** Another number says that what the app shows was changed on the server. */
@@ -31,6 +33,7 @@ export function AppFrame(props: Props) {
       host.dispose();
     };
   }, [host]);
+  useEffect(() => host.changeChat(), [host, props.openChatId]);
   useEffect(() => host.use(brimlo, chatId), [host, brimlo, chatId]);
   useEffect(() => {
     if (reloadTrigger) host.reload();

@@ -1,13 +1,12 @@
 import { newMessagePortRpcSession, type RpcStub, type RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Brimlo } from "../../../../server-api/index.ts";
+import { OLD_PAGE } from "../../../common/old-page.ts";
 import { AppHost } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 
-test("a page whose code is still the same goes on, with the app's newest server side", async () => {
-  let version = 1;
-  const connect = async (known = version) => ({ version: () => known, onRpcBroken() {}, [Symbol.dispose]() {} });
-  const app = { getUiBundle: async () => ({ jsCode: "brimlo.version()" }), connectToBrimlo: () => connect() };
+/** Has a page of the app run, which reaches its server side. */
+async function run(app: { getUiBundle: () => Promise<{ jsCode: string }>; connectToBrimlo: () => Promise<object> }) {
   const host = new AppHost();
   onTestFinished(() => host.dispose());
   host.use(app as unknown as RpcStub<Brimlo>, null);
@@ -17,17 +16,46 @@ test("a page whose code is still the same goes on, with the app's newest server 
     expect(view.kind).toBe("running");
     return view;
   });
-  const frame = { contentWindow: {} } as HTMLIFrameElement;
+  const frame = { contentWindow: { postMessage() {} } } as unknown as HTMLIFrameElement;
   host.setFrame(frame);
   const { port1, port2 } = new MessageChannel();
   host.receive({ source: frame.contentWindow, origin: "null", data: "handshake", ports: [port2] } as unknown as MessageEvent);
-  const page = newMessagePortRpcSession<RpcTarget & { version(): number }>(port1);
+  return { host, running, page: newMessagePortRpcSession<RpcTarget & { version(): number }>(port1) };
+}
+
+test("a page whose code is still the same goes on, with the app's newest server side", async () => {
+  let version = 1;
+  const connect = async (known = version) => ({ version: () => known, onRpcBroken() {}, [Symbol.dispose]() {} });
+  const { host, running, page } = await run({
+    getUiBundle: async () => ({ jsCode: "brimlo.version()" }),
+    connectToBrimlo: () => connect(),
+  });
   expect(await page.version()).toBe(1);
 
   version = 2;
   host.reload();
   await vi.waitFor(async () => expect(await page.version()).toBe(2));
   expect(host.view()).toBe(running);
+});
+
+test("an app that asks its server more often than the line answers gets its new version", async () => {
+  let jsCode = "old";
+  const version = () => {
+    if (jsCode === "new") throw new Error(OLD_PAGE);
+  };
+  const { host, page } = await run({
+    async getUiBundle() {
+      await new Promise((answer) => setTimeout(answer, 100));
+      return { jsCode };
+    },
+    connectToBrimlo: async () => ({ version, onRpcBroken() {}, [Symbol.dispose]() {} }),
+  });
+  await page.version();
+
+  jsCode = "new";
+  const asking = setInterval(() => page.version().catch(() => {}), 20);
+  onTestFinished(() => clearInterval(asking));
+  await vi.waitFor(() => expect(host.view()).toMatchObject({ kind: "running", frame: 2 }));
 });
 
 test("what an app asks on a line that stands still is answered when the line is back", async () => {

@@ -48,8 +48,11 @@ export class AppHost {
   #visible = false;
   #stale = true;
   #load = 0;
+  #isLooking = false;
   #frames = 0;
   #bundle: UiBundle | null = null;
+  /** What was found last in the chat on screen, whether it runs or not. */
+  #found: UiBundle | null = null;
   #isWrittenIn = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
@@ -73,6 +76,11 @@ export class AppHost {
     this.#chatId = chatId;
     if (this.#link) void this.#lead();
     this.reload();
+  }
+
+  /** Another chat is on screen, with its own version of the app. The one before isn't discarded by that. */
+  changeChat() {
+    this.#found = null;
   }
 
   /** Looks for another version behind the running one. */
@@ -101,6 +109,7 @@ export class AppHost {
     const app = this.#app;
     if (!app) return;
     const load = ++this.#load;
+    this.#isLooking = true;
     this.#stale = false;
     const running = this.#view.kind === "running" ? this.#view : null;
     if (!running) this.#show({ kind: "loading" });
@@ -111,12 +120,15 @@ export class AppHost {
     try {
       const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
       if (load !== this.#load) return;
-      this.told.onOwnEntries?.(bundle?.isChats === true);
+      this.told.onOwnEntries?.(Boolean(bundle?.isChats && bundle.data));
       const before = this.#bundle?.data?.id;
       const sameData = bundle?.data?.id === before || bundle?.data?.copyOf === before;
       // The page goes on, unless it shows data that is gone; its server side may be another one.
       const isSame = bundle?.jsCode === this.#bundle?.jsCode && sameData;
-      if (running && (isSame || this.#isWrittenIn)) {
+      // With changes that were accepted, the page would be the same.
+      const isDiscarded = this.#found?.isChats && !bundle?.isChats && bundle?.jsCode !== this.#found.jsCode;
+      this.#found = bundle;
+      if (running && (isSame || (this.#isWrittenIn && !isDiscarded))) {
         if (isSame) this.#bundle = bundle;
         if (running.isOld === isSame) this.#show({ ...running, isOld: !isSame });
         return this.reconnect();
@@ -133,6 +145,7 @@ export class AppHost {
       this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
     } finally {
       clearTimeout(timer);
+      if (load === this.#load) this.#isLooking = false;
     }
   }
 
@@ -184,9 +197,11 @@ export class AppHost {
     this.#close("App iframe reloaded.");
     this.#link = new AppLink();
     this.#link.onFailure = (_name, error) => {
-      const isKnown = this.#view.kind === "running" && this.#view.isOld;
+      // An app may ask more often than the line answers: each look would end the one before.
+      const isKnown = this.#isLooking || (this.#view.kind === "running" && this.#view.isOld);
       if (!isKnown && error instanceof Error && error.message === OLD_PAGE) this.reload();
     };
+    this.#link.onGiven = () => this.#frame?.contentWindow?.postMessage("given", "*");
     this.#session = newMessagePortRpcSession(port, this.#link.door) as Disposable;
     void this.#lead();
   }

@@ -12,6 +12,8 @@ type AppObject = RpcStub<BrimloConnection>;
 export class AppLink {
   /** Told of each call that the app's object refused. */
   onFailure: ((name: string, error: unknown) => void) | null = null;
+  /** Told when the app's object has taken something from the page. */
+  onGiven: (() => void) | null = null;
 
   /** What the page holds: every method name leads to the app's object of that moment. */
   readonly door: RpcTarget;
@@ -32,7 +34,9 @@ export class AppLink {
   async #call(name: string, values: unknown[]) {
     try {
       const connection = this.#current ?? (await this.#connection.promise);
-      return await connection[name]!(...values);
+      const answer = await connection[name]!(...values);
+      if (values.length) this.onGiven?.();
+      return answer;
     } catch (error) {
       this.onFailure?.(name, error);
       // Apps show people what went wrong.

@@ -62,7 +62,7 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     true,
   );
 
-  // What somebody has written, and what still stands there, would go with the page.
+  // What somebody has written or chosen, and what still stands there, would go with the page.
   const written = new Set();
   let isWrittenIn = false;
   const look = () => {
@@ -74,13 +74,18 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   addEventListener(
     "input",
     (event) => {
-      const field = event.composedPath()[0];
-      if (!field.matches("select,[type=checkbox],[type=radio],[type=range]")) written.add(field);
+      written.add(event.composedPath()[0]);
       look();
     },
     true,
   );
   setInterval(look, 500);
+  // A choice stays where it was made, also once the app has stored it.
+  addEventListener("message", ({ source, data }) => {
+    if (source !== window.parent || data !== "given") return;
+    for (const field of written) if (field.matches("select,[type=checkbox],[type=radio],[type=range]")) written.delete(field);
+    look();
+  });
 
   addEventListener("error", ({ error, message }) => {
     tell({ type: "console", level: "error", message: ["Uncaught", String(error?.stack || message)] });

@@ -61,6 +61,7 @@ export function AppPane(props: Props) {
           key={selected.id}
           brimlo={app}
           chatId={draftChatId}
+          openChatId={chatId}
           reloadTrigger={props.reloadTrigger}
           documentRevision={props.documentRevision}
           isVisible={shown}

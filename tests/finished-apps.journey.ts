@@ -69,9 +69,9 @@ test("the next entry of a list is written while one is on its way, and neither i
   await add.click();
   await what.pressSequentially("Sugar");
   await until(async () => expect(await entries()).toEqual(["Butter", "Flour"]));
+  await list.getByText("Not added yet: “Butter, 3”.").waitFor();
   line.drop();
   lost();
-  await list.getByText("Not added yet: “Butter”.").waitFor();
   await list.getByText("Not added yet").waitFor({ state: "detached" });
   expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
 });

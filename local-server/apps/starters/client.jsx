@@ -4,6 +4,7 @@ import { empty, fields, heading, tick, total } from "./about.js";
 import "./style.css";
 
 const LOOK_MS = 5_000;
+const WAIT_MS = 1_000;
 const NOTHING = Object.fromEntries(fields.map(({ name, initial }) => [name, initial ?? ""]));
 const [main, ...others] = fields;
 const Name = tick ? "label" : "div";
@@ -13,6 +14,11 @@ const shown = ({ type }, value) => {
   if (type === "date") return new Date(`${value}T12:00`).toLocaleDateString(undefined, { day: "numeric", month: "short" });
   return type === "number" ? number.format(value) : value;
 };
+const inWords = (entry) =>
+  `“${fields
+    .map((field) => shown(field, entry[field.name]))
+    .filter(Boolean)
+    .join(", ")}”`;
 
 function App() {
   const [entries, setEntries] = useState(null);
@@ -22,6 +28,7 @@ function App() {
   const [unsent, setUnsent] = useState([]);
   const [removed, setRemoved] = useState(null);
   const first = useRef(null);
+  const waiting = useRef(null);
 
   /** Shows the list as the server has it after the work, or says why not. */
   async function run(work, say = setProblem) {
@@ -41,12 +48,21 @@ function App() {
     return () => clearInterval(timer);
   }, []);
 
+  // Like text in a field, entries that wait are lost with the page: a new version of it asks first.
+  useEffect(() => {
+    if (unsent.length) waiting.current.dispatchEvent(new Event("input", { bubbles: true }));
+  }, [unsent]);
+
   /** Sends an entry until it is in the list. By its key, the server knows one that it has already. */
   async function add(entry) {
+    const showWaiting = () => setUnsent((others) => [...new Set([...others, entry])]);
+    // Without a line, a call waits and doesn't fail.
+    const late = setTimeout(showWaiting, WAIT_MS);
     while (!(await run(() => brimlo.add(entry)))) {
-      setUnsent((others) => [...new Set([...others, entry])]);
+      showWaiting();
       await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
     }
+    clearTimeout(late);
     setUnsent((others) => others.filter((other) => other !== entry));
     setRemoved(null);
   }
@@ -95,7 +111,7 @@ function App() {
       </form>
       <p role="status" className="status">
         {problem || lineProblem}
-        {unsent.length > 0 && ` Not added yet: ${unsent.map((entry) => `“${entry[main.name]}”`).join(", ")}.`}
+        <span ref={waiting}>{unsent.length > 0 && ` Not added yet: ${unsent.map(inWords).join(", ")}.`}</span>
         {!problem && removed && (
           <>
             Removed “{removed[main.name]}”.{" "}

@@ -280,3 +280,22 @@ test("a request whose page ends before the engine has it is in the box again, na
   await tasks.getByText("Named").waitFor();
   expect(await tasks.allTextContents()).not.toContain("New task");
 });
+
+test("a request whose page ends just after the engine has it is made, and not in the box as well", async () => {
+  await choosePlace("Cloud", "New folder");
+  for (const [words, pause] of [
+    ["Count to seven", 150],
+    ["Count to eight", 600],
+  ] as const) {
+    await box().fill(words);
+    await send();
+    await page.waitForTimeout(pause);
+    await page.reload();
+    const isMade = () => model.work().some(({ said }) => said.includes(words));
+    // Long enough for words that are on their way to the box.
+    await page.waitForTimeout(3_000);
+    if (await box().inputValue()) expect(isMade()).toBe(false);
+    else await until(() => expect(isMade()).toBe(true), 30_000);
+    await box().fill("");
+  }
+});

@@ -3,11 +3,12 @@ import type { EngineSession, LocalMessagePart } from "./engine-records.ts";
 import { messageLengthError } from "./message-length.ts";
 import { rememberLocalTask } from "./task-list.ts";
 
-/** Starts a task in a folder that the person chose, and gives its id. Fails with a sentence for the person. */
+/** Starts a task in a folder that the person chose, and gives its id. Fails with a sentence for the person. `onSend`: the words leave the page. */
 export async function startLocalTask(
   directory: string,
   text: string,
   attachments: readonly LocalMessagePart[] = [],
+  onSend: () => void = () => {},
 ): Promise<string> {
   const bridge = requireLocalBridge();
   const tooLong = messageLengthError(text, attachments);
@@ -15,7 +16,9 @@ export async function startLocalTask(
   await ensureLocalEngine(bridge);
   const { id, title } = (await callLocalEngine(bridge, "POST", "/session", { directory }, {})) as EngineSession;
   const parts = promptParts(text, attachments);
-  await callLocalEngine(bridge, "POST", `/session/${id}/prompt_async`, { directory }, { parts });
+  const sent = callLocalEngine(bridge, "POST", `/session/${id}/prompt_async`, { directory }, { parts });
+  onSend();
+  await sent;
   rememberLocalTask({ id, directory, title, time: { updated: Date.now() } });
   return id;
 }

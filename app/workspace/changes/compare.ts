@@ -112,13 +112,12 @@ function writingOf(path: string, item: Item | undefined, last: Item | undefined,
   const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
   if (!isWritten) return {};
   // What the disk has not taken yet is not counted a second time.
-  const kind = `${last ? "" : "new "}${folderOf(path)}/*${extname(path)}`;
-  return { written: { at: item.mtimeMs, least: last && mayBePart(item, last) ? 0 : item.size, kind } };
+  const isNew = !last || identityOf(item) !== identityOf(last);
+  return { written: { at: item.mtimeMs, least: !isNew && mayBePart(item, last) ? 0 : item.size, isNew, kind: extname(path) } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */
 function mayBePart(item: Item, last: Item): boolean {
-  if (identityOf(item) !== identityOf(last)) return false;
   if (!item.bytes || !last.bytes) return item.size >= last.size;
   return item.bytes.subarray(0, last.bytes.length).equals(last.bytes);
 }

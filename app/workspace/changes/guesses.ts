@@ -3,7 +3,7 @@ import { dirname, extname } from "node:path";
 import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
-import { AGAIN_MS, type Writer, type Written } from "./who-wrote.ts";
+import type { Writer, Written } from "./who-wrote.ts";
 import { isNamed, mayMake, mayRemove, printsInto, type Writing } from "./writing.ts";
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
@@ -15,6 +15,8 @@ const BURST_MS = 150;
 const BRIEF_MS = 1_500;
 /** Two changes of a folder this close may have left it the same time. */
 const TOGETHER_MS = 50;
+/** What one program does again and again follows this soon. */
+const AGAIN_MS = 1_000;
 
 /** Something that changed while a command ran, and that may be its work. */
 export type Guess = {

@@ -48,6 +48,8 @@ function doubtsAbout(seen: FolderSnapshot, now: FolderSnapshot): Set<string> {
     const next = now.items.get(path);
     const id = identityOf(item);
     if (!next && isKnown(now, path)) doubts.add(path);
+    // Whoever writes a file anew empties it first.
+    if (next && item.size > 0 && next.size === 0 && next.kind === "file") doubts.add(path);
     if (next && id !== null && identityOf(next) === id) names.set(id, path);
   }
   for (const [path, item] of now.items) {

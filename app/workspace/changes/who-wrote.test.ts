@@ -17,25 +17,24 @@ const counts = (written: string): Count[] =>
       isLate: false,
     };
   });
-const file = (at: number, pages: number, kind = ".js") => ({ at, least: pages * 4_096, kind });
-const SCRIPTS = [file(1_060, 1), file(1_070, 1), file(1_080, 1)];
 
-test.each<[string, string, ReturnType<typeof file>[], (Writer | null)[]]>([
-  ["only the command wrote", "0+9 0+0 5+0 0+0", [file(1_070, 2)], ["command"]],
-  ["only others did", "9+0 0+0 0+5 0+0", [file(1_070, 2)], ["other"]],
-  ["both did", "0+0 0+0 5+5 0+0", [file(1_070, 2)], ["either"]],
-  ["the others wrote less than that", "0+0 0+0 9+2 0+0", [file(1_070, 5)], ["command"]],
-  ["the command wrote less than that", "0+0 0+0 2+9 0+0", [file(1_070, 5)], ["other"]],
-  [
-    "the others wrote less than all of one kind",
-    "0+0 0+0 5+2 0+0",
-    [...SCRIPTS, file(1_080, 1, ".md")],
-    ["command", "command", "command", "either"],
-  ],
-  ["it may have been counted at this look or the next one", "0+0 0+0 5+0 0+5 0+0", [file(1_099, 2)], ["either"]],
-  ["the next look is still to come", "0+0 0+0 5+0", [file(1_099, 2)], [null]],
-  ["the command ended", "0+0 0+0 ?+0 0+0", [file(1_070, 2)], ["command"]],
-  ["the command ended, and others wrote, too", "0+0 0+0 ?+2 0+0", [file(1_070, 2)], ["either"]],
-])("who wrote a file while a command was at work: %s", (_, written, files, writers) => {
-  expect(writersOf(files, counts(written), "ses_1", "/home/ada/shop")).toEqual(writers);
+test.each<[string, string, { at: number; pages: number }, Writer | null]>([
+  ["only the command wrote", "0+9 0+0 5+0 0+0", { at: 1_070, pages: 2 }, "command"],
+  ["only others did", "9+0 0+0 0+5 0+0", { at: 1_070, pages: 2 }, "other"],
+  ["both did", "0+0 0+0 3+5 0+0", { at: 1_070, pages: 2 }, "either"],
+  ["both did, and the command just that and more of its kind", "0+0 0+0 4+5 0+0 1+0 0+0", { at: 1_070, pages: 2 }, "command"],
+  ["the others wrote less than that", "0+0 0+0 9+2 0+0", { at: 1_070, pages: 5 }, "command"],
+  ["the command wrote less than that", "0+0 0+0 2+9 0+0", { at: 1_070, pages: 5 }, "other"],
+  ["something was only added to it", "0+0 0+0 1+0 0+0", { at: 1_070, pages: 0 }, "either"],
+  ["it may have been counted at this look or the next one", "0+0 0+0 3+0 0+5 0+0", { at: 1_099, pages: 2 }, "either"],
+  ["the next look is still to come", "0+0 0+0 5+0", { at: 1_099, pages: 2 }, null],
+  ["the command ended", "0+0 0+0 ?+0 0+0", { at: 1_070, pages: 2 }, "command"],
+  ["the command ended, and others wrote, too", "0+0 0+0 ?+2 0+0", { at: 1_070, pages: 2 }, "either"],
+])("who wrote a file while a command was at work: %s", (_, written, { at, pages }, writer) => {
+  const files = [
+    { at, least: pages * 4_096, isNew: false, kind: ".js" },
+    { at: 1_075, least: 4_096, isNew: true, kind: ".md" },
+    { at: 1_170, least: 4_096, isNew: false, kind: ".js" },
+  ];
+  expect(writersOf(files, counts(written), "ses_1", "/home/ada/shop")[0]).toBe(writer);
 });

@@ -6,8 +6,6 @@ export const PAGE = 4096;
 export const TICK_MS = 5;
 /** Programs write large files in pieces, and only the last of them falls into the time of the change. */
 const PIECE = 16;
-/** What one program does again and again follows this soon. */
-export const AGAIN_MS = 1_000;
 
 export type Look = { from: number; to: number };
 /** What a program wrote, the session whose command it belongs to, if it is the agent's, and the folder that it works in. */
@@ -23,54 +21,48 @@ export type Count = {
   cutOff: ReadonlySet<string | undefined>;
   isLate: boolean;
 };
-/** A file that was written, how much of it at least, and of what kind it is. */
-export type Written = { at: number; least: number; kind: string };
+/** A file that was written, of what kind it is, and how much of it was written at least. `isNew`: its folder was written, too. */
+export type Written = { at: number; kind: string; least: number; isNew: boolean };
 /** "either": both wrote then, and it may have been this file or another one. */
 export type Writer = "command" | "other" | "either";
 
-/** Whether a session's commands wrote these files of a folder, or null where that isn't known (yet). */
+/** Whether a session's commands wrote each of all the files that were written in a folder, or null where that isn't known (yet). */
 export function writersOf(files: readonly Written[], counts: readonly Count[], session: string, dir: string): (Writer | null)[] {
   const near = files.map((file) => countsNear(file, counts));
-  const judge = (group: readonly number[]) =>
-    whoWrote(
-      group.map((index) => files[index]!),
-      new Set(group.flatMap((index) => near[index]!)),
-      session,
-      dir,
-    );
-  const writers = files.map((_, index) => (near[index]!.length > 0 ? judge([index]) : null));
-  // Files of one kind that change soon after each other are one program's work, and take more room than one of them.
-  for (const all of groupsOf(files)) {
-    const group = all.filter((index) => writers[index] !== "other");
-    if (group.some((index) => writers[index] === "either") && judge(group) === "command")
-      for (const index of group) writers[index] = "command";
-  }
-  return writers;
+  const writers = files.map((file, index) =>
+    near[index]!.length > 0 ? writerOf(file, pagesIn(near[index]!, session, dir)) : null,
+  );
+  const kinds = new Set(files.flatMap(({ kind }, index) => (writers[index] === "command" ? [kind] : [])));
+  return writers.map((writer, index) => {
+    if (writer !== "either" || !kinds.has(files[index]!.kind)) return writer;
+    // More of what the command surely did: it wrote just as much as changed there.
+    const [from, to] = [near[index]![0]!.after.from - TICK_MS, near[index]!.at(-1)!.by.to];
+    const all = files.filter(({ at }) => from <= at && at <= to);
+    const least = all.reduce((sum, file) => sum + pagesOf(file.least) + (file.isNew ? 1 : 0), 0);
+    const { own } = pagesIn(near[index]!, session, dir);
+    return least <= own && own <= least + all.length ? "command" : "either";
+  });
 }
 
 /** What is written during a look may be counted by it or only by the next one. */
-function countsNear({ at }: Written, counts: readonly Count[]): Count[] {
+function countsNear({ at }: Written, counts: readonly Count[]): readonly Count[] {
   const first = counts.findIndex(({ by }) => at <= by.to);
   const last = counts.findIndex(({ by, after, isLate }) => at < (isLate ? after.from : by.from) - TICK_MS);
   return first < 0 || at < counts[first]!.after.from - TICK_MS ? [] : counts.slice(first, last + 1);
 }
 
-function groupsOf(files: readonly Written[]): number[][] {
-  const groups: number[][] = [];
-  const latest = new Map<string, number[]>();
-  for (const index of [...files.keys()].sort((a, b) => files[a]!.at - files[b]!.at)) {
-    const { at, kind } = files[index]!;
-    const group = latest.get(kind);
-    if (group && at - files[group.at(-1)!]!.at <= AGAIN_MS) group.push(index);
-    else {
-      latest.set(kind, [index]);
-      groups.push(latest.get(kind)!);
-    }
-  }
-  return groups;
+function writerOf({ least }: Written, { own, others }: ReturnType<typeof pagesIn>): Writer {
+  // Linux may have counted it already when something was written there before.
+  if (least === 0) return "either";
+  if (own === 0 || others === 0) return own === 0 ? "other" : "command";
+  const enough = Math.min(pagesOf(least), PIECE);
+  if (own < enough === others < enough) return "either";
+  return own < enough ? "other" : "command";
 }
 
-function whoWrote(files: readonly Written[], counts: Iterable<Count>, session: string, dir: string): Writer {
+const pagesOf = (bytes: number) => Math.ceil(bytes / PAGE);
+
+function pagesIn(counts: readonly Count[], session: string, dir: string): { own: number; others: number } {
   let [own, others] = [0, 0];
   for (const { written, cutOff } of counts) {
     // Of a command that began or ended meanwhile, nobody tells how much it wrote.
@@ -80,10 +72,5 @@ function whoWrote(files: readonly Written[], counts: Iterable<Count>, session: s
       else if (areNested(share.folder, dir)) others += share.pages;
     }
   }
-  const enough = files.reduce((all, { least }) => all + Math.min(Math.ceil(least / PAGE), PIECE), 0);
-  // Linux may have counted it already when something was written there before.
-  if (enough === 0) return "either";
-  if (own === 0 || others === 0) return own === 0 ? "other" : "command";
-  if (own >= enough === others >= enough) return "either";
-  return own >= enough ? "command" : "other";
+  return { own, others };
 }

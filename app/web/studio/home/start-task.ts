@@ -17,6 +17,7 @@ import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withKindInstruction } from "./kind-request.ts";
 import type { StudioKind } from "./kinds.ts";
+import { setWithEngine } from "./task-in-hand.ts";
 import type { TaskPlace } from "./task-place.ts";
 
 const NOT_STARTED = "Could not start the task";
@@ -89,11 +90,13 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
 
   onStarting(true);
   try {
-    return await startLocalTask(folder, text, [...parts, ...(await copyInto(folder, request.attachments))]);
+    const files = await copyInto(folder, request.attachments);
+    return await startLocalTask(folder, text, [...parts, ...files], () => setWithEngine(true));
   } catch (error) {
     console.error("Failed to start local task:", error);
     return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
   } finally {
+    setWithEngine(false);
     onStarting(false);
   }
 }

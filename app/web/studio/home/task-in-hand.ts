@@ -49,6 +49,11 @@ function begin(first: Around) {
 type TaskInHand = ReturnType<typeof begin>;
 
 let inHand: TaskInHand | null = null;
+let isWithEngine = false;
+/** The engine has the words, which the page still shows until it has answered. */
+export function setWithEngine(isThere: boolean) {
+  isWithEngine = isThere;
+}
 
 /** What was chosen for words or files that are there already; with neither, everything is open again. */
 export function choicesSoFar(task: TaskInHand) {
@@ -75,7 +80,7 @@ export function taskInHand(around: Around): TaskInHand {
 
 /** The words outlast a reload, also in the middle of being sent; what nobody should find on a disk doesn't. */
 function keepWords() {
-  if (!inHand) return;
+  if (!inHand || isWithEngine) return;
   const text = ownWords(inHand.message).text.replaceAll(LOGO_SPACER, "");
   const files = namesInTray(inHand.message.tray);
   if (!(text.trim() || files.length) || containsPrivateKey(text) || looksLikePasswordMessage(text)) return;

@@ -96,8 +96,9 @@ test("a text is edited and saved with its own line ends, and a change on the dis
 
   await type("my ");
   write("notes.txt", "somebody else's\n");
-  await button("Save").click();
-  await page.getByText("This file changed on disk since you opened it.").waitFor();
+  // Saving finds it out, or a look at the folder before that.
+  await page.keyboard.press("Control+s");
+  await page.getByText(/^This file (?:was )?changed on disk/).waitFor();
   expect([read("notes.txt"), await button("Save").count()]).toEqual(["somebody else's\n", 0]);
   await button("Keep my edits").click();
   await canWriteOn();
@@ -275,7 +276,6 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
   await type("very ");
   renameSync(join(dir, "pages"), join(dir, "site"));
   await page.keyboard.press("Control+s");
-  await button("Keep my edits").click();
   await page.getByText("This file was removed from the folder. Saving puts it back.").waitFor();
   await button("Save").click();
   await until(() => expect(read("pages/home.txt")).toBe("very welcome\n"));

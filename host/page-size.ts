@@ -31,6 +31,11 @@ export class PageSize {
     return true;
   }
 
+  /** Chromium may lose the zoom on its way to another page. */
+  keepZoom() {
+    if (this.zoom !== 1) void this.#measure();
+  }
+
   async #measure() {
     const page = this.#page;
     const { zoom } = this;

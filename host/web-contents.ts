@@ -467,6 +467,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       case "Page.domContentEventFired":
         this.#named = this.#nameWindow();
         this.watchKeys(menuKeys.all());
+        this.#size.keepZoom();
         this.emit("dom-ready", new Preventable());
         return;
       case "Page.loadEventFired":

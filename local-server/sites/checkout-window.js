@@ -82,7 +82,8 @@ globalThis.Razorpay = class {
     frame.addEventListener("load", () => {
       loaded++;
       frame.focus();
-      setTimeout(lookAtPage, 500);
+      // On a busy computer its word comes later than the page itself.
+      setTimeout(lookAtPage, 3_000);
     });
     addEventListener("message", hear);
     addEventListener("keydown", press, true);

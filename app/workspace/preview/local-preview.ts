@@ -55,13 +55,10 @@ export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPrev
     runBeside(view.webContents, []);
     guardPreview(view.webContents, { openFromPreview, failed });
     // Chromium remembers how far it zoomed each site, and forgets it for a new one.
-    const rescale = () => {
+    view.webContents.on("did-navigate", () => {
       const preview = previews.get(window);
       if (preview?.view === view) scale(window, preview);
-    };
-    view.webContents.on("did-navigate", rescale);
-    // On a busy computer that comes too early for a new page.
-    view.webContents.on("dom-ready", rescale);
+    });
     return view;
   }
 

@@ -76,11 +76,13 @@ test("the next entry of a list is written while one is on its way, and neither i
   expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
 });
 
+let tries = 0;
 test("people write in one document at once, lose their line and leave, and every word stays", async () => {
-  const ben = await newPerson(app, "ben");
+  const name = `ben${++tries}`;
+  const ben = await newPerson(app, name);
   onTestFinished(() => ben.end());
   const { workspace, url, defaultBrimloId } = await begin("document");
-  await workspace.addCollaborator("ben", "build");
+  await workspace.addCollaborator(name, "build");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
   const kept = async () => {
     const { blocks } = (await document.getDocument!()) as { blocks: { html: string }[] };

@@ -282,7 +282,10 @@ test("a request whose page ends before the engine has it is in the box again, na
 });
 
 test("a request whose page ends just after the engine has it is made, and not in the box as well", async () => {
-  await choosePlace("Cloud", "New folder");
+  await page.goto(HOME);
+  await box().waitFor();
+  // When this is tried again, the place is chosen already.
+  if (await button("Cloud").isVisible()) await choosePlace("Cloud", "New folder");
   for (const [words, pause] of [
     ["Count to seven", 150],
     ["Count to eight", 600],
@@ -290,7 +293,8 @@ test("a request whose page ends just after the engine has it is made, and not in
     await box().fill(words);
     await send();
     await page.waitForTimeout(pause);
-    await page.reload();
+    // Anew, also where the task is on screen already.
+    await page.goto(HOME);
     const isMade = () => model.work().some(({ said }) => said.includes(words));
     // Long enough for words that are on their way to the box.
     await page.waitForTimeout(3_000);

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
 import type { Workpiece } from "../../server-api/index.ts";
 import type { ToolCall } from "../../tests/model-server.ts";
-import { accept, begin, Copy, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
+import { accept, begin, type Copy, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle } from "../testing.ts";
 
 // Each app starts a program of its own, which takes its time on a busy machine.
@@ -17,10 +17,7 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   const id = await app.getId();
   await write(workspace, id, { "a.txt": "one" });
   const textOf = async (name: string) => {
-    const copy = new Copy();
-    await workspace.subscribeToCode(copy, 0);
-    await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
-    return copy.document.getMap<Y.Text>(String(id)).get(name)?.toString();
+    return (await copyOf(workspace)).document.getMap<Y.Text>(String(id)).get(name)?.toString();
   };
   const change = async (text: string, ...more: ToolCall[]) => {
     const file = { brimlo: "Notes", filename: "a.txt" };
@@ -80,10 +77,7 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
   await accept(workspace, chat);
   const { defaultBrimloId: id = 0 } = await workspace.getMetadata();
   const code = async () => {
-    const copy = new Copy();
-    await workspace.subscribeToCode(copy, 0);
-    await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
-    return copy.document.getMap(String(id)).toJSON();
+    return (await copyOf(workspace)).document.getMap(String(id)).toJSON();
   };
 
   // Another chat writes on top: first as a draft, then as proposed changes.
@@ -390,28 +384,32 @@ test("discarding an answer leaves what the person is writing", async () => {
   });
 });
 
-test("what somebody types while the agent works stays, and so does what the agent writes", async () => {
+/** An app with one line in its client.js, and somebody who writes at its beginning. */
+async function beginToType() {
   const { model, workspace } = await begin();
   const id = await workspace.createBrimlo("Notes").getId();
   await write(workspace, id, { "client.js": "one\n" });
-  const copy = new Copy();
-  await workspace.subscribeToCode(copy, 0);
-  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+  const copy = await copyOf(workspace);
   const text = () => copy.document.getMap<Y.Text>(String(id)).get("client.js")!;
-  const type = async (line: string) => {
+  const type = async (line: string, chat?: number) => {
     const before = Y.encodeStateVector(copy.document);
     text().insert(0, line);
-    await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), 0);
+    await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);
   };
+  return { model, workspace, id, text, type };
+}
+
+test("what somebody types while the agent works stays, and so does what the agent writes", async () => {
+  const { model, workspace, id, type } = await beginToType();
   const whole = call("writeFile", { filename: "client.js", content: "one\ntwo\n" });
   model.say(
     async () => {
-      await type("by hand\n");
+      await type("by hand\n", 0);
       return { calls: [call("writeFile", { filename: "other.txt", content: "Other" }), whole] };
     },
     { calls: [call("editFile", { filename: "client.js", oldText: "one", newText: "one\ntwo" })] },
     async () => {
-      await type("dropped\n");
+      await type("dropped\n", 0);
       return { text: "Done." };
     },
   );
@@ -423,25 +421,14 @@ test("what somebody types while the agent works stays, and so does what the agen
   ]);
   await workspace.discardChatDraftChanges(chat);
   await accept(workspace, chat);
-  const accepted = new Copy();
-  await workspace.subscribeToCode(accepted, 0);
-  await vi.waitFor(() => expect(accepted.isReady).toBe(true), 20_000);
-  expect(accepted.document.getMap(String(id)).toJSON()).toEqual({ "client.js": "by hand\none\ntwo\n", "other.txt": "Other" });
+  expect((await copyOf(workspace)).document.getMap(String(id)).toJSON()).toEqual({
+    "client.js": "by hand\none\ntwo\n",
+    "other.txt": "Other",
+  });
 });
 
 test("a whole file takes the place of nothing that others changed since the agent read it, whenever and wherever they did", async () => {
-  const { model, workspace } = await begin();
-  const id = await workspace.createBrimlo("Notes").getId();
-  await write(workspace, id, { "client.js": "one\n" });
-  const copy = new Copy();
-  await workspace.subscribeToCode(copy, 0);
-  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
-  const text = () => copy.document.getMap<Y.Text>(String(id)).get("client.js")!;
-  const type = async (line: string, chat?: number) => {
-    const before = Y.encodeStateVector(copy.document);
-    text().insert(0, line);
-    await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);
-  };
+  const { model, workspace, text, type } = await beginToType();
   const read = call("readFile", { filename: "client.js" });
   const whole = (content: string) => call("writeFile", { filename: "client.js", content });
   const refused = expect.stringContaining("haven’t read client.js as it is now");

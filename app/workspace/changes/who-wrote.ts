@@ -29,9 +29,8 @@ export type Writer = "command" | "other" | "either";
 /** Whether a session's commands wrote each of all the files that were written in a folder, or null where that isn't known (yet). */
 export function writersOf(files: readonly Written[], counts: readonly Count[], session: string, dir: string): (Writer | null)[] {
   const near = files.map((file) => countsNear(file, counts));
-  const writers = files.map((file, index) =>
-    near[index]!.length > 0 ? writerOf(file, pagesIn(near[index]!, session, dir)) : null,
-  );
+  const pages = near.map((around) => pagesIn(around, session, dir));
+  const writers = files.map((file, index) => (near[index]!.length > 0 ? writerOf(file, pages[index]!) : null));
   const kinds = new Set(files.flatMap(({ kind }, index) => (writers[index] === "command" ? [kind] : [])));
   return writers.map((writer, index) => {
     if (writer !== "either" || !kinds.has(files[index]!.kind)) return writer;
@@ -39,7 +38,7 @@ export function writersOf(files: readonly Written[], counts: readonly Count[], s
     const [from, to] = [near[index]![0]!.after.from - TICK_MS, near[index]!.at(-1)!.by.to];
     const all = files.filter(({ at }) => from <= at && at <= to);
     const least = all.reduce((sum, file) => sum + pagesOf(file.least) + (file.isNew ? 1 : 0), 0);
-    const { own } = pagesIn(near[index]!, session, dir);
+    const { own } = pages[index]!;
     return least <= own && own <= least + all.length ? "command" : "either";
   });
 }

@@ -3,6 +3,7 @@
  * every page that starts tasks shows it, until it is sent or cleared.
  */
 import { useSyncExternalStore } from "react";
+import { isRecord } from "../../../common/is-record.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessage, ownWords } from "../../chat/message.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
@@ -87,12 +88,9 @@ function keepWords() {
   localStore.set(STORAGE_KEY, JSON.stringify({ account: inHand.account, text, files }));
 }
 function takeWords(owner: string): { text?: string; files?: unknown } {
-  try {
-    const kept = JSON.parse(localStore.take(STORAGE_KEY) ?? "{}");
-    return kept.account === owner && typeof kept.text === "string" ? kept : {};
-  } catch {
-    return {};
-  }
+  const kept = localStore.read(STORAGE_KEY);
+  localStore.remove(STORAGE_KEY);
+  return isRecord(kept) && kept.account === owner && typeof kept.text === "string" ? kept : {};
 }
 globalThis.window?.addEventListener("pagehide", keepWords);
 

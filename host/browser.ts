@@ -467,6 +467,14 @@ export class Browser {
   }
   #ownContexts = new Set<string>();
 
+  /** Chromium forgets to close a page that is on its way to another address, so it is asked until the page is gone. */
+  async closePage(targetId: string) {
+    for (let tries = 0; tries < 10 && this.#contextOf.has(targetId); tries++) {
+      await this.send("Target.closeTarget", { targetId });
+      await pause(500);
+    }
+  }
+
   /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
   #refuse(targetId: string, sessionId: string) {
     this.#refused.add(targetId);

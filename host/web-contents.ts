@@ -316,7 +316,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   close = (_options?: { waitForBeforeUnload?: boolean }) => {
     if (this.#destroyed) return;
     const { browser } = this;
-    void this.#page.then(({ targetId }) => browser?.send("Target.closeTarget", { targetId })).catch(() => {});
+    void this.#page.then(({ targetId }) => browser?.closePage(targetId)).catch(() => {});
     this.gone();
   };
 

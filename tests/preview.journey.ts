@@ -76,6 +76,8 @@ const place = () =>
 const ready = (page: Page) =>
   until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
 
+const urls = () => app.browser.contexts().flatMap((context) => context.pages().map((page) => page.url()));
+
 let tries = 0;
 test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
   const run = 100 * ++tries;
@@ -86,7 +88,6 @@ test("the app is loaded once for each of its starts, and again when it was not t
   await show(run);
   await until(async () => expect(await place()).toEqual(RECT));
   // Nothing listens yet: the next show tries again.
-  const urls = () => app.browser.contexts().flatMap((context) => context.pages().map((page) => page.url()));
   await until(() => expect(urls()).toContain("chrome-error://chromewebdata/"));
   await new Promise((resolve) => setTimeout(resolve, 500));
   await listen();
@@ -137,6 +138,8 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
   try {
     await show(11, RECT, address);
     const page = await shown("First");
+    // The project before was on its way when its page had to go.
+    await until(() => expect(urls().filter((url) => url.startsWith(`http://127.0.0.1:${port}`))).toEqual([]));
     await page.evaluate(() => localStorage.setItem("note", "Milk"));
     await register(page);
     await page.getByText("About").click();

@@ -25,6 +25,9 @@ const appName = flavor.separate ? flavor.name : "Velmo";
 if (flavor.separate) app.setPath("userData", join(app.getPath("appData"), appName));
 app.setName(appName);
 
+// What pages remember is on the disk a second later, and not minutes: a crash takes the rest.
+app.commandLine.appendSwitch("enable-aggressive-domstorage-flushing");
+
 const devEnv = (name: string) => devOverride(process.env, name, app.isPackaged);
 const appUrl = desktopServer(devEnv("VELMO_DESKTOP_URL"), flavor);
 const studioFolder = join(here, "web");

@@ -1,9 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { launchForAda, type newPerson } from "./accounts.ts";
-import { type Running, until } from "./launch.ts";
+import { launch, type Running, until } from "./launch.ts";
 import type { ModelServer } from "./model-server.ts";
 import { enginesOf } from "./running-engine.ts";
 
@@ -23,6 +24,9 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   model.reset();
+  // What an earlier one left in the box comes back with its place.
+  await page.goto(HOME);
+  await box().fill("");
   await page.evaluate(() => localStorage.removeItem("velmo:task-place-kind"));
   await page.goto(HOME);
 });
@@ -231,6 +235,7 @@ test("a link's text is written once, an automation stays in the cloud, and the w
   await until(async () => expect(await box().inputValue()).toBe(wish));
   await button("Cloud").waitFor();
   await until(() => expect(page.url()).toBe(HOME));
+  await box().fill("");
 
   await page.goto(`${HOME}studio/website`);
   await box().fill("for my dog");
@@ -268,6 +273,7 @@ test("a request whose page ends before the engine has it is in the box again, na
   }
   await until(async () => expect(await box().inputValue()).toBe("A long letter to the bank"));
   await toast("Add them again: statement.txt").waitFor();
+  await button(/^a-long-letter/).waitFor();
 
   // The engine may have come as far as the first of these.
   await page.evaluate(async () => {
@@ -302,4 +308,36 @@ test("a request whose page ends just after the engine has it is made, and not in
     else await until(() => expect(isMade()).toBe(true), 30_000);
     await box().fill("");
   }
+});
+
+test("what each window had written comes back after a crash, one after the other, each with its page and folder", async () => {
+  const dir = (await page.evaluate(() => velmoDesktop.local.newTaskFolder("Shop"))) as string;
+  await choosePlace("Cloud", basename(dir));
+  await box().fill("Sell bread");
+  const pages = () => app.browser.contexts().flatMap((context) => context.pages());
+  await page.evaluate(() => velmoDesktop.openWindow("/studio/game"));
+  const other = await until(() => {
+    const opened = pages().find((item) => item.url() === `${HOME}studio/game`);
+    if (!opened) throw new Error("No second window opened.");
+    return opened;
+  });
+  const inOther = other.getByRole("combobox", { name: "Message" });
+  expect(await inOther.inputValue()).toBe("");
+  await inOther.fill("Make a racing game");
+  await page.waitForTimeout(3_000);
+  execFileSync("pkill", ["-KILL", "-P", String(app.process.pid)]);
+  await app.stop();
+  rmSync(dir, { recursive: true });
+
+  app = await launch({ home: app.home, env: { VELMO_TEST_MODEL_URL: model.url } });
+  page = app.page;
+  await page.getByRole("heading", { name: "Press start on any idea." }).waitFor();
+  await until(async () => expect(await box().inputValue()).toBe("Make a racing game"));
+  await toast("What you wrote in another window is kept, too").waitFor();
+  await send();
+  await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
+  await page.getByRole("link", { name: "New task" }).first().click();
+  await until(async () => expect(await box().inputValue()).toBe("Sell bread"));
+  await button(basename(dir)).waitFor();
+  await toast(`The folder ${basename(dir)} was moved or deleted`).waitFor();
 });

@@ -16,6 +16,7 @@ export function safeStorage(open: () => Values) {
     read: (key: string): unknown => attempt((values) => JSON.parse(values.getItem(key) ?? "null")),
     set: (key: string, value: string) => void attempt((values) => values.setItem(key, value)),
     remove: (key: string) => void attempt((values) => values.removeItem(key)),
+    keys: (start: string) => attempt((values) => Object.keys(values).filter((key) => key.startsWith(start))) ?? [],
     /** The value once: it is gone when this returns. */
     take(key: string): string | null {
       const value = this.get(key);

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { loadAgentMode, saveAgentMode } from "../../chat/agent-modes.ts";
+import { saveAgentMode } from "../../chat/agent-modes.ts";
 import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { FileInput } from "../../chat/file-chooser.tsx";
@@ -14,7 +14,7 @@ import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
 import { startInCloud, startOnThisComputer } from "./start-task.ts";
-import { choicesSoFar, taskInHand, tellWhetherItRunsHere } from "./task-in-hand.ts";
+import { choicesSoFar, type TaskInHand, tellWhetherItRunsHere, useTaskInHand } from "./task-in-hand.ts";
 import {
   CLOUD,
   initialTaskPlace,
@@ -50,23 +50,38 @@ const PROJECT_NOTE = "The tasks of a project run in the cloud.";
 const DEFAULT_TASK_PLACEHOLDER = "Describe what you want to build or create";
 
 /** The message box that starts a task, in the cloud or on this computer, and leads the person to it. */
-export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: givenProjectId = null, seed, filesSeed }: Props) {
+export function StudioKindComposer(props: Props) {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { selectedModel } = useStudio();
+  const task = useTaskInHand({ api: authenticatedApi, modelId: selectedModel });
+  return <TaskComposer key={task.id} task={task} {...props} />;
+}
+
+function TaskComposer({
+  task,
+  kind,
+  formatId: givenFormatId,
+  projectId: givenProjectId = null,
+  seed,
+  filesSeed,
+}: Props & { task: TaskInHand }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { selectedModel, modelForMessage } = useStudio();
   const navigate = useNavigate();
-  const task = taskInHand({ api, modelId: selectedModel });
   const { workspace } = task;
   const isHere = useIsMounted();
 
-  const [mode, setMode] = useState(loadAgentMode);
+  const [before] = useState(() => choicesSoFar(task));
+  useEffect(() => task.choose({ page: window.location.pathname }), [task]);
+  const [mode, setMode] = useState(before.mode);
   function changeMode(next: AgentMode) {
+    task.choose({ mode: next });
     setMode(next);
     saveAgentMode(next);
   }
-  const [before] = useState(() => ({ ...choicesSoFar(task) }));
   const [projectId, setProjectId] = useState(givenProjectId ?? before.projectId);
   function chooseProject(next: string | null) {
-    task.chosen.projectId = next;
+    task.choose({ projectId: next });
     setProjectId(next);
   }
 
@@ -79,7 +94,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
   );
   const setPlace = useCallback(
     (next: TaskPlace) => {
-      task.chosen.place = next;
+      task.choose({ place: next });
       setPlaceAlone(next);
     },
     [task],
@@ -159,7 +174,6 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
         />
       </div>
       <ChatComposer
-        key={task.account}
         message={task.message}
         // The coding engine takes no commands and connections, decides by itself how far it goes, and has a model of its own.
         plain={here}

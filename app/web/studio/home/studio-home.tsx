@@ -1,4 +1,4 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { savePendingHomePrompt, takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
 import { Hammer, Shapes } from "../../ui/index.ts";
@@ -13,6 +13,7 @@ import {
 import { type ComposerSeed, type FilesSeed, StudioKindComposer } from "./kind-composer.tsx";
 import { KindPickerDialog } from "./kind-picker.tsx";
 import { type KindPicker, kindOfFormat } from "./kinds.ts";
+import { goOnWithLeftTask } from "./task-in-hand.ts";
 import { TaskTopBar } from "./task-top-bar.tsx";
 import "./home.css";
 
@@ -85,16 +86,20 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
   );
 }
 
-/** What the message box begins with: a link's text, else what the person typed before they signed in. */
+/** What the message box begins with: a link's text, else what the person typed before they signed in or in a window that is gone. */
 export function useHomeSeed(prompt: string | undefined): ComposerSeed {
   const navigate = useNavigate();
+  const { history } = useRouter();
   const [seed, setSeed] = useState<ComposerSeed>({ text: "", nonce: 0 });
   useEffect(() => {
     const text = prompt ?? takePendingHomePrompt()?.text;
-    if (!text) return;
+    if (!text) {
+      void goOnWithLeftTask().then((page) => page && page !== window.location.pathname && history.replace(page));
+      return;
+    }
     setSeed(({ nonce }) => ({ text, nonce: nonce + 1 }));
     // The address no longer asks for it: coming back to the home doesn't write it again.
     if (prompt) void navigate({ to: "/", replace: true });
-  }, [prompt, navigate]);
+  }, [prompt, navigate, history]);
   return seed;
 }

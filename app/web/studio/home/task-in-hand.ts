@@ -3,30 +3,32 @@
  * every page that starts tasks shows it, until it is sent or cleared.
  */
 import { useSyncExternalStore } from "react";
-import { isRecord } from "../../../common/is-record.ts";
+import { loadAgentMode } from "../../chat/agent-modes.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessage, ownWords } from "../../chat/message.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import { LOGO_SPACER } from "../../chat/tokens.ts";
 import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
-import { looksLikePasswordMessage } from "../../foundation/secrets/password-in-message.ts";
-import { containsPrivateKey } from "../../foundation/secrets/private-keys.ts";
+import { getLocalBridge } from "../../engine/engine-client.ts";
+import { baseName } from "../../engine/paths.ts";
+import { mayBeKept } from "../../foundation/may-be-kept.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { getSessionToken } from "../../foundation/session/token-store.ts";
-import { localStore } from "../../foundation/storage.ts";
 import { addToast } from "../../ui/index.ts";
+import { type Choices, type KeptTask, keepTask, keptTask, leftTasks } from "./kept-task.ts";
 import { createNewWorkspace } from "./new-workspace.ts";
-import type { TaskPlace } from "./task-place.ts";
 
-const STORAGE_KEY = "velmo:task-in-hand";
+/** A page may be gone a moment after the last key. */
+const KEEP_AFTER = 400;
+
 /** Whoever signs in next must not find it. */
 const account = () => getSessionToken()?.split(":")[0] ?? "";
 
 type Around = { api: AccountStub; modelId: string | null };
+/** As it is now: uploads and connections ask for these later, and the session may be another one by then. */
+let around: Around;
 
-function begin(first: Around) {
-  // Uploads and connections ask for these later, and the session may be another one by then.
-  let around = first;
+function begin(kept: KeptTask | null) {
   const held = createNewWorkspace();
   const workspace = { get: () => held.get(around.api), release: held.release };
   const toCloud = workspaceFiles(workspace.get, () => around.modelId);
@@ -34,75 +36,124 @@ function begin(first: Around) {
     say: (notice) => notice && addToast({ title: notice, variant: "info" }),
     isNew: true,
   });
-  return {
+  const message = createMessage(toCloud);
+  if (kept) message.set({ draft: { text: kept.text, tokens: [] } });
+  message.subscribe(keepSoon);
+  message.tray.subscribe(keepSoon);
+  const task = {
+    id: crypto.randomUUID(),
     account: account(),
-    message: createMessage(toCloud),
+    message,
     workspace,
     toCloud,
     toThisComputer,
-    /** What the person chose for it, as far as they did. */
-    chosen: { place: null as TaskPlace | null, projectId: null as string | null },
-    follow(now: Around) {
-      around = now;
+    chosen: kept?.chosen ?? nothingChosen(),
+    choose(choice: Partial<Choices>) {
+      task.chosen = { ...task.chosen, ...choice };
+      keepSoon();
     },
   };
+  return task;
 }
-type TaskInHand = ReturnType<typeof begin>;
+export type TaskInHand = ReturnType<typeof begin>;
+const nothingChosen = (): Choices => ({ place: null, projectId: null, mode: loadAgentMode(), page: "/" });
+const isUntouched = ({ message }: TaskInHand) => !ownWords(message).text.trim() && !message.tray.get().length;
 
 let inHand: TaskInHand | null = null;
-let isWithEngine = false;
-/** The engine has the words, which the page still shows until it has answered. */
-export function setWithEngine(isThere: boolean) {
-  isWithEngine = isThere;
+function takeInHand(kept: KeptTask | null): TaskInHand {
+  inHand?.message.tray.close();
+  inHand?.workspace.release();
+  inHand = begin(kept);
+  // Not while a page is being drawn.
+  if (kept) queueMicrotask(() => void tellWhatIsGone(kept));
+  return inHand;
+}
+async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
+  const title = lostFilesNotice(files);
+  if (title) addToast({ title, variant: "info" }, { timeout: 0 });
+  if (place?.kind !== "local" || !place.dir) return;
+  const known = await getLocalBridge()?.folders();
+  if (known?.recent.some(({ dir, exists }) => dir === place.dir && !exists)) {
+    addToast(
+      {
+        title: `The folder ${baseName(place.dir)} was moved or deleted`,
+        description: "Choose another for this task.",
+        variant: "info",
+      },
+      { timeout: 0 },
+    );
+  }
 }
 
 /** What was chosen for words or files that are there already; with neither, everything is open again. */
 export function choicesSoFar(task: TaskInHand) {
-  const untouched = !ownWords(task.message).text.trim() && !task.message.tray.get().length;
-  if (untouched) task.chosen = { place: null, projectId: null };
+  if (isUntouched(task)) task.chosen = nothingChosen();
   return task.chosen;
 }
 
 /** The one that is being written, or a new one. */
-export function taskInHand(around: Around): TaskInHand {
-  if (inHand?.account !== account()) {
-    inHand?.message.tray.close();
-    inHand?.workspace.release();
-    inHand = begin(around);
-    const { text, files } = takeWords(inHand.account);
-    if (text) inHand.message.set({ draft: { text, tokens: [] } });
-    const title = lostFilesNotice(files);
-    // Not while a page is being drawn.
-    if (title) queueMicrotask(() => addToast({ title, variant: "info" }, { timeout: 0 }));
-  }
-  inHand.follow(around);
-  return inHand;
+export function useTaskInHand(now: Around): TaskInHand {
+  around = now;
+  return useSyncExternalStore(watch, () => {
+    if (inHand?.account === account()) return inHand;
+    keep();
+    return takeInHand(keptTask(account()));
+  });
 }
 
-/** The words outlast a reload, also in the middle of being sent; what nobody should find on a disk doesn't. */
-function keepWords() {
-  if (!inHand || isWithEngine) return;
-  const text = ownWords(inHand.message).text.replaceAll(LOGO_SPACER, "");
-  const files = namesInTray(inHand.message.tray);
-  if (!(text.trim() || files.length) || containsPrivateKey(text) || looksLikePasswordMessage(text)) return;
-  localStore.set(STORAGE_KEY, JSON.stringify({ account: inHand.account, text, files }));
+/** Goes on with what a window left that is gone, unless something is written here, and answers the page that it belongs to. */
+export async function goOnWithLeftTask(): Promise<string | null> {
+  const before = inHand;
+  if (!before || !isUntouched(before)) return null;
+  const [left, ...others] = await leftTasks(before.account);
+  if (!left || inHand !== before || !isUntouched(before)) return null;
+  takeInHand(left.task);
+  keep();
+  left.take();
+  tellWatchers();
+  if (others.length) {
+    const title = "What you wrote in another window is kept, too";
+    addToast({ title, description: "It comes back here once this is sent.", variant: "info" });
+  }
+  return left.task.chosen.page;
 }
-function takeWords(owner: string): { text?: string; files?: unknown } {
-  const kept = localStore.read(STORAGE_KEY);
-  localStore.remove(STORAGE_KEY);
-  return isRecord(kept) && kept.account === owner && typeof kept.text === "string" ? kept : {};
+
+let isWithEngine = false;
+/** The engine has the words, which the page still shows until it has answered. */
+export function setWithEngine(isThere: boolean) {
+  isWithEngine = isThere;
+  if (isThere) keep();
 }
-globalThis.window?.addEventListener("pagehide", keepWords);
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+function keepSoon() {
+  timer ??= setTimeout(keep, KEEP_AFTER);
+}
+/** The words outlast their page, also in the middle of being sent; what nobody should find on a disk doesn't. */
+function keep() {
+  clearTimeout(timer);
+  timer = undefined;
+  if (!inHand) return;
+  const { message, chosen } = inHand;
+  const text = ownWords(message).text.replaceAll(LOGO_SPACER, "");
+  const files = namesInTray(message.tray);
+  const isKept = !isWithEngine && (text.trim() || files.length) && mayBeKept(text);
+  keepTask(inHand.account, isKept ? { text, files, chosen, at: Date.now() } : null);
+}
+globalThis.window?.addEventListener("pagehide", keep);
 
 let runsHere = false;
 const watchers = new Set<() => void>();
-/** For what stands around the message box: a task on this computer has no use for some of it. */
-export function tellWhetherItRunsHere(here: boolean) {
-  runsHere = here;
+function tellWatchers() {
   for (const watcher of watchers) watcher();
 }
 function watch(watcher: () => void) {
   watchers.add(watcher);
   return () => void watchers.delete(watcher);
+}
+/** For what stands around the message box: a task on this computer has no use for some of it. */
+export function tellWhetherItRunsHere(here: boolean) {
+  runsHere = here;
+  tellWatchers();
 }
 export const useRunsHere = () => useSyncExternalStore(watch, () => runsHere);

@@ -43,3 +43,14 @@ export class Listeners<Listener extends Stub> {
     for (const listener of this.#kept) each(listener);
   }
 }
+
+/** The pages that listen to topics of one kind, such as the chats of each workspace. */
+export class Audiences<Listener extends Stub> {
+  #topics = new Map<string, Listeners<Listener>>();
+
+  of(topic: string): Listeners<Listener> {
+    const known = this.#topics.get(topic) ?? new Listeners<Listener>();
+    this.#topics.set(topic, known);
+    return known;
+  }
+}

@@ -51,6 +51,11 @@ export function openStore(dataDir: string) {
     /** Where the database lies that was found damaged at this start. */
     damagedFile,
     define: (sql: string) => void database.exec(sql),
+    /** For a table that an earlier server made without it. */
+    addColumn(table: string, name: string, type: string) {
+      const columns = all<{ name: string }>(`pragma table_info(${table})`);
+      if (!columns.some((column) => column.name === name)) database.exec(`alter table ${table} add column ${name} ${type}`);
+    },
     all,
     get: <Row>(sql: string, ...values: Value[]): Row | undefined => all<Row>(sql, ...values)[0],
     /** How many rows it changed. */

@@ -5,7 +5,7 @@ import { OLD_PAGE } from "../../app/common/old-page.ts";
 import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
-import { Listeners, say } from "../listeners.ts";
+import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import { connectionsIn } from "./app-connections.ts";
 import type { AppData, Doer } from "./app-data.ts";
@@ -44,7 +44,7 @@ export type Apps = ReturnType<typeof createApps>;
 export function createApps({ processes, data, codeStore, code, brimlos, chats, callConnection }: Collaborators) {
   data.tidyUp((workspaceId, brimloId, chatId) => !codeStore.isChanging(workspaceId, chatId, brimloId));
   const bundle = createPageBundles();
-  const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
+  const logs = new Audiences<RpcStub<ConsoleLogListener>>();
 
   function filesOfBranch({ workspaceId, brimloId, chatId }: Branch) {
     const files = chatId === null ? codeStore.accepted(workspaceId).files : filesOf(codeStore.branch(workspaceId, chatId));
@@ -65,7 +65,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     return [{ ...branch, title: brimlos.get(branch.workspaceId, branch.brimloId).title }, id];
   }
   function log(workspaceId: string, chatId: number | null, entries: ConsoleLogEntry[]) {
-    logs.get(workspaceId)?.tell((listener) => say(listener.event(chatId, entries)));
+    logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
   }
 
   /** Of each process that runs a chat's version: its start, and who did something in it, which may still be stored later. */
@@ -148,11 +148,8 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       return [null, ...chatIds.map(({ id }) => id)].map((chatId) => ({ workspaceId, brimloId, chatId }));
     },
     filesOfBranch,
-    subscribeToLogs({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) {
-      const audience = logs.get(workspaceId) ?? new Listeners<RpcStub<ConsoleLogListener>>();
-      logs.set(workspaceId, audience);
-      return audience.add(listener, signal, () => {});
-    },
+    subscribeToLogs: ({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) =>
+      logs.of(workspaceId).add(listener, signal, () => {}),
     isPageBroken: async (branch: Branch) => Boolean((await bundle(filesOfBranch(branch)))?.failure),
     /** With a `failure`, the page can't be built, and its module fails with that. */
     async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<(UiBundle & { failure?: string }) | null> {

@@ -60,8 +60,7 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
     awaited text,
     primary key (brimlo_id, name)
   )`);
-  if (!store.all<{ name: string }>("pragma table_info(binding_annotations)").some(({ name }) => name === "awaited"))
-    store.define("alter table binding_annotations add column awaited text");
+  store.addColumn("binding_annotations", "awaited", "text");
 
   const connectionsOf = (branch: Branch) => connectionsIn(apps.filesOfBranch(branch));
   /** The accepted app, and then the app as the chat would change it. */

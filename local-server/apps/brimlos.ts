@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import type { OutputKind, Workpiece, WorkpiecesListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { Listeners, say } from "../listeners.ts";
+import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
@@ -39,14 +39,13 @@ export function createBrimlos(store: Store) {
     chat_id integer,
     output text
   )`);
-  if (!store.all<{ name: string }>("pragma table_info(brimlos)").some(({ name }) => name === "code_version"))
-    store.define("alter table brimlos add column code_version integer not null default 0");
-  const audiences = new Map<string, Listeners<Listener>>();
+  store.addColumn("brimlos", "code_version", "integer not null default 0");
+  const audiences = new Audiences<Listener>();
 
   /** People who only use the apps don't hear of those that are still proposed. */
   function tell(workspaceId: string, each: (listener: Listener) => void, proposed = false) {
     for (const role of proposed ? ["build"] : ["build", "use"])
-      store.afterwards(() => audiences.get(`${workspaceId}/${role}`)?.tell(each));
+      store.afterwards(() => audiences.of(`${workspaceId}/${role}`).tell(each));
   }
   function tellOf(row: Row) {
     const entry = workpiece(row);
@@ -106,7 +105,7 @@ export function createBrimlos(store: Store) {
       for (const id of ids) {
         store.run("update brimlos set chat_id = ? where id = ?", chatId, id);
         tellOf(find(workspaceId, id));
-        store.afterwards(() => audiences.get(`${workspaceId}/use`)?.tell((listener) => say(listener.removed(id))));
+        store.afterwards(() => audiences.of(`${workspaceId}/use`).tell((listener) => say(listener.removed(id))));
       }
     },
     remove(workspaceId: string, ids: number[]) {
@@ -116,10 +115,7 @@ export function createBrimlos(store: Store) {
       }
     },
     subscribe({ signal }: Session, workspaceId: string, role: WorkspaceRole, listener: Listener) {
-      const key = `${workspaceId}/${role}`;
-      const audience = audiences.get(key) ?? new Listeners<Listener>();
-      audiences.set(key, audience);
-      return audience.add(listener, signal, (newcomer) => {
+      return audiences.of(`${workspaceId}/${role}`).add(listener, signal, (newcomer) => {
         for (const row of rows(workspaceId)) if (role === "build" || row.chat_id === null) say(newcomer.entry(workpiece(row)));
         say(newcomer.ready());
       });

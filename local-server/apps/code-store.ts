@@ -71,8 +71,7 @@ export function createCodeStore(store: Store) {
       primary key (workspace_id, chat_id, file),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
-  if (!store.all<{ name: string }>("pragma table_info(code_drafts)").some(({ name }) => name === "base"))
-    store.define("alter table code_drafts add column base integer");
+  store.addColumn("code_drafts", "base", "integer");
   /** The accepted code of the workspaces in use, by their ids; the one used last stands last. */
   const kept = new Map<string, Accepted & { document: Y.Doc }>();
   /** The apps that each chat changes, until something is written. */

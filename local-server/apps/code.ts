@@ -4,7 +4,7 @@ import * as Y from "yjs";
 import type { ChatAuthor, CodeListener, OutputKind, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
-import { Listeners, say } from "../listeners.ts";
+import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
@@ -46,7 +46,7 @@ const UNKNOWN: KnownFile = { digest: "", since: -1 };
  * code. What an update did is kept before anybody is told of it.
  */
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
-  const audiences = new Map<string, Listeners<Listener>>();
+  const audiences = new Audiences<Listener>();
   const { standingHere, onEarlier, conflicts } = createClashes(codeStore);
 
   /** Makes the change in the document, which is the code that it was written on, unless it brings something that is no file. */
@@ -65,7 +65,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   /** Makes the update the next version, and tells it. */
   function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
     const version = codeStore.accept(workspaceId, update, files, chatId);
-    store.afterwards(() => audiences.get(workspaceId)?.tell((listener) => say(listener.update({ update, version }))));
+    store.afterwards(() => audiences.of(workspaceId).tell((listener) => say(listener.update({ update, version }))));
     return version;
   }
   /**
@@ -162,9 +162,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
 
   return {
     subscribe({ signal }: Session, workspaceId: string, listener: Listener, knownVersion: unknown) {
-      const audience = audiences.get(workspaceId) ?? new Listeners<Listener>();
-      audiences.set(workspaceId, audience);
-      return audience.add(listener, signal, (newcomer) => {
+      return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         const { version, state } = codeStore.accepted(workspaceId);
         const known = Number(knownVersion) || 0;
         // A number from another life of this server says nothing about what the page has.

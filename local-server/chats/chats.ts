@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { mergeUpdates } from "yjs";
 import type {
+  ActionRecord,
   AgentMode,
   ChatAuthor,
   ChatHistoryPage,
@@ -13,8 +14,7 @@ import type {
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { CodeStore } from "../apps/code-store.ts";
-import { readAction } from "../connections/actions.ts";
-import { Listeners, say } from "../listeners.ts";
+import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Attachments } from "./attachments.ts";
@@ -87,14 +87,14 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       primary key (workspace_id, chat_id),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
-  const audiences = new Map<string, Listeners<Listener>>();
+  const audiences = new Audiences<Listener>();
   const turns = new Map<string, Turn>();
   let clock = 0;
   let subscriptions = 0;
 
   const turnKey = (workspaceId: string, chatId: number) => `${workspaceId}/${chatId}`;
   const tell = (workspaceId: string, each: (listener: Listener) => void) =>
-    store.afterwards(() => audiences.get(workspaceId)?.tell(each));
+    store.afterwards(() => audiences.of(workspaceId).tell(each));
   /** No two entries have the same time, so that "everything after" loses none. */
   const tick = () => {
     clock = Math.max(Date.now(), clock + 1);
@@ -391,9 +391,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
 
     /** Follows every chat of the workspace. What is being written is told from its beginning. */
     subscribe({ signal }: Session, workspaceId: string, listener: Listener, since?: Date | null) {
-      const audience = audiences.get(workspaceId) ?? new Listeners<Listener>();
-      audiences.set(workspaceId, audience);
-      return audience.add(listener, signal, (newcomer) => {
+      return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         // A number of its own makes the page drop the partial answers that it may have missed words of.
         say(newcomer.streamGeneration(++subscriptions));
         for (const row of store.all<ChatRow>("select * from chats where workspace_id = ?", workspaceId)) {
@@ -476,6 +474,12 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       if (changed) tellOf(workspaceId, chatId);
     },
   };
+}
+
+/** A record as it was kept, with its times as times. */
+export function readAction(record: ActionRecord): ActionRecord {
+  const { createdAt, appliedAt } = record;
+  return { ...record, createdAt: new Date(createdAt), ...(appliedAt && { appliedAt: new Date(appliedAt) }) };
 }
 
 /** The first words of a message, cut between words. */

@@ -1,8 +1,8 @@
 import type { RpcStub } from "capnweb";
 import type { ActionRecord, ActionsListener } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import type { Chats } from "../chats/chats.ts";
-import { Listeners, say } from "../listeners.ts";
+import { type Chats, readAction } from "../chats/chats.ts";
+import { Audiences, say } from "../listeners.ts";
 import type { Caller } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
@@ -29,12 +29,6 @@ type Wish = {
 type Person = { id: string; name: string };
 export type Actions = ReturnType<typeof createActions>;
 
-/** A record as it was kept, with its times as times. */
-export function readAction(record: ActionRecord): ActionRecord {
-  const { createdAt, appliedAt } = record;
-  return { ...record, createdAt: new Date(createdAt), ...(appliedAt && { appliedAt: new Date(appliedAt) }) };
-}
-
 /** What agents read and do through connections. Whatever changes something out there waits for a person's word. */
 export function createActions(store: Store, chats: Chats) {
   store.define(`
@@ -54,14 +48,13 @@ export function createActions(store: Store, chats: Chats) {
       made_by text,
       primary key (workspace_id, gatekeeper_id, tag)
     )`);
-  if (!store.all<{ name: string }>("pragma table_info(approved_kinds)").some(({ name }) => name === "made_by"))
-    store.define("alter table approved_kinds add column made_by text");
-  const audiences = new Map<string, Listeners<RpcStub<ActionsListener>>>();
+  store.addColumn("approved_kinds", "made_by", "text");
+  const audiences = new Audiences<RpcStub<ActionsListener>>();
   const waiting = new Map<string, Waiting>();
   const keyOf = (workspaceId: string, id: unknown) => `${workspaceId}/${Number(id)}`;
 
   const tell = (workspaceId: string, record: ActionRecord) =>
-    audiences.get(workspaceId)?.tell((listener) => say(listener.entry(record)));
+    audiences.of(workspaceId).tell((listener) => say(listener.entry(record)));
 
   function begin(
     { caller, gatekeeper, description }: Wish,
@@ -230,9 +223,7 @@ export function createActions(store: Store, chats: Chats) {
     },
 
     subscribe({ signal }: Session, workspaceId: string, listener: RpcStub<ActionsListener>, since: Date | number) {
-      const audience = audiences.get(workspaceId) ?? new Listeners<RpcStub<ActionsListener>>();
-      audiences.set(workspaceId, audience);
-      return audience.add(listener, signal, (newcomer) => {
+      return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         const rows = store.all<Row>(
           "select * from actions where workspace_id = ? and changed >= ? order by id",
           workspaceId,

@@ -11,7 +11,7 @@ import type {
   OpenedPage,
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { Listeners, say } from "../listeners.ts";
+import { Audiences, say } from "../listeners.ts";
 import { pickerFrame } from "../outside/picker.ts";
 import type { OutsideService } from "../outside/service.ts";
 import { AMBIENT_VENDORS, patternAccepts, VENDORS } from "../outside/vendors.ts";
@@ -40,7 +40,7 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
     expired integer not null,
     created integer not null
   )`);
-  const audiences = new Map<string, Listeners<Listener>>();
+  const audiences = new Audiences<Listener>();
   const errands = new Map<string, Errand>();
 
   const vendorOf = (id: unknown) => KNOWN.find((vendor) => vendor.id === id);
@@ -58,7 +58,7 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
   }
   function tellOf(accountId: string, id: string) {
     const row = rowOf(accountId, id);
-    audiences.get(accountId)?.tell((listener) => (row ? describe(listener, row) : say(listener.remove(id))));
+    audiences.of(accountId).tell((listener) => (row ? describe(listener, row) : say(listener.remove(id))));
   }
 
   function own(accountId: string, id: unknown) {
@@ -98,9 +98,7 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
 
   return {
     subscribe({ accountId, signal }: Session, listener: Listener) {
-      const audience = audiences.get(accountId) ?? new Listeners<Listener>();
-      audiences.set(accountId, audience);
-      return audience.add(listener, signal, (newcomer) => {
+      return audiences.of(accountId).add(listener, signal, (newcomer) => {
         for (const row of store.all<Row>("select * from connections where account_id = ? order by created", accountId)) {
           describe(newcomer, row);
         }

@@ -94,6 +94,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
   }
   const rowsOf = (workspaceId: string) =>
     store.all<Row>("select * from gatekeepers where workspace_id = ? order by created", workspaceId);
+  const rowOf = (workspaceId: string, id: unknown) => rowsOf(workspaceId).find((row) => row.id === id);
   const madeOf = (row: Row) => JSON.parse(row.made) as Made;
   const lend = (row: Row): Gatekeeper => new GatekeeperTarget(row.id, { title: row.title, url: row.url }, specOf(madeOf(row)));
 
@@ -147,6 +148,11 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     };
   }
 
+  function abilityOf(row: Row, method: string): Ability | undefined {
+    const abilities = abilitiesOf(row);
+    return Object.hasOwn(abilities, method) ? abilities[method] : undefined;
+  }
+
   function eventsOf(row: Row): Record<string, OutsideEvent> {
     const made = madeOf(row);
     return ("vendorId" in made && connections.serviceOf(made.vendorId)?.events?.(row.url)) || {};
@@ -154,8 +160,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
 
   /** The account behind a connection may have been disconnected, or reach less than before: that counts at every call. */
   function connectionOf(row: Row): string {
-    if (!rowsOf(row.workspace_id).some(({ id }) => id === row.id))
-      throw new Refusal(`“${row.title}” was taken out of this workspace.`);
+    if (!rowOf(row.workspace_id, row.id)) throw new Refusal(`“${row.title}” was taken out of this workspace.`);
     const made = madeOf(row);
     if ("vendorId" in made && !workspaces.admits(row.account_id, row.workspace_id))
       throw new Refusal(
@@ -231,17 +236,17 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     },
     /** For the workspace's owner, and for whoever made the connection. */
     remove(workspaceId: string, accountId: string, id: unknown) {
-      const row = rowsOf(workspaceId).find((item) => item.id === id);
+      const row = rowOf(workspaceId, id);
       if (!row) throw new Refusal("That connection isn’t one of this workspace.");
       if (row.account_id !== accountId && workspaces.describe(accountId, workspaceId).owner)
         throw new Refusal("Only the workspace’s owner and whoever made a connection can take it out.");
       store.run("delete from gatekeepers where id = ?", row.id);
       askAboutEverything(workspaceId, row.id);
     },
-    has: (workspaceId: string, id: unknown): boolean => rowsOf(workspaceId).some((row) => row.id === id),
+    has: (workspaceId: string, id: unknown): boolean => rowOf(workspaceId, id) !== undefined,
     /** A connection by its id; null when the workspace has none. */
     find(workspaceId: string, id: unknown) {
-      const row = rowsOf(workspaceId).find((item) => item.id === id);
+      const row = rowOf(workspaceId, id);
       if (!row) return null;
       const made = madeOf(row);
       return {
@@ -319,8 +324,8 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       input: Input,
       seenIn: number | null = caller.chatId,
     ): Promise<unknown> {
-      const row = rowsOf(caller.workspaceId).find((item) => item.id === id);
-      const ability = row && Object.hasOwn(abilitiesOf(row), method) ? abilitiesOf(row)[method] : undefined;
+      const row = rowOf(caller.workspaceId, id);
+      const ability = row && abilityOf(row, method);
       if (!row || !ability) throw new Refusal(`This connection can’t “${method}”.`);
       const missing = ability.required?.find((name) => input[name] === undefined || input[name] === null);
       if (missing) throw new Refusal(`“${method}” needs “${missing}”.`);
@@ -347,10 +352,10 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     /** The same for an app. What it wants to change is asked about in the chat that changes it, else in the newest one. */
     async callForApp(app: AppCaller, id: string, method: string, input: unknown): Promise<unknown> {
       const { workspaceId } = app;
-      const row = rowsOf(workspaceId).find((item) => item.id === id);
+      const row = rowOf(workspaceId, id);
       if (!row) throw new Refusal("This connection is gone. Ask for it to be made again.");
       // What an app does in a trial is gone with it; outside, nothing could be taken back.
-      const ability = Object.hasOwn(abilitiesOf(row), method) ? abilitiesOf(row)[method] : undefined;
+      const ability = abilityOf(row, method);
       if (app.forTrial && ability && !ability.reads)
         throw new Refusal(`“${method}” isn’t done while the app is being tried out.`);
       const caller: Caller = {

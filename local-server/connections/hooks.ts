@@ -65,8 +65,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
     problem text,
     hearing integer not null default 0
   )`);
-  if (!store.all<{ name: string }>("pragma table_info(hooks)").some(({ name }) => name === "hearing"))
-    store.define("alter table hooks add column hearing integer not null default 0");
+  store.addColumn("hooks", "hearing", "integer not null default 0");
   // What was being told when the server ended isn't told again: the app may have done half of it.
   const cutOff = "Velmo’s server stopped before the app had finished.";
   store.run("update hooks set hearing = 0, problem = ? where hearing > 0", cutOff);

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { Listeners, say } from "../listeners.ts";
+import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -86,8 +86,8 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       store.define("drop table scheduled_tasks");
     });
   }
-  const audiences = new Map<string, Listeners<RpcStub<Change>>>();
-  const changed = (accountId: string) => audiences.get(accountId)?.tell((listener) => say(listener()));
+  const audiences = new Audiences<RpcStub<Change>>();
+  const changed = (accountId: string) => audiences.of(accountId).tell((listener) => say(listener()));
   const rowsOf = (accountId: string) =>
     store.all<Row>("select * from recurring_tasks where account_id = ? order by paused, next", accountId);
   const rowsHere = ({ accountId, workspaceId }: Caller) => rowsOf(accountId).filter((row) => row.workspace_id === workspaceId);
@@ -224,9 +224,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
     }
     /** Calls the listener after every change. */
     follow(listener: RpcStub<Change>) {
-      const audience = audiences.get(this.#person) ?? new Listeners<RpcStub<Change>>();
-      audiences.set(this.#person, audience);
-      return audience.add(listener, this.#session.signal, () => {});
+      return audiences.of(this.#person).add(listener, this.#session.signal, () => {});
     }
     setPaused(id: string, paused: boolean) {
       const row = own(this.#person, id);

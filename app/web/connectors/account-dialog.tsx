@@ -1,28 +1,21 @@
 import { useEffect, useMemo, useState } from "react";
-import type { AccountDescription } from "../../../server-api/index.ts";
 import { howMany } from "../../common/how-many.ts";
-import { accountLabel } from "../connections/connected-accounts.ts";
+import { accountLabel, type ConnectedAccount } from "../connections/connected-accounts.ts";
 import { LogoTile } from "../connections/logo-tile.tsx";
 import { Button, Dialog, Plug, ShieldCheck, Switch } from "../ui/index.ts";
 import type { Connector } from "./directory.ts";
+import type { Deeds } from "./use-connectors.ts";
 
 type Props = {
   connector: Connector;
   /** The account to manage; without one, the service is about to be connected. */
-  account?: { description: AccountDescription; credentialsValid: boolean };
-  busy: "connecting" | "disconnecting" | null;
-  /** The resources for which access is being asked. */
-  widening: readonly string[];
-  onClose: () => void;
-  /** Without patterns: all of its resources. */
-  onConnect: (patterns?: string[]) => void;
-  onWiden: (patterns: string[]) => void;
-  onDisconnect: () => void;
+  account?: ConnectedAccount;
+  deeds: Deeds;
 };
 
 /** Connects a service, or shows what an account of it may reach, widens that and ends it. Give it a key for each target. */
-export function ConnectorAccountDialog(props: Props) {
-  const { connector, account, busy, widening } = props;
+export function ConnectorAccountDialog({ connector, account, deeds }: Props) {
+  const { busy, widening } = deeds;
   const { displayName: name, tagline, description, logo, color, autoProvisionsAccount } = connector.description;
   const granted = account?.description.grantedResourceUrlPatterns;
   const isGranted = (pattern: string) => !granted || granted.includes(pattern);
@@ -36,7 +29,6 @@ export function ConnectorAccountDialog(props: Props) {
   );
   const [selected, setSelected] = useState<readonly string[]>(initial);
   useEffect(() => setSelected(initial), [initial]);
-  const [confirming, setConfirming] = useState(false);
   const toAdd = account ? selected.filter((pattern) => !isGranted(pattern)) : [];
   const toggle = (pattern: string, on: boolean) =>
     setSelected((now) =>
@@ -47,23 +39,16 @@ export function ConnectorAccountDialog(props: Props) {
   return (
     <Dialog
       open
-      onOpenChange={props.onClose}
+      onOpenChange={deeds.close}
       dismissable={!busy}
       title={title}
       description={account ? <AccountState account={account} /> : tagline}
       tile={<LogoTile url={logo?.url} color={color} name={name} size={40} />}
       footer={
         account ? (
-          <ManageButtons
-            {...props}
-            name={name}
-            toAdd={toAdd}
-            confirming={confirming}
-            setConfirming={setConfirming}
-            onReset={() => setSelected(initial)}
-          />
+          <ManageButtons deeds={deeds} accountId={account.id} name={name} toAdd={toAdd} onReset={() => setSelected(initial)} />
         ) : (
-          <ConnectButtons {...props} name={name} grantable={grantable} selected={selected} />
+          <ConnectButtons connector={connector} deeds={deeds} grantable={grantable} selected={selected} />
         )
       }
     >
@@ -119,7 +104,7 @@ export function ConnectorAccountDialog(props: Props) {
   );
 }
 
-function AccountState({ account: { description, credentialsValid } }: { account: NonNullable<Props["account"]> }) {
+function AccountState({ account: { description, credentialsValid } }: { account: ConnectedAccount }) {
   const { uniqueName } = description;
   return (
     <span className="flex items-center gap-2">
@@ -139,52 +124,35 @@ const Message = ({ children }: { children: React.ReactNode }) => (
   </p>
 );
 
-function ConnectButtons({
-  connector,
-  name,
-  grantable,
-  selected,
-  busy,
-  onClose,
-  onConnect,
-}: Props & { name: string; grantable: readonly string[]; selected: readonly string[] }) {
+type ConnectProps = Omit<Props, "account"> & { grantable: readonly string[]; selected: readonly string[] };
+function ConnectButtons({ connector, deeds: { busy, close, connect }, grantable, selected }: ConnectProps) {
+  const { displayName: name, autoProvisionsAccount: adds } = connector.description;
   const nothing = grantable.length > 0 && !selected.length;
-  const adds = connector.description.autoProvisionsAccount;
+  // Without a choice: all of its resources.
+  const patterns = selected.length === grantable.length ? undefined : [...selected];
   return (
     <>
       {nothing && <Message>Select at least one resource to continue.</Message>}
-      <Button disabled={busy !== null} onClick={onClose}>
+      <Button disabled={busy !== null} onClick={close}>
         Cancel
       </Button>
-      <Button
-        variant="primary"
-        disabled={busy !== null || nothing}
-        onClick={() => onConnect(selected.length === grantable.length ? undefined : [...selected])}
-      >
+      <Button variant="primary" disabled={busy !== null || nothing} onClick={() => void connect(connector, patterns)}>
         {busy === "connecting" ? (adds ? "Adding..." : "Opening...") : adds ? `Add ${name}` : `Continue to ${name}`}
       </Button>
     </>
   );
 }
 
-function ManageButtons({
-  name,
-  toAdd,
-  confirming,
-  setConfirming,
-  busy,
-  widening,
-  onClose,
-  onReset,
-  onWiden,
-  onDisconnect,
-}: Props & {
+type ManageProps = {
+  deeds: Deeds;
+  accountId: string;
   name: string;
   toAdd: string[];
-  confirming: boolean;
-  setConfirming: (confirming: boolean) => void;
   onReset: () => void;
-}) {
+};
+function ManageButtons({ deeds, accountId, name, toAdd, onReset }: ManageProps) {
+  const { busy, widening } = deeds;
+  const [confirming, setConfirming] = useState(false);
   if (confirming) {
     return (
       <>
@@ -192,7 +160,7 @@ function ManageButtons({
         <Button disabled={busy !== null} onClick={() => setConfirming(false)}>
           Cancel
         </Button>
-        <Button variant="danger" disabled={busy !== null} onClick={onDisconnect}>
+        <Button variant="danger" disabled={busy !== null} onClick={() => void deeds.disconnect(accountId)}>
           {busy === "disconnecting" ? "Disconnecting..." : "Yes, disconnect"}
         </Button>
       </>
@@ -206,7 +174,7 @@ function ManageButtons({
         <Button disabled={opening} onClick={onReset}>
           Cancel
         </Button>
-        <Button variant="primary" disabled={opening} onClick={() => onWiden(toAdd)}>
+        <Button variant="primary" disabled={opening} onClick={() => void deeds.widen(accountId, toAdd)}>
           {opening ? "Opening..." : `Continue to ${name}`}
         </Button>
       </>
@@ -217,7 +185,7 @@ function ManageButtons({
       <Button className="mr-auto text-bad" variant="quiet" disabled={busy !== null} onClick={() => setConfirming(true)}>
         Disconnect
       </Button>
-      <Button onClick={onClose}>Close</Button>
+      <Button onClick={deeds.close}>Close</Button>
     </>
   );
 }

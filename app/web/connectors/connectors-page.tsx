@@ -17,7 +17,7 @@ import {
   matchesAccount,
   matchesConnector,
 } from "./directory.ts";
-import { useConnectors, useDeeds } from "./use-connectors.ts";
+import { type Deeds, useConnectors, useDeeds } from "./use-connectors.ts";
 
 const VIEW_KEY = "gatekeepers-view";
 
@@ -68,39 +68,15 @@ export function ConnectorsPage() {
   );
 }
 
-type Shared = { known: ReturnType<typeof useConnectors>; deeds: ReturnType<typeof useDeeds> };
+type Shared = { known: ReturnType<typeof useConnectors>; deeds: Deeds };
 
 function TargetDialog({ known: { accounts, connectors }, deeds }: Shared) {
   const { target } = deeds;
-  if (!target) return null;
-  const common = { busy: deeds.busy, widening: deeds.widening, onClose: deeds.close };
-  const nothing = () => {};
-  if (target.kind === "connect") {
-    const connector = connectors.find(({ id }) => id === target.connectorId);
-    if (!connector) return null;
-    return (
-      <ConnectorAccountDialog
-        key={`connect:${connector.id}`}
-        {...common}
-        connector={connector}
-        onConnect={(patterns) => void deeds.connect(connector, patterns)}
-        onWiden={nothing}
-        onDisconnect={nothing}
-      />
-    );
-  }
-  const account = accounts.find(({ id }) => id === target.accountId);
-  if (!account) return null;
+  const account = target?.kind === "manage" ? accounts.find(({ id }) => id === target.accountId) : undefined;
+  const wanted = target?.kind === "connect" ? target.connectorId : account?.vendorId;
+  const connector = connectors.find(({ id }) => id === wanted) ?? (account && connectorOf(account));
   return (
-    <ConnectorAccountDialog
-      key={`manage:${account.id}`}
-      {...common}
-      connector={connectors.find(({ id }) => id === account.vendorId) ?? connectorOf(account)}
-      account={account}
-      onConnect={nothing}
-      onWiden={(patterns) => void deeds.widen(account.id, patterns)}
-      onDisconnect={() => void deeds.disconnect(account.id)}
-    />
+    connector && <ConnectorAccountDialog key={account?.id ?? wanted} connector={connector} account={account} deeds={deeds} />
   );
 }
 

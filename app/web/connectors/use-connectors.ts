@@ -36,6 +36,8 @@ export function useConnectors(api: AccountStub) {
 /** What the dialog is about: a service to connect, or an account to manage. */
 export type Target = { kind: "connect"; connectorId: string } | { kind: "manage"; accountId: string };
 
+export type Deeds = ReturnType<typeof useDeeds>;
+
 /** What a person does with their connections, and what of it is under way. */
 export function useDeeds(api: AccountStub) {
   const [target, setTarget] = useState<Target | null>(null);

@@ -17,6 +17,7 @@ import type {
 import { isConnectionError } from "../foundation/errors.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { holdSubscription } from "../foundation/subscriptions.ts";
 import { addToast } from "../ui/index.ts";
 
 export type StreamingToolCall = {
@@ -85,31 +86,35 @@ const CHANGES_APPS = new Set(["executeCode", "generateImage", "drawDiagram", "fi
 
 /** What the server may call of the store, and nothing else of it. */
 class Listener extends RpcTarget implements ChatListener {
-  #on: ChatListener;
+  #on: ChatListener | null;
   constructor(on: ChatListener) {
     super();
     this.#on = on;
   }
+  /** From now on a late call does nothing. */
+  cancel() {
+    this.#on = null;
+  }
   streamGeneration(generation: number) {
-    return this.#on.streamGeneration(generation);
+    this.#on?.streamGeneration(generation);
   }
   metadata(chat: ChatMetadata) {
-    return this.#on.metadata(chat);
+    this.#on?.metadata(chat);
   }
   deleted(chatId: number) {
-    return this.#on.deleted(chatId);
+    this.#on?.deleted(chatId);
   }
   draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array) {
-    return this.#on.draftUpdate(chatId, timestamp, author, update);
+    this.#on?.draftUpdate(chatId, timestamp, author, update);
   }
   draftCleared(chatId: number) {
-    return this.#on.draftCleared(chatId);
+    this.#on?.draftCleared(chatId);
   }
   message(message: ChatMessage) {
-    return this.#on.message(message);
+    this.#on?.message(message);
   }
   stream(chatId: number, event: ChatStreamEvent) {
-    return this.#on.stream(chatId, event);
+    this.#on?.stream(chatId, event);
   }
 }
 
@@ -168,25 +173,13 @@ export class ChatStore {
   follow(overseer: WorkspaceStub) {
     this.close();
     this.overseer = overseer;
-    let over = false;
-    let held: Disposable | null = null;
-    const listener = new RpcStub(new Listener(this.#listener(() => !over)));
-    this.#release = () => {
-      over = true;
-      held?.[Symbol.dispose]();
-      listener[Symbol.dispose]();
-    };
-    (overseer.subscribeToChat(listener as never, this.#newest) as unknown as Promise<Disposable>).then(
-      (subscription) => {
-        if (over) subscription[Symbol.dispose]();
-        else held = subscription;
-      },
-      (error) => {
-        if (over) return;
-        console.error("Failed to subscribe to chats:", error);
-        if (!isConnectionError(error)) addToast({ title: "Unable to load conversations", variant: "error" });
-      },
-    );
+    const target = new Listener(this.#heard);
+    const listener = new RpcStub(target);
+    const subscription = overseer.subscribeToChat(listener as never, this.#newest);
+    this.#release = holdSubscription({ listener, subscription, stop: () => target.cancel() }, (error) => {
+      console.error("Failed to subscribe to chats:", error);
+      addToast({ title: "Unable to load conversations", variant: "error" });
+    });
     void this.loadList();
   }
   close() {
@@ -313,37 +306,30 @@ export class ChatStore {
     if (reload) void this.#reload(next.id);
   }
 
-  #listener(isCurrent: () => boolean): ChatListener {
-    const guarded =
-      <Args extends unknown[]>(work: (...args: Args) => void) =>
-      (...args: Args) => {
-        if (isCurrent()) work(...args);
-      };
-    return {
-      streamGeneration: guarded((generation) => {
-        // Another run of the server: what was half said there will never be finished.
-        if (this.#generation !== null && this.#generation !== generation) {
-          for (const chat of this.chats.values()) chat.stream = null;
-          this.#changed();
-        }
-        this.#generation = generation;
-      }),
-      metadata: guarded((next) => this.#metadata(next)),
-      deleted: guarded((id) => this.#delete(id)),
-      draftUpdate: guarded((id, timestamp, author, update) => {
-        const chat = this.chat(id);
-        const others = chat.drafts.filter((entry) => entry.timestamp.getTime() !== timestamp.getTime());
-        chat.drafts = [...others, { timestamp, author, update }].sort((a, b) => Number(a.timestamp) - Number(b.timestamp));
+  #heard = {
+    streamGeneration: (generation) => {
+      // Another run of the server: what was half said there will never be finished.
+      if (this.#generation !== null && this.#generation !== generation) {
+        for (const chat of this.chats.values()) chat.stream = null;
         this.#changed();
-      }),
-      draftCleared: guarded((id) => {
-        this.chat(id).drafts = [];
-        this.#changed();
-      }),
-      message: guarded((message) => this.#message(message)),
-      stream: guarded((id, event) => this.#stream(id, event)),
-    } as ChatListener;
-  }
+      }
+      this.#generation = generation;
+    },
+    metadata: (next) => this.#metadata(next),
+    deleted: (id) => this.#delete(id),
+    draftUpdate: (id, timestamp, author, update) => {
+      const chat = this.chat(id);
+      const others = chat.drafts.filter((entry) => entry.timestamp.getTime() !== timestamp.getTime());
+      chat.drafts = [...others, { timestamp, author, update }].sort((a, b) => Number(a.timestamp) - Number(b.timestamp));
+      this.#changed();
+    },
+    draftCleared: (id) => {
+      this.chat(id).drafts = [];
+      this.#changed();
+    },
+    message: (message) => this.#message(message),
+    stream: (id, event) => this.#stream(id, event),
+  } as ChatListener;
 
   #message(message: ChatMessage) {
     const chat = this.chat(message.chatId);

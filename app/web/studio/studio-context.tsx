@@ -108,42 +108,23 @@ export function StudioProvider({ children }: { children: ReactNode }) {
     return () => setTopBars((count) => count - 1);
   }, []);
 
-  const sidebarCollapsed = hidden || folds;
-  const guest = api === null;
-  const hasTopBar = topBars > 0;
-  const studio = useMemo(
-    () => ({
-      guest,
-      models,
-      selectedModel,
-      modelForMessage,
-      setSelectedModel,
-      billing,
-      sidebarCollapsed,
-      toggleSidebar,
-      sidebarOver,
-      setSidebarFolds,
-      sidebarWidth,
-      setSidebarWidth,
-      hasTopBar,
-      registerTopBar,
-    }),
-    [
-      guest,
-      models,
-      selectedModel,
-      modelForMessage,
-      setSelectedModel,
-      billing,
-      sidebarCollapsed,
-      toggleSidebar,
-      sidebarOver,
-      setSidebarFolds,
-      sidebarWidth,
-      setSidebarWidth,
-      hasTopBar,
-      registerTopBar,
-    ],
-  );
-  return <StudioContext value={studio}>{children}</StudioContext>;
+  const studio: Studio = {
+    guest: api === null,
+    models,
+    selectedModel,
+    modelForMessage,
+    setSelectedModel,
+    billing,
+    sidebarCollapsed: hidden || folds,
+    toggleSidebar,
+    sidebarOver,
+    setSidebarFolds,
+    sidebarWidth,
+    setSidebarWidth,
+    hasTopBar: topBars > 0,
+    registerTopBar,
+  };
+  // The same object until something in it changes: every page reads it.
+  const shared = useMemo(() => studio, Object.values(studio));
+  return <StudioContext value={shared}>{children}</StudioContext>;
 }

@@ -89,8 +89,6 @@ class App extends EventEmitter {
   getVersion = () => manifest.version;
   getAppPath = () => manifest.folder;
   getLocale = () => Intl.DateTimeFormat().resolvedOptions().locale;
-  getPreferredSystemLanguages = () => [this.getLocale()];
-  setAppUserModelId = (_id: string) => {};
   setAsDefaultProtocolClient = (_scheme: string) => false;
   focus = (_options?: { steal: boolean }) => {};
 

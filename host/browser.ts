@@ -1,19 +1,18 @@
-import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { readBody } from "./answers.ts";
 import { app } from "./app.ts";
 import { Chromium } from "./chromium.ts";
-import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "./devtools.ts";
+import type { Answer, Command, DevToolsEvent, EventOf, Page, Params, Protocol } from "./devtools.ts";
 import { followDownloads } from "./downloads.ts";
+import { FrontWindow, writePreferences } from "./front-window.ts";
 import { KEY_SECRET } from "./keys.ts";
 import { HOST_PAGES, onScreenScript, servePage } from "./pages.ts";
 import { answerAs, fulfil } from "./paused-requests.ts";
 import { permissionsFor } from "./permissions.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
-import { screen } from "./screen.ts";
 import { live, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
 
 /** What a page of the host does with the events that concern it. */
@@ -31,7 +30,6 @@ export interface PageOwner {
   accompany(page: Page): boolean;
   gone(): void;
 }
-export type Page = { targetId: string; sessionId: string };
 export type OpenedPage = Page & { url: string; frameName: string; features: string[] };
 type Opening = { opener: PageOwner; url: string; frameName: string; features: string[]; at: number };
 type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
@@ -74,24 +72,14 @@ export class Browser {
   #expected = new Map<string, (attached: Attached) => void>();
   #making: Session[] = [];
   #opened: Opening[] = [];
-  /** The page of the first window on a screen, which every other one is opened from. */
-  #front: Page | null = null;
-  /** Windows that the host opens from there, by the name that each is opened with. */
-  #wanted = new Map<string, (attached: Attached) => void>();
-  /** The window that Chromium opened by itself when it started on a screen, until a page takes it. */
-  #opening: Promise<Attached> | null = null;
-  #openingCame: ((attached: Attached) => void) | null = null;
+  /** On a screen. */
+  #front: FrontWindow | null = null;
 
   constructor(profile: string, onScreen: boolean, temporary: boolean, more: string[] = []) {
     mkdirSync(profile, { recursive: true });
     this.onScreen = onScreen;
     this.headless = !(onScreen && app.hasScreen);
-    if (!this.headless) {
-      this.#opening = new Promise((resolve) => {
-        this.#openingCame = resolve;
-      });
-      writePreferences(profile);
-    }
+    if (!this.headless) writePreferences(profile);
     this.#downloadPath = join(profile, "Unfinished Downloads");
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
@@ -103,6 +91,7 @@ export class Browser {
     // In a process of its own, the network would be up only after the first page has asked for something.
     const network = "--enable-features=NetworkServiceInProcess2";
     this.chromium = new Chromium({ profile, headless: this.headless, args: [network, ...args, ...more] });
+    if (!this.headless) this.#front = new FrontWindow(this.chromium);
     this.chromium.listen((event) => this.#take(event));
     void this.chromium.ended.then(() => {
       for (const owner of [...this.#targets.values()]) owner.gone();
@@ -149,10 +138,9 @@ export class Browser {
 
   /** Every page sees only what its partition serves or changes; the rest of its traffic is never paused. */
   async refreshPatterns() {
-    const hooks = [...this.#sessions.values()].flatMap((session) => [
-      ...(session.beforeSendHeaders?.urls ?? []),
-      ...(session.beforeRequest?.urls ?? []),
-    ]);
+    const hooks = [...this.#sessions.values()].flatMap(({ beforeSendHeaders, beforeRequest }) =>
+      beforeRequest ? ["<all_urls>"] : (beforeSendHeaders?.urls ?? []),
+    );
     await this.send("Fetch.enable", {
       patterns: [
         { urlPattern: "http://*.localhost/*" },
@@ -163,11 +151,11 @@ export class Browser {
   }
 
   async createPage(session: Session, owner: PageOwner, size: { width: number; height: number }, url = "about:blank") {
-    if (this.#opening && session.persistent) {
-      const { sessionId, info } = await this.#takeOpening();
-      this.#front = { targetId: info.targetId, sessionId };
-      this.own(this.#front, owner, session);
-      return this.#front;
+    const first = session.persistent && this.#front?.takeFirst();
+    if (first) {
+      const page = await first;
+      this.own(page, owner, session);
+      return page;
     }
     this.#making.push(session);
     try {
@@ -186,7 +174,7 @@ export class Browser {
     this.#asking++;
     try {
       const url = HOST_PAGES + path;
-      const early = this.#opening ? await this.#useOpening(size) : null;
+      const early = await this.#front?.takeFirstFor(size);
       const { targetId, sessionId } = early ?? (await this.#newTarget({ url, newWindow: true, ...size }));
       this.#hostPages.add(targetId);
       if (early) await this.send("Page.navigate", { url }, sessionId);
@@ -207,10 +195,8 @@ export class Browser {
   #hostPages = new Set<string>();
 
   async #newTarget(options: Protocol.Target.CreateTargetRequest): Promise<Page> {
-    if (this.#front && !options.browserContextId) {
-      const page = await this.#openFrom(this.#front, options).catch(() => null);
-      if (page) return page;
-    }
+    const opened = options.browserContextId ? null : await this.#front?.open(options).catch(() => null);
+    if (opened) return opened;
     const { targetId } = await this.send("Target.createTarget", options);
     const known = this.#attached.get(targetId);
     const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
@@ -218,36 +204,9 @@ export class Browser {
     return { targetId, sessionId };
   }
 
-  /**
-   * Opens a window without the browser's own strips, in the middle of the one it belongs to. Chromium gives such a window only to
-   * a page that asks for it, so the front page does, in a world that its scripts can't reach.
-   */
-  async #openFrom({ targetId, sessionId }: Page, { url, width = 480, height = 320 }: Protocol.Target.CreateTargetRequest) {
-    const name = randomUUID();
-    const [{ bounds }, { executionContextId: contextId }] = await Promise.all([
-      this.send("Browser.getWindowForTarget", { targetId }),
-      this.send("Page.createIsolatedWorld", { frameId: targetId, worldName: "velmo-host-windows" }, sessionId),
-    ]);
-    const left = Math.round((bounds.left ?? 0) + ((bounds.width ?? width) - width) / 2);
-    const top = Math.round((bounds.top ?? 0) + ((bounds.height ?? height) - height) / 2);
-    const features = `popup,noopener,left=${left},top=${top},width=${width},height=${height}`;
-    const came = new Promise<Attached>((resolve) => this.#wanted.set(name, resolve));
-    const expression = `void window.open(${JSON.stringify(url)},${JSON.stringify(name)},${JSON.stringify(features)})`;
-    this.send("Runtime.evaluate", { contextId, expression, userGesture: true }, sessionId).catch(() => {});
-    // A page that hangs opens nothing.
-    const attached = await Promise.race([came, new Promise<null>((resolve) => setTimeout(resolve, 3_000, null))]);
-    this.#wanted.delete(name);
-    return attached && { targetId: attached.info.targetId, sessionId: attached.sessionId };
-  }
-
   /** Settles when a person goes back to the front window. Without a screen nobody does. */
-  async frontFocused(): Promise<void> {
-    if (!this.#front || this.headless) return new Promise(() => {});
-    const { targetId, sessionId } = this.#front;
-    const world = { frameId: targetId, worldName: "velmo-host-windows" };
-    const { executionContextId: contextId } = await this.send("Page.createIsolatedWorld", world, sessionId);
-    const expression = 'new Promise((done) => addEventListener("focus", () => done(), { once: true }))';
-    await this.send("Runtime.evaluate", { contextId, expression, awaitPromise: true }, sessionId);
+  frontFocused(): Promise<void> {
+    return this.#front?.focused() ?? new Promise(() => {});
   }
 
   /** Leaves a page to whoever else drives it. */
@@ -255,26 +214,6 @@ export class Browser {
     return this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId)
       .then(() => this.send("Target.detachFromTarget", { sessionId }))
       .catch(() => {});
-  }
-
-  /** For a dialog that comes before any window: the one that Chromium opened is its own. */
-  async #useOpening(size: { width: number; height: number }): Promise<Page> {
-    const { sessionId, info } = await this.#takeOpening();
-    this.#front = { targetId: info.targetId, sessionId };
-    await this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId);
-    const { windowId } = await this.send("Browser.getWindowForTarget", { targetId: info.targetId });
-    const { bounds } = screen.getPrimaryDisplay();
-    const middle = (start: number, all: number, own: number) => Math.round(start + (all - own) / 2);
-    const left = middle(bounds.x, bounds.width, size.width);
-    const top = middle(bounds.y, bounds.height, size.height);
-    await this.send("Browser.setWindowBounds", { windowId, bounds: { left, top, ...size } });
-    return this.#front;
-  }
-
-  #takeOpening() {
-    const opening = this.#opening!;
-    this.#opening = null;
-    return opening;
   }
 
   own({ targetId, sessionId }: Page, owner: PageOwner, session: Session) {
@@ -388,7 +327,7 @@ export class Browser {
         const owner = this.#targets.get(event.params.targetId);
         this.#refused.delete(event.params.targetId);
         this.#hostPages.delete(event.params.targetId);
-        if (this.#front?.targetId === event.params.targetId) this.#front = null;
+        this.#front?.gone(event.params.targetId);
         this.#targets.delete(event.params.targetId);
         if (owner) this.#remember(owner);
         for (const [sessionId, other] of this.#owners) if (other === owner) this.#owners.delete(sessionId);
@@ -440,30 +379,25 @@ export class Browser {
 
   /** Finds out who wanted a page that the shell did not make. */
   async #sort({ sessionId, info }: Attached) {
+    const page = { targetId: info.targetId, sessionId };
     const opener = this.#targets.get(info.openerId ?? "");
     // A window that Chromium announced and then refused never comes.
     this.#opened = this.#opened.filter(({ at }) => Date.now() - at < 5_000);
     const at = this.#opened.findIndex((item) => item.opener === opener || !info.openerId);
     if (at >= 0) {
       const [{ opener: by, at: _at, ...opened }] = this.#opened.splice(at, 1) as [Opening];
-      const wanted = this.#wanted.get(opened.frameName);
-      if (wanted) return wanted({ sessionId, info });
-      const keep = await by.adopt({ ...opened, targetId: info.targetId, sessionId });
-      if (!keep) this.#refuse(info.targetId, sessionId);
+      if (this.#front?.claims(opened.frameName, page)) return;
+      if (!(await by.adopt({ ...opened, ...page }))) this.#refuse(page);
       return;
     }
-    if (this.#openingCame) {
-      this.#openingCame({ sessionId, info });
-      this.#openingCame = null;
-      return;
-    }
+    if (this.#front?.claimsFirst(page)) return;
     // Another DevTools client's partition is its own affair.
     if (!this.#ownContexts.has(info.browserContextId ?? "")) return this.#letRun(sessionId);
     // Such a client names an address with the page that it makes. What a page or Chromium itself opened has none yet, and a
     // window that nobody was heard asking for is one that no rule allowed.
-    if (info.openerId || !info.url) return this.#refuse(info.targetId, sessionId);
+    if (info.openerId || !info.url) return this.#refuse(page);
     const beside = [...this.#targets].find(([targetId]) => this.#contextOf.get(targetId) === info.browserContextId)?.[1];
-    if (!beside?.accompany({ targetId: info.targetId, sessionId })) await this.#letRun(sessionId);
+    if (!beside?.accompany(page)) await this.#letRun(sessionId);
   }
   #ownContexts = new Set<string>();
 
@@ -476,7 +410,7 @@ export class Browser {
   }
 
   /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
-  #refuse(targetId: string, sessionId: string) {
+  #refuse({ targetId, sessionId }: Page) {
     this.#refused.add(targetId);
     this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
     this.send("Target.closeTarget", { targetId }).catch(() => {});
@@ -548,14 +482,4 @@ export class Browser {
     if (!session) return this.send("Fetch.continueRequest", { requestId });
     return answerAs(session, paused, this.chromium);
   }
-}
-
-/** Chromium's own offers, such as to keep a password, have no place in an application's window. */
-function writePreferences(profile: string) {
-  const file = join(profile, "Default", "Preferences");
-  if (existsSync(file)) return;
-  mkdirSync(join(profile, "Default"), { recursive: true });
-  const off = { profile_enabled: false, credit_card_enabled: false };
-  const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false }, autofill: off };
-  writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
 }

@@ -14,3 +14,6 @@ export type EventOf<Name extends keyof Events> = Events[Name][0];
 export type DevToolsEvent = {
   [Name in keyof Events]: { method: Name; params: EventOf<Name>; sessionId?: string };
 }[keyof Events];
+
+/** A page by its target, and the session over which it is spoken with. */
+export type Page = { targetId: string; sessionId: string };

@@ -9,36 +9,24 @@ type State = "progressing" | "completed" | "cancelled" | "interrupted";
 
 /** One file that a page saves. It lands in the Downloads folder, unless a listener of `will-download` says otherwise. */
 export class DownloadItem extends EventEmitter {
-  readonly #begun: { url: string; suggestedFilename: string };
+  readonly getFilename: () => string;
   readonly #stop: () => void;
-  #received = 0;
-  #total = 0;
   #state: State = "progressing";
   #savePath = "";
 
-  constructor(begun: { url: string; suggestedFilename: string }, stop: () => void) {
+  constructor(filename: string, stop: () => void) {
     super();
-    this.#begun = begun;
+    this.getFilename = () => filename;
     this.#stop = stop;
   }
 
-  getURL = () => this.#begun.url;
-  getFilename = () => this.#begun.suggestedFilename;
-  getTotalBytes = () => this.#total;
-  getReceivedBytes = () => this.#received;
-  getState = () => this.#state;
   getSavePath = () => this.#savePath;
-  setSavePath(path: string) {
-    this.#savePath = path;
-  }
   cancel() {
     if (this.#state === "progressing") this.#stop();
   }
 
-  progress({ receivedBytes, totalBytes, state, filePath }: EventOf<"Browser.downloadProgress">) {
+  progress({ state, filePath }: EventOf<"Browser.downloadProgress">) {
     if (this.#state !== "progressing") return;
-    this.#received = receivedBytes;
-    this.#total = totalBytes;
     if (state === "inProgress") {
       this.emit("updated", new Preventable(), "progressing");
       return;
@@ -49,7 +37,7 @@ export class DownloadItem extends EventEmitter {
   }
 
   #keep(from: string) {
-    this.#savePath ||= freeName(join(app.getPath("downloads"), this.getFilename().replaceAll(/[/\\]/g, "_")));
+    this.#savePath = freeName(join(app.getPath("downloads"), this.getFilename().replaceAll(/[/\\]/g, "_")));
     try {
       mkdirSync(dirname(this.#savePath), { recursive: true });
       copyFileSync(from, this.#savePath);
@@ -73,8 +61,8 @@ function freeName(path: string): string {
 export function followDownloads(stop: (guid: string) => void) {
   const items = new Map<string, DownloadItem>();
   return {
-    begin({ guid, ...begun }: EventOf<"Browser.downloadWillBegin">, session: Session | undefined, contents: unknown) {
-      const item = new DownloadItem(begun, () => stop(guid));
+    begin({ guid, suggestedFilename }: EventOf<"Browser.downloadWillBegin">, session: Session | undefined, contents: unknown) {
+      const item = new DownloadItem(suggestedFilename, () => stop(guid));
       items.set(guid, item);
       const event = new Preventable();
       session?.emit("will-download", event, item, contents);

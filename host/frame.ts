@@ -21,10 +21,6 @@ export class WebFrameMain {
     return this.parent?.top ?? this;
   }
 
-  get origin() {
-    return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]*/i.exec(this.url)?.[0] ?? "null";
-  }
-
   get frames(): WebFrameMain[] {
     return [...this.#page.frameTree.values()].filter((frame) => frame.parent === this);
   }

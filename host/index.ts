@@ -14,11 +14,12 @@ export { WebFrameMain } from "./frame.ts";
 export { Menu, MenuItem, type MenuItemConstructorOptions } from "./menu.ts";
 export { NativeImage, nativeImage } from "./native-image.ts";
 export { net } from "./net.ts";
+export { ipcMain } from "./page-bridge.ts";
 export { safeStorage } from "./safe-storage.ts";
 export { screen } from "./screen.ts";
 export { Session, session } from "./session.ts";
 export { shell } from "./shell.ts";
-export { ipcMain, WebContents, webContents } from "./web-contents.ts";
+export { WebContents, webContents } from "./web-contents.ts";
 export { type Rectangle, WebContentsView } from "./web-contents-view.ts";
 export { BaseWindow, BrowserWindow } from "./window.ts";
 

@@ -11,10 +11,6 @@ export class IpcMain<Event> extends EventEmitter {
     this.#handlers.set(channel, handler);
   }
 
-  removeHandler(channel: string) {
-    this.#handlers.delete(channel);
-  }
-
   async answer(channel: string, event: Event, args: unknown[]): Promise<unknown> {
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);

@@ -6,7 +6,6 @@ import { type WebContents, webContents } from "./web-contents.ts";
 import { BaseWindow } from "./window.ts";
 
 export type MenuItemConstructorOptions = {
-  id?: string;
   label?: string;
   role?: string;
   type?: "normal" | "separator" | "submenu" | "checkbox" | "radio";
@@ -55,7 +54,6 @@ const ROLE_MENUS: Record<string, { label: string; items: MenuItemConstructorOpti
 };
 
 export class MenuItem {
-  readonly id: string;
   readonly label: string;
   readonly role?: string;
   readonly type: NonNullable<MenuItemConstructorOptions["type"]>;
@@ -71,7 +69,6 @@ export class MenuItem {
     const standard = ROLES[role];
     const menu = ROLE_MENUS[role];
     const items = options.submenu ?? menu?.items;
-    this.id = options.id ?? "";
     this.role = options.role;
     this.label = options.label ?? standard?.label ?? menu?.label ?? options.role ?? "";
     this.submenu = items && (items instanceof Menu ? items : Menu.buildFromTemplate(items));
@@ -99,14 +96,6 @@ export class Menu {
     this.items = items;
   }
 
-  append(item: MenuItem) {
-    this.items.push(item);
-  }
-
-  getMenuItemById(id: string): MenuItem | null {
-    return everyItem(this).find((item) => item.id === id) ?? null;
-  }
-
   popup(_options?: object) {
     void openMenu(this);
   }
@@ -116,10 +105,7 @@ export class Menu {
   }
   static setApplicationMenu(menu: Menu | null) {
     applicationMenu = menu;
-    for (const contents of webContents.getAllWebContents()) contents.watchKeys(menuKeys.all());
-  }
-  static getApplicationMenu() {
-    return applicationMenu;
+    for (const contents of webContents.getAllWebContents()) contents.watchKeys();
   }
 }
 

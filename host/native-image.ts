@@ -14,7 +14,6 @@ export class NativeImage {
 
   isEmpty = () => this.#png.length === 0;
   toPNG = () => this.#png;
-  toDataURL = () => `data:image/png;base64,${this.#png.toString("base64")}`;
   getSize = () =>
     this.#png.length < 24 ? { width: 0, height: 0 } : { width: this.#png.readUInt32BE(16), height: this.#png.readUInt32BE(20) };
 }

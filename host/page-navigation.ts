@@ -1,4 +1,4 @@
-import { fromChromium } from "./addresses.ts";
+import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { Preventable } from "./app.ts";
 import type { EventOf, Protocol } from "./devtools.ts";
 import type { WebContents } from "./web-contents.ts";
@@ -41,10 +41,49 @@ export class PageNavigation {
   /** Why the load that is under way has failed, if it has. */
   failure = "";
 
-  constructor(page: WebContents, allowed: string | null, onArrived: () => void) {
+  /** Where the page is to begin, while it is not made yet; null from then on, when it is led there instead. */
+  #first: string | null;
+
+  constructor(page: WebContents, isMade: boolean, allowed: string | null, onArrived: () => void) {
     this.#page = page;
+    this.#first = isMade ? null : "about:blank";
     this.#allowed = allowed;
     this.#onArrived = onArrived;
+  }
+
+  beginAt(): string {
+    const address = this.#first ?? "about:blank";
+    this.#first = null;
+    return address;
+  }
+
+  /** Settles with the end of the load. */
+  async load(url: string): Promise<void> {
+    this.failure = "";
+    const finished = new Promise<void>((resolve, reject) => {
+      const done = (error?: Error) => {
+        this.#page.off("did-finish-load", loaded).off("did-fail-load", failed).off("destroyed", loaded);
+        if (error) reject(error);
+        else resolve();
+      };
+      const loaded = () => done();
+      const failed = (_event: unknown, code: number, description: string, address: string, mainFrame: boolean) => {
+        if (mainFrame)
+          done(Object.assign(new Error(`${description} (${code}) loading '${address}'`), { errno: code, code: description }));
+      };
+      this.#page.on("did-finish-load", loaded).on("did-fail-load", failed).on("destroyed", loaded);
+    });
+    finished.catch(() => {});
+    const address = toChromium(url);
+    // The host answers for such an address itself, so nothing can keep the page from opening there.
+    if (this.#first !== null && schemeOf(address)) {
+      this.#first = address;
+      return finished;
+    }
+    const { errorText } = await this.#page.cdp("Page.navigate", { url: address });
+    // An address that commits an error page reports its failure with that page; one that never commits reports it here.
+    if (errorText === "net::ERR_ABORTED") this.fail(errorText, url);
+    return finished;
   }
 
   noteAsked(url: string) {

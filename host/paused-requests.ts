@@ -4,7 +4,6 @@ import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { readBody, readStart, toAnswer, toRequest } from "./answers.ts";
 import type { Chromium } from "./chromium.ts";
 import type { EventOf, Protocol } from "./devtools.ts";
-import { matchesFilter } from "./filters.ts";
 import { relayOnce } from "./relay.ts";
 import { resourceName } from "./requests.ts";
 import { hookHeaders } from "./send-request.ts";
@@ -18,8 +17,8 @@ export async function answerAs(session: Session, paused: Paused, chromium: DevTo
   const { requestId, request, resourceType } = paused;
   const url = fromChromium(request.url);
   const fail = (errorReason: Protocol.Network.ErrorReason) => chromium.send("Fetch.failRequest", { requestId, errorReason });
-  if (session.beforeRequest && matchesFilter(url, session.beforeRequest.urls)) {
-    const { listener } = session.beforeRequest;
+  const { beforeRequest } = session;
+  if (beforeRequest) {
     const bytes = readBody(request);
     const details = {
       url,
@@ -27,7 +26,7 @@ export async function answerAs(session: Session, paused: Paused, chromium: DevTo
       resourceType: resourceName(resourceType),
       ...(bytes ? { uploadData: [{ bytes }] } : {}),
     };
-    const answer = await new Promise<{ cancel?: boolean; redirectURL?: string }>((resolve) => listener(details, resolve));
+    const answer = await new Promise<{ cancel?: boolean; redirectURL?: string }>((resolve) => beforeRequest(details, resolve));
     if (answer.cancel) return fail("BlockedByClient");
     if (answer.redirectURL) return chromium.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });
   }

@@ -1,6 +1,5 @@
 import { fromChromium } from "./addresses.ts";
 import type { EventOf } from "./devtools.ts";
-import { matchesFilter } from "./filters.ts";
 import type { RequestEnd, Session } from "./session.ts";
 
 /** Chromium's kinds of request, by the names that the shell's hooks and observers know. */
@@ -13,10 +12,8 @@ export function resourceName(type: string): string {
 export function watchRequests(page: { id: number; session: Session }) {
   const open = new Map<string, RequestEnd>();
 
-  function report(kind: "completed" | "failed", request: RequestEnd) {
-    const observer = page.session.observers[kind];
-    if (observer && matchesFilter(request.url, observer.urls)) observer.listener({ ...request, timestamp: Date.now() });
-  }
+  const report = (kind: "completed" | "failed", request: RequestEnd) =>
+    page.session.observers[kind]?.({ ...request, timestamp: Date.now() });
 
   return {
     sent({ requestId, request, type, redirectResponse }: EventOf<"Network.requestWillBeSent">) {

@@ -2,7 +2,6 @@ import { request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
 import { Readable } from "node:stream";
 import type { ReadableStream as NodeStream } from "node:stream/web";
-import { matchesFilter } from "./filters.ts";
 
 type RequestDetails = { url: string; method: string; requestHeaders: Record<string, string>; resourceType: string };
 export type BeforeSendHeaders = (
@@ -58,5 +57,17 @@ export async function requestThrough(hook: HeaderHook, request: Request): Promis
     status,
     statusText: response.statusMessage ?? "",
     headers: answer,
+  });
+}
+
+/** Whether an address matches one of the hook filters that the shell uses: scheme, host and path with `*`. */
+function matchesFilter(address: string, filters: string[]): boolean {
+  return filters.some((filter) => {
+    if (filter === "<all_urls>") return true;
+    const pattern = filter
+      .split("*")
+      .map((part) => part.replace(/[\\^$.|?+()[\]{}]/g, "\\$&"))
+      .join(".*");
+    return new RegExp(`^${pattern}$`).test(address);
   });
 }

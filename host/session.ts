@@ -37,16 +37,15 @@ export type RequestEnd = {
   error: string;
 };
 type RequestObserver = (details: RequestEnd) => void;
-type Observed = { urls: string[]; listener: RequestObserver } | null;
 
 /** One browsing partition: a Chromium profile of its own when persistent, a browser context when it lives in memory. */
 export class Session extends EventEmitter {
   readonly partition: string;
   readonly handlers = new Map<string, Handler>();
   beforeSendHeaders: HeaderHook = null;
-  beforeRequest: { urls: string[]; listener: BeforeRequest } | null = null;
+  beforeRequest: BeforeRequest | null = null;
   /** Told when a request of this partition's pages got its whole answer, or failed. */
-  observers: { completed: Observed; failed: Observed } = { completed: null, failed: null };
+  observers: { completed: RequestObserver | null; failed: RequestObserver | null } = { completed: null, failed: null };
   permission: ((contents: unknown, permission: string, callback: (granted: boolean) => void) => void) | null = null;
   userAgent: string | null = null;
   /** The way that its pages take to the network; the computer's own settings without one. */
@@ -59,10 +58,6 @@ export class Session extends EventEmitter {
 
   get persistent() {
     return this.partition === "" || this.partition.startsWith("persist:");
-  }
-
-  isPersistent() {
-    return this.persistent;
   }
 
   readonly protocol = {
@@ -79,23 +74,20 @@ export class Session extends EventEmitter {
   };
 
   readonly webRequest = {
-    onBeforeSendHeaders: (filter: { urls: string[] } | BeforeSendHeaders | null, listener?: BeforeSendHeaders | null) => {
-      const urls = filter && typeof filter === "object" ? filter.urls : ["<all_urls>"];
-      const chosen = typeof filter === "function" ? filter : listener;
-      this.beforeSendHeaders = chosen ? { urls, listener: chosen } : null;
+    onBeforeSendHeaders: (...given: [BeforeSendHeaders] | [{ urls: string[] }, BeforeSendHeaders]) => {
+      const [{ urls }, listener] = given.length === 2 ? given : [{ urls: ["<all_urls>"] }, given[0]];
+      this.beforeSendHeaders = { urls, listener };
       this.#refresh();
     },
-    onBeforeRequest: (filter: { urls: string[] } | BeforeRequest | null, listener?: BeforeRequest | null) => {
-      const urls = filter && typeof filter === "object" ? filter.urls : ["<all_urls>"];
-      const chosen = typeof filter === "function" ? filter : listener;
-      this.beforeRequest = chosen ? { urls, listener: chosen } : null;
+    onBeforeRequest: (listener: BeforeRequest | null) => {
+      this.beforeRequest = listener;
       this.#refresh();
     },
-    onCompleted: (filter: { urls: string[] } | RequestObserver | null, listener?: RequestObserver | null) => {
-      this.observers.completed = observed(filter, listener);
+    onCompleted: (listener: RequestObserver | null) => {
+      this.observers.completed = listener;
     },
-    onErrorOccurred: (filter: { urls: string[] } | RequestObserver | null, listener?: RequestObserver | null) => {
-      this.observers.failed = observed(filter, listener);
+    onErrorOccurred: (listener: RequestObserver | null) => {
+      this.observers.failed = listener;
     },
   };
 
@@ -152,12 +144,6 @@ export class Session extends EventEmitter {
   #refresh() {
     if (live.has(this)) void browsers.of(this).then((browser) => browser.refreshPatterns());
   }
-}
-
-function observed(filter: { urls: string[] } | RequestObserver | null, listener?: RequestObserver | null): Observed {
-  const urls = filter && typeof filter === "object" ? filter.urls : ["<all_urls>"];
-  const chosen = typeof filter === "function" ? filter : listener;
-  return chosen ? { urls, listener: chosen } : null;
 }
 
 let usualUserAgent = "";

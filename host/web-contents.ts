@@ -1,32 +1,26 @@
 import { EventEmitter } from "node:events";
-import { readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { fileURLToPath, pathToFileURL } from "node:url";
-import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
+import { pathToFileURL } from "node:url";
+import { fromChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
-import { type Browser, FOLLOW_FRAMES, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
+import { type Browser, FOLLOW_FRAMES, type OpenedPage, type PageOwner } from "./browser.ts";
 import { browserOf } from "./browsers.ts";
 import { whatLiesAt } from "./clicked-place.ts";
 import { copying } from "./clipboard.ts";
 import { Debugger } from "./debugger.ts";
-import type { Answer, Command, DevToolsEvent, Params } from "./devtools.ts";
+import type { Answer, Command, DevToolsEvent, Page, Params } from "./devtools.ts";
 import { WebFrameMain } from "./frame.ts";
 import { PageHistory } from "./history.ts";
-import { IpcMain } from "./ipc.ts";
-import { KEY_SECRET, menuKeys } from "./keys.ts";
 import { NativeImage } from "./native-image.ts";
+import { BRIDGE_BINDING, PageBridge, WORLD } from "./page-bridge.ts";
 import { PageDialogs } from "./page-dialogs.ts";
 import { PageNavigation } from "./page-navigation.ts";
+import { type Opened, PageOpenings, type WindowOpenHandler } from "./page-openings.ts";
 import { PageSize } from "./page-size.ts";
 import type { Report } from "./renderer/page-world.ts";
 import { watchRequests } from "./requests.ts";
 import { type Session, session as sessions } from "./session.ts";
-import { decode, encode } from "./wire.ts";
-
-const WORLD = "velmo-host";
-const here = dirname(fileURLToPath(import.meta.url));
-let pageWorld: string | null = null;
+import { encode } from "./wire.ts";
 
 export type WebPreferences = {
   preload?: string;
@@ -40,7 +34,6 @@ export type WebPreferences = {
   disableDialogs?: boolean;
   /** Whoever asks again and again can be told to stop. */
   safeDialogs?: boolean;
-  images?: boolean;
 };
 
 const READ_ICONS = `(() => {
@@ -60,35 +53,6 @@ type InputEvent = {
   clickCount?: number;
 };
 
-export type WindowOpenDetails = {
-  url: string;
-  frameName: string;
-  features: string;
-  disposition: string;
-  referrer: { url: string };
-};
-type WindowOpenAnswer = {
-  action: "allow" | "deny";
-  overrideBrowserWindowOptions?: Record<string, unknown>;
-  /** Shows the new page itself, in place of a window of its own. */
-  createWindow?: (options: { webContents: WebContents }) => unknown;
-};
-
-export type IpcMainEvent = { sender: WebContents; senderFrame: WebFrameMain | null; returnValue: unknown };
-export const ipcMain = new IpcMain<IpcMainEvent>();
-
-/** A window that a page opened and the shell allowed; Chromium has made its page already. */
-export type Popup = {
-  preferences: WebPreferences;
-  opened: Opened;
-  options: Record<string, unknown>;
-  createWindow?: WindowOpenAnswer["createWindow"];
-};
-/** A page that Chromium has made already, and where it is on its way to. */
-type Opened = { browser: Browser; page: Page; url?: string };
-/** `window.ts` fills it in, so that a page needs no window. */
-export const popups = { open: (_popup: Popup): unknown => null };
-
 const all = new Map<number, WebContents>();
 let lastId = 0;
 
@@ -107,7 +71,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   #page: Promise<Page>;
   #sessionId = "";
   #targetId = "";
-  #bridge: number | null = null;
+  readonly #bridge = new PageBridge(this, (report) => this.#reported(report));
   #contexts = new Map<number, { frameId: string; name: string }>();
   #destroyed = false;
   #crashed = false;
@@ -121,14 +85,16 @@ export class WebContents extends EventEmitter implements PageOwner {
   #requests = watchRequests(this);
   #size = new PageSize(this);
   #history: PageHistory;
-  #openHandler: ((details: WindowOpenDetails) => WindowOpenAnswer) | null = null;
+  readonly #openings = new PageOpenings(this);
   /** The window's own title, shown in place of the page's; set by the window whose content this page is. */
   windowTitle: string | null = null;
 
   constructor(preferences: WebPreferences = {}, size = { width: 1280, height: 840 }, opened?: Opened) {
     super();
     this.preferences = preferences;
-    this.#navigation = new PageNavigation(this, opened?.url ?? null, () => {
+    // On a screen the first page is there already: Chromium opened it.
+    const isMade = opened !== undefined || app.hasScreen;
+    this.#navigation = new PageNavigation(this, isMade, opened?.url ?? null, () => {
       this.#crashed = false;
       this.#title = "";
       void this.#history.read();
@@ -138,25 +104,15 @@ export class WebContents extends EventEmitter implements PageOwner {
     app.emit("web-contents-created", new Preventable(), this);
     this.#history = new PageHistory(this, !opened);
     this.navigationHistory = this.#history.forShell;
-    // On a screen the first page is there already: Chromium opened it.
-    if (opened || app.hasScreen) this.#first = null;
     this.#page = opened
       ? this.#prepare(opened.browser, opened.page)
       : browserOf(this.session).then(async (browser) =>
-          this.#prepare(browser, await browser.createPage(this.session, this, size, this.#beginAt())),
+          this.#prepare(browser, await browser.createPage(this.session, this, size, this.#navigation.beginAt())),
         );
     this.#page.catch((error) => {
       if (!this.#destroyed) console.error("[velmo] A page could not open:", error.message);
       this.gone();
     });
-  }
-
-  /** Where the page is to begin, while it is not made yet; null from then on, when it is led there instead. */
-  #first: string | null = "about:blank";
-  #beginAt(): string {
-    const address = this.#first ?? "about:blank";
-    this.#first = null;
-    return address;
   }
 
   /** The page's DevTools target, once it can be used. */
@@ -177,33 +133,7 @@ export class WebContents extends EventEmitter implements PageOwner {
 
   // Navigation ------------------------------------------------------------------------------------------------------
 
-  async loadURL(url: string, _options?: { userAgent?: string; extraHeaders?: string }): Promise<void> {
-    this.#navigation.failure = "";
-    const finished = new Promise<void>((resolve, reject) => {
-      const done = (error?: Error) => {
-        this.off("did-finish-load", loaded).off("did-fail-load", failed).off("destroyed", loaded);
-        if (error) reject(error);
-        else resolve();
-      };
-      const loaded = () => done();
-      const failed = (_event: unknown, code: number, description: string, address: string, mainFrame: boolean) => {
-        if (mainFrame)
-          done(Object.assign(new Error(`${description} (${code}) loading '${address}'`), { errno: code, code: description }));
-      };
-      this.on("did-finish-load", loaded).on("did-fail-load", failed).on("destroyed", loaded);
-    });
-    finished.catch(() => {});
-    const address = toChromium(url);
-    // The host answers for such an address itself, so nothing can keep the page from opening there.
-    if (this.#first !== null && schemeOf(address)) {
-      this.#first = address;
-      return finished;
-    }
-    const { errorText } = await this.cdp("Page.navigate", { url: address });
-    // An address that commits an error page reports its failure with that page; one that never commits reports it here.
-    if (errorText === "net::ERR_ABORTED") this.#navigation.fail(errorText, url);
-    return finished;
-  }
+  loadURL = (url: string) => this.#navigation.load(url);
 
   loadFile(path: string, { query = {} }: { query?: Record<string, string> } = {}) {
     const url = pathToFileURL(path);
@@ -220,8 +150,6 @@ export class WebContents extends EventEmitter implements PageOwner {
   isLoadingMainFrame = () => this.#loading;
   isDestroyed = () => this.#destroyed;
   isCrashed = () => this.#crashed;
-  getType = () => "window";
-  getOSProcessId = () => 0;
 
   // The page's content ----------------------------------------------------------------------------------------------
 
@@ -229,20 +157,24 @@ export class WebContents extends EventEmitter implements PageOwner {
     return this.runIn(this.#targetId, "", code, userGesture);
   }
 
-  async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[], userGesture = false): Promise<JsValue> {
+  async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[]): Promise<JsValue> {
     const name = `velmo-world-${world}`;
     let answer: JsValue;
-    for (const { code } of scripts) answer = await this.runIn(this.#targetId, name, code, userGesture);
+    for (const { code } of scripts) answer = await this.runIn(this.#targetId, name, code, false);
     return answer;
+  }
+
+  /** Where the scripts of a world run in a frame of the page; undefined while there is no such world. */
+  contextOf(world: string, frameId = this.#targetId): number | undefined {
+    return [...this.#contexts].findLast(([, context]) => context.frameId === frameId && context.name === world)?.[0];
   }
 
   /** Runs code in one frame, in the page's own world or in a named one that the page cannot reach. */
   async runIn(frameId: string, world: string, expression: string, userGesture: boolean): Promise<JsValue> {
     await this.#page;
     const frame = frameId || this.#targetId;
-    const known = [...this.#contexts].find(([, context]) => context.frameId === frame && context.name === world)?.[0];
     const contextId =
-      known ??
+      this.contextOf(world, frame) ??
       (world ? (await this.cdp("Page.createIsolatedWorld", { frameId: frame, worldName: world })).executionContextId : undefined);
     const { result, exceptionDetails } = await this.cdp("Runtime.evaluate", {
       expression,
@@ -253,15 +185,6 @@ export class WebContents extends EventEmitter implements PageOwner {
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
-  }
-
-  async insertCSS(css: string) {
-    await this.executeJavaScriptInIsolatedWorld(1, [
-      {
-        code: `document.documentElement.append(Object.assign(document.createElement("style"),{textContent:${JSON.stringify(css)}}))`,
-      },
-    ]);
-    return "";
   }
 
   async capturePage(
@@ -296,24 +219,13 @@ export class WebContents extends EventEmitter implements PageOwner {
   };
 
   getZoomFactor = () => this.#size.zoom;
-  get zoomFactor() {
-    return this.#size.zoom;
-  }
-  set zoomFactor(factor: number) {
-    this.setZoomFactor(factor);
-  }
-  setUserAgent = (userAgent: string) => void this.cdp("Emulation.setUserAgentOverride", { userAgent }).catch(() => {});
-  getUserAgent = () => this.session.getUserAgent();
-  setBackgroundThrottling = (_on: boolean) => {};
   setAudioMuted = (_muted: boolean) => {};
   focus = () => void this.cdp("Page.bringToFront").catch(() => {});
-  inspectElement = (_x: number, _y: number) => this.openDevTools();
-  toggleDevTools = () => this.openDevTools();
-  openDevTools = () =>
+  inspectElement = (_x: number, _y: number) => this.toggleDevTools();
+  toggleDevTools = () =>
     console.log("[velmo] Developer tools: start with --remote-debugging-port=9333 and open that port in a browser.");
-  forcefullyCrashRenderer = () => void this.cdp("Page.crash").catch(() => {});
 
-  close = (_options?: { waitForBeforeUnload?: boolean }) => {
+  close = () => {
     if (this.#destroyed) return;
     const { browser } = this;
     void this.#page.then(({ targetId }) => browser?.closePage(targetId)).catch(() => {});
@@ -322,28 +234,14 @@ export class WebContents extends EventEmitter implements PageOwner {
 
   // Messages --------------------------------------------------------------------------------------------------------
 
-  /** To the bridge script of the page shown now; a page without one hears nothing, and nothing is kept for later. */
   send(channel: string, ...args: unknown[]) {
-    this.#deliver("event", channel, encode(args));
+    this.#bridge.deliver("event", channel, encode(args));
   }
 
-  #deliver(kind: "reply" | "fail" | "event", key: string, text: string) {
-    const contextId = this.#bridge;
-    if (this.#destroyed || contextId === null) return;
-    const expression = `__velmoHostDeliver(${JSON.stringify(kind)},${JSON.stringify(key)},${JSON.stringify(text)})`;
-    void this.browser?.send("Runtime.evaluate", { contextId, expression, silent: true }, this.#sessionId).catch(() => {});
-  }
+  watchKeys = () => this.#bridge.watchKeys();
 
-  /** Which keys the page leaves to the application menu. */
-  watchKeys(keys: string[]) {
-    const contextId = this.#bridge;
-    if (contextId === null) return;
-    const expression = `__velmoHostKeys(${JSON.stringify(keys)},${this.listenerCount("before-input-event") > 0})`;
-    void this.browser?.send("Runtime.evaluate", { contextId, expression, silent: true }, this.#sessionId).catch(() => {});
-  }
-
-  setWindowOpenHandler(handler: (details: WindowOpenDetails) => WindowOpenAnswer) {
-    this.#openHandler = handler;
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.#openings.handler = handler;
   }
 
   mayNavigate = (url: string, kind: "navigate" | "redirect", isMainFrame: boolean) =>
@@ -367,27 +265,10 @@ export class WebContents extends EventEmitter implements PageOwner {
       ...browser.dress(page.sessionId),
       send("Emulation.setUserAgentOverride", { userAgent: this.session.getUserAgent() }),
     ];
-    if (!this.preferences.preload) {
-      // Not for the application's own pages: it copies every message of a socket, and theirs carry whole files.
-      steps.push(send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }));
-    } else {
-      pageWorld ??= readFileSync(join(here, "page-world.host.js"), "utf8");
-      const { platform, version } = process;
-      const argv = [process.execPath, ...(this.preferences.additionalArguments ?? [])];
-      const about = JSON.stringify({ platform, argv, env: {}, versions: { node: version.slice(1) } });
-      const preload = readFileSync(this.preferences.preload, "utf8");
-      steps.push(
-        // Else Chromium reads the application's scripts again whenever they make an error, to say where.
-        send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
-        send("Runtime.addBinding", { name: "__velmoHostCall", executionContextName: WORLD }),
-        send("Page.addScriptToEvaluateOnNewDocument", { source: pageWorld }),
-        // Frames inside the page get no bridge: what they show is not the application's own.
-        send("Page.addScriptToEvaluateOnNewDocument", {
-          worldName: WORLD,
-          source: `if (window === window.top) { const process = ${about}, __velmoHostKeySecret = "${KEY_SECRET}";\n${preload}\n}`,
-        }),
-      );
-    }
+    const { preload } = this.preferences;
+    if (preload) steps.push(...this.#bridge.install(preload, send));
+    // Not for the application's own pages: it copies every message of a socket, and theirs carry whole files.
+    else steps.push(send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }));
     // Asked for in order but not waited for: a page that has no process yet answers only once it may run.
     await Promise.all([...steps, send("Runtime.runIfWaitingForDebugger")]);
     return page;
@@ -404,21 +285,17 @@ export class WebContents extends EventEmitter implements PageOwner {
       case "Runtime.executionContextCreated": {
         const { id, name, auxData } = params.context;
         this.#contexts.set(id, { frameId: auxData.frameId, name });
-        if (name === WORLD && auxData.frameId === this.#targetId) this.#bridge = id;
         return;
       }
       case "Runtime.executionContextDestroyed":
         this.#contexts.delete(params.executionContextId);
-        if (this.#bridge === params.executionContextId) this.#bridge = null;
         return;
       case "Runtime.executionContextsCleared":
         this.#contexts.clear();
-        this.#bridge = null;
         return;
       case "Runtime.bindingCalled":
-        if (params.name === "__velmoHostCall" && params.executionContextId === this.#bridge)
-          this.#called(JSON.parse(params.payload));
-        else if (params.name !== "__velmoHostCall") this.emit("host-binding", params.name, params.payload);
+        if (params.name !== BRIDGE_BINDING) this.emit("host-binding", params.name, params.payload);
+        else if (params.executionContextId === this.contextOf(WORLD)) void this.#bridge.heard(JSON.parse(params.payload));
         return;
       case "Page.fileChooserOpened":
         this.emit("host-files", params);
@@ -466,7 +343,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       case "Page.domContentEventFired":
         this.#named = this.#nameWindow();
-        this.watchKeys(menuKeys.all());
+        this.watchKeys();
         this.#size.keepZoom();
         this.emit("dom-ready", new Preventable());
         return;
@@ -518,7 +395,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       case "Target.targetCrashed":
         this.#crashed = true;
-        this.#bridge = null;
+        this.#contexts.clear();
         this.emit("render-process-gone", new Preventable(), {
           reason: params.status === "killed" ? "killed" : params.status === "oom" ? "oom" : "crashed",
           exitCode: params.errorCode,
@@ -541,24 +418,6 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.emit("console-message", event, ["debug", "info", "warning", "error"].indexOf(level), message, lineNumber, sourceId);
   }
 
-  async #called([kind, channel, text, id]: [string, string, string, number]) {
-    if (kind === "report") return this.#reported(channel as unknown as Report);
-    if (kind === "key") return menuKeys.press(channel);
-    // As the frame was when it spoke: a page that has moved on since is answered nothing.
-    const event: IpcMainEvent = { sender: this, senderFrame: this.mainFrame, returnValue: undefined };
-    const args = decode(text) as unknown[];
-    if (kind === "send") {
-      this.emit("ipc-message", event, channel, ...args);
-      ipcMain.emit(channel, event, ...args);
-      return;
-    }
-    try {
-      this.#deliver("reply", String(id), encode(await ipcMain.answer(channel, event, args)));
-    } catch (error) {
-      this.#deliver("fail", String(id), `Error invoking remote method '${channel}': ${error}`);
-    }
-  }
-
   #reported(report: Report) {
     if (report.type === "copied") copying.fromPage(report.text);
     if (report.type === "title") this.#retitle(report.title);
@@ -566,7 +425,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       this.#navigation.noteAsked(report.url);
       this.mayNavigate(report.url, "navigate", true);
     }
-    if (report.type === "open") this.#decideOpen(report.url, report.target, []);
+    if (report.type === "open") this.#openings.decide(report.url, report.target, []);
   }
 
   #retitle(title: string) {
@@ -607,30 +466,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     await this.runIn(this.#targetId, WORLD, `document.title = ${JSON.stringify(this.windowTitle)}`, false).catch(() => {});
   }
 
-  #decideOpen(url: string, frameName: string, features: string[]): WindowOpenAnswer {
-    const details = {
-      url,
-      frameName,
-      features: features.join(","),
-      // A page that asks for a window of its own shape gets one without the browser's strips.
-      disposition: features.length && !features.includes("toolbar") ? "new-window" : "foreground-tab",
-      referrer: { url: this.getURL() },
-    };
-    return this.#openHandler?.(details) ?? { action: "allow" };
-  }
-
-  async adopt({ url: address, frameName, features, ...page }: OpenedPage): Promise<boolean> {
-    const url = fromChromium(address) || "about:blank";
-    const answer = this.#decideOpen(url, frameName, features);
-    if (answer.action === "deny" || !this.browser) return false;
-    const preferences = { ...this.preferences, session: this.session, preload: undefined };
-    const opened = { browser: this.browser, page, url };
-    const { overrideBrowserWindowOptions: options = {}, createWindow } = answer;
-    const window = popups.open({ preferences, opened, options, ...(createWindow && { createWindow }) });
-    if (createWindow) return true;
-    this.emit("did-create-window", window, { url, frameName, options: {}, disposition: "new-window" });
-    return true;
-  }
+  adopt = (opened: OpenedPage) => this.#openings.adopt(opened);
 
   accompany(page: Page): boolean {
     if (!this.browser || !this.preferences.preload) return false;
@@ -642,20 +478,14 @@ export class WebContents extends EventEmitter implements PageOwner {
   gone() {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    this.#bridge = null;
+    this.#contexts.clear();
     all.delete(this.id);
     this.emit("destroyed");
-  }
-
-  static fromId(id: number) {
-    return all.get(id);
   }
 }
 
 export const webContents = {
   getAllWebContents: () => [...all.values()],
-  fromId: (id: number) => all.get(id),
-  getFocusedWebContents: () => [...all.values()][0] ?? null,
 };
 
 app.on("quit", () => {

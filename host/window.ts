@@ -1,8 +1,9 @@
 import { EventEmitter } from "node:events";
 import { app, Preventable, windows } from "./app.ts";
 import { closeBrowsers } from "./browsers.ts";
+import { type Popup, popups } from "./page-openings.ts";
 import { layViews } from "./views.ts";
-import { type Popup, popups, WebContents, type WebPreferences } from "./web-contents.ts";
+import { WebContents, type WebPreferences } from "./web-contents.ts";
 import { type Rectangle, WebContentsView } from "./web-contents-view.ts";
 
 type WindowOptions = Partial<Rectangle> & {
@@ -23,7 +24,6 @@ type WindowOptions = Partial<Rectangle> & {
   parent?: BaseWindow;
   modal?: boolean;
   useContentSize?: boolean;
-  focusable?: boolean;
 };
 
 type WindowMode = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -167,11 +167,7 @@ export class BaseWindow extends EventEmitter {
   }
 
   getBounds = () => ({ ...this.#bounds });
-  getNormalBounds = () => ({ ...this.#bounds });
   getContentBounds = () => ({ ...this.#bounds });
-  getContentSize = () => [this.#bounds.width, this.#bounds.height];
-  getSize = () => [this.#bounds.width, this.#bounds.height];
-  getMinimumSize = () => [this.#minimum.width, this.#minimum.height];
   setBounds(bounds: Partial<Rectangle>) {
     const next = { ...this.#bounds, ...bounds };
     this.#placed ||= bounds.x !== undefined;
@@ -183,19 +179,8 @@ export class BaseWindow extends EventEmitter {
     void this.#apply(this.#bounds).catch(() => {});
     this.emit("resize");
   }
-  setSize(width: number, height: number) {
-    this.setBounds({ width, height });
-  }
   setContentSize(width: number, height: number) {
     this.setBounds({ width, height });
-  }
-  getTitle = () => this.#title;
-  setTitle(title: string) {
-    this.#title = title;
-    const contents = this.#contents;
-    if (!contents) return;
-    contents.windowTitle = title;
-    void contents.showWindowTitle();
   }
   isDestroyed = () => this.#destroyed;
   isVisible = () => this.#visible && this.#state !== "minimized";
@@ -210,14 +195,6 @@ export class BaseWindow extends EventEmitter {
     }
     this.focus();
   }
-  showInactive() {
-    this.#visible = true;
-    this.emit("show");
-  }
-  hide() {
-    this.#visible = false;
-    this.emit("hide");
-  }
   focus() {
     focused = this;
     this.#contents?.focus();
@@ -226,13 +203,9 @@ export class BaseWindow extends EventEmitter {
   minimize = () => this.#change("minimized", "minimize");
   restore = () => this.#change("normal", "restore");
   maximize = () => this.#change("maximized", "maximize");
-  unmaximize = () => this.#change("normal", "unmaximize");
   setFullScreen = (on: boolean) => this.#change(on ? "fullscreen" : "normal", on ? "enter-full-screen" : "leave-full-screen");
   setAlwaysOnTop(_on: boolean) {}
   setMenuBarVisibility(_visible: boolean) {}
-  setBackgroundColor(_color: string) {}
-  setIcon(_icon: unknown) {}
-  setProgressBar(_fraction: number) {}
   flashFrame(_on: boolean) {}
 
   close() {
@@ -267,9 +240,6 @@ export class BaseWindow extends EventEmitter {
   static getFocusedWindow(): BaseWindow | null {
     return focused;
   }
-  static fromId(id: number): BaseWindow | null {
-    return [...open].find((window) => window.id === id) ?? null;
-  }
 }
 
 /** A window that is one page. */
@@ -286,14 +256,9 @@ export class BrowserWindow extends BaseWindow {
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
-  loadFile: WebContents["loadFile"] = (path, options) => this.webContents.loadFile(path, options);
-  reload = () => this.webContents.reload();
 
   static override getAllWindows(): BrowserWindow[] {
     return [...open].filter((window) => window instanceof BrowserWindow);
-  }
-  static fromWebContents(contents: WebContents): BrowserWindow | null {
-    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null;
   }
 }
 

@@ -1,0 +1,117 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Chromium } from "./chromium.ts";
+import type { Page, Protocol } from "./devtools.ts";
+import { screen } from "./screen.ts";
+
+const WORLD = "velmo-host-windows";
+
+/**
+ * The first window on a screen, from whose page the others are opened: Chromium gives a window without its own strips only to a
+ * page that asks for it.
+ */
+export class FrontWindow {
+  readonly #chromium: Pick<Chromium, "send">;
+  #page: Page | null = null;
+  /** The window that Chromium opens by itself when it starts, until a page takes it. */
+  #first: Promise<Page> | null;
+  #firstCame: ((page: Page) => void) | null = null;
+  /** Windows that the host opens from there, by the name that each is opened with. */
+  readonly #wanted = new Map<string, (page: Page) => void>();
+
+  constructor(chromium: Pick<Chromium, "send">) {
+    this.#chromium = chromium;
+    this.#first = new Promise((resolve) => {
+      this.#firstCame = resolve;
+    });
+  }
+
+  /** Chromium's own window, for whoever asks first. */
+  takeFirst(): Promise<Page> | null {
+    const first = this.#first;
+    this.#first = null;
+    void first?.then((page) => {
+      this.#page = page;
+    });
+    return first;
+  }
+
+  /** For a dialog that comes before any window. */
+  async takeFirstFor(size: { width: number; height: number }): Promise<Page | null> {
+    const page = await this.takeFirst();
+    if (!page) return null;
+    const { targetId, sessionId } = page;
+    await this.#chromium.send("Runtime.runIfWaitingForDebugger", undefined, sessionId);
+    const { windowId } = await this.#chromium.send("Browser.getWindowForTarget", { targetId });
+    const { bounds } = screen.getPrimaryDisplay();
+    const middle = (start: number, all: number, own: number) => Math.round(start + (all - own) / 2);
+    const left = middle(bounds.x, bounds.width, size.width);
+    const top = middle(bounds.y, bounds.height, size.height);
+    await this.#chromium.send("Browser.setWindowBounds", { windowId, bounds: { left, top, ...size } });
+    return page;
+  }
+
+  /** A window in the middle of this one; null when its page can't open one. */
+  async open({ url, width = 480, height = 320 }: Protocol.Target.CreateTargetRequest): Promise<Page | null> {
+    if (!this.#page) return null;
+    const { targetId, sessionId } = this.#page;
+    const name = randomUUID();
+    const [{ bounds }, contextId] = await Promise.all([
+      this.#chromium.send("Browser.getWindowForTarget", { targetId }),
+      this.#world(this.#page),
+    ]);
+    const left = Math.round((bounds.left ?? 0) + ((bounds.width ?? width) - width) / 2);
+    const top = Math.round((bounds.top ?? 0) + ((bounds.height ?? height) - height) / 2);
+    const features = `popup,noopener,left=${left},top=${top},width=${width},height=${height}`;
+    const came = new Promise<Page>((resolve) => this.#wanted.set(name, resolve));
+    const expression = `void window.open(${JSON.stringify(url)},${JSON.stringify(name)},${JSON.stringify(features)})`;
+    this.#chromium.send("Runtime.evaluate", { contextId, expression, userGesture: true }, sessionId).catch(() => {});
+    // A page that hangs opens nothing.
+    const page = await Promise.race([came, new Promise<null>((resolve) => setTimeout(resolve, 3_000, null))]);
+    this.#wanted.delete(name);
+    return page;
+  }
+
+  /** Settles when a person goes back to this window. */
+  async focused(): Promise<void> {
+    if (!this.#page) return new Promise(() => {});
+    const contextId = await this.#world(this.#page);
+    const expression = 'new Promise((done) => addEventListener("focus", () => done(), { once: true }))';
+    await this.#chromium.send("Runtime.evaluate", { contextId, expression, awaitPromise: true }, this.#page.sessionId);
+  }
+
+  /** Whether a page that came is one that was opened here, by the name of its frame. */
+  claims(frameName: string, page: Page): boolean {
+    const came = this.#wanted.get(frameName);
+    came?.(page);
+    return came !== undefined;
+  }
+  /** Whether it is the window that Chromium opens by itself. */
+  claimsFirst(page: Page): boolean {
+    const came = this.#firstCame;
+    this.#firstCame = null;
+    came?.(page);
+    return came !== null;
+  }
+
+  gone(targetId: string) {
+    if (this.#page?.targetId === targetId) this.#page = null;
+  }
+
+  /** A world of the page that its scripts can't reach. */
+  async #world({ targetId, sessionId }: Page) {
+    const world = { frameId: targetId, worldName: WORLD };
+    return (await this.#chromium.send("Page.createIsolatedWorld", world, sessionId)).executionContextId;
+  }
+}
+
+/** Chromium's own offers, such as to keep a password, have no place in an application's window. */
+export function writePreferences(profile: string) {
+  const file = join(profile, "Default", "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(join(profile, "Default"), { recursive: true });
+  const off = { profile_enabled: false, credit_card_enabled: false };
+  const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false }, autofill: off };
+  writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
+}

@@ -47,6 +47,11 @@ export function openStore(dataDir: string) {
   let untold: (() => void)[] = [];
   const forgetful: (() => void)[] = [];
   const all = <Row>(sql: string, ...values: Value[]) => statement(sql).all(...values) as Row[];
+  const run = (sql: string, ...values: Value[]): number => statement(sql).run(...values).changes;
+  const adding = (verb: "insert" | "replace") => (table: string, row: Record<string, Value>) => {
+    const columns = Object.keys(row);
+    run(`${verb} into ${table} (${columns}) values (${columns.map(() => "?")})`, ...Object.values(row));
+  };
   return {
     /** Where the database lies that was found damaged at this start. */
     damagedFile,
@@ -59,7 +64,11 @@ export function openStore(dataDir: string) {
     all,
     get: <Row>(sql: string, ...values: Value[]): Row | undefined => all<Row>(sql, ...values)[0],
     /** How many rows it changed. */
-    run: (sql: string, ...values: Value[]): number => statement(sql).run(...values).changes,
+    run,
+    /** Adds a row, given by its columns. */
+    insert: adding("insert"),
+    /** The same, in place of the row that has its key. */
+    replace: adding("replace"),
     /** All of the work counts, or none of it; the work is synchronous. Inside other such work, it counts with that. */
     together<Result>(work: () => Result): Result {
       if (database.inTransaction) return work();

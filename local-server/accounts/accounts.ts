@@ -136,17 +136,16 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       if (find("login_id", fold(handle))) return null;
       if (find("email_key", fold(address))) throw new Refusal("An account with this email already exists. Log in instead.");
       const id = randomUUID();
-      store.run(
-        `insert into accounts (id, login_id, username, name, email, email_key, password, created) values (?, ?, ?, ?, ?, ?, ?, ?)`,
+      store.insert("accounts", {
         id,
-        fold(handle),
-        handle,
-        text(name, 100) || handle,
-        address,
-        fold(address),
+        login_id: fold(handle),
+        username: handle,
+        name: text(name, 100) || handle,
+        email: address,
+        email_key: fold(address),
         password,
-        Date.now(),
-      );
+        created: Date.now(),
+      });
       if (emailVerificationRequired) send("verify", find("id", id)!);
       return sessions.start(id);
     },
@@ -160,15 +159,15 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       const id = randomUUID();
       // The provider vouches for its own identity, not for an address here: it never opens an account made with a password.
       const address = find("email_key", fold(subject)) ? null : text(subject);
-      store.run(
-        "insert into accounts (id, outside_id, name, email, email_key, verified, created) values (?, ?, ?, ?, ?, 1, ?)",
+      store.insert("accounts", {
         id,
-        outsideId,
-        text(name, 100) || text(subject, 100),
-        address,
-        address && fold(address),
-        Date.now(),
-      );
+        outside_id: outsideId,
+        name: text(name, 100) || text(subject, 100),
+        email: address,
+        email_key: address && fold(address),
+        verified: 1,
+        created: Date.now(),
+      });
       return id;
     },
 

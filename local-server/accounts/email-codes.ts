@@ -31,14 +31,13 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
     send(purpose: EmailPurpose, to: { id: string; email: string; username: string | null }) {
       const code = String(randomInt(1_000_000)).padStart(6, "0");
       const token = randomBytes(24).toString("base64url");
-      store.run(
-        "insert or replace into email_codes (account_id, purpose, code, link, expires) values (?, ?, ?, ?, ?)",
-        to.id,
+      store.replace("email_codes", {
+        account_id: to.id,
         purpose,
-        sha256(`${to.id}\n${code}`),
-        sha256(token),
-        Date.now() + LIFETIME,
-      );
+        code: sha256(`${to.id}\n${code}`),
+        link: sha256(token),
+        expires: Date.now() + LIFETIME,
+      });
       const link = new URL("/", settings().publicUrl ?? ownUrl);
       link.searchParams.set("auth", purpose);
       link.searchParams.set("token", token);

@@ -84,14 +84,13 @@ export function createTeams(store: Store, settings: () => Settings, ownUrl: stri
       const address = String(email).trim().toLowerCase();
       if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new Refusal("Invalid email address.");
       const token = randomBytes(24).toString("base64url");
-      store.run(
-        "insert into team_invitations (key, team_id, email, role, expires) values (?, ?, ?, ?, ?)",
-        sha256(String(token)),
-        String(orgId),
-        address,
-        role === "admin" ? "admin" : "member",
-        Date.now() + INVITATION_LIFETIME,
-      );
+      store.insert("team_invitations", {
+        key: sha256(String(token)),
+        team_id: String(orgId),
+        email: address,
+        role: role === "admin" ? "admin" : "member",
+        expires: Date.now() + INVITATION_LIFETIME,
+      });
       return { inviteUrl: new URL(`/invite/${token}`, settings().publicUrl ?? ownUrl).href };
     },
     describeInvitation: (account: Account, token: unknown) => ({ name: invitation(account, token).name }),

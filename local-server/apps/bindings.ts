@@ -237,14 +237,13 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
     },
     annotate(branch: Branch, name: string, { title, description, suggestValue }: BlueprintAnnotation) {
       if (!Object.hasOwn(connectionsOf(branch), name)) throw new Refusal("This app no longer has that connection.");
-      store.run(
-        `insert or replace into binding_annotations (brimlo_id, name, title, description, suggest_value) values (?, ?, ?, ?, ?)`,
-        branch.brimloId,
+      store.replace("binding_annotations", {
+        brimlo_id: branch.brimloId,
         name,
-        String(title).trim().slice(0, 200),
-        String(description).trim().slice(0, MOST_TEXT),
-        suggestValue === true ? 1 : 0,
-      );
+        title: String(title).trim().slice(0, 200),
+        description: String(description).trim().slice(0, MOST_TEXT),
+        suggest_value: suggestValue === true ? 1 : 0,
+      });
     },
   };
 }

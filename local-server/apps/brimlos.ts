@@ -65,13 +65,7 @@ export function createBrimlos(store: Store) {
         String(title ?? "")
           .trim()
           .slice(0, 200) || "App";
-      store.run(
-        "insert into brimlos (workspace_id, title, chat_id, output) values (?, ?, ?, ?)",
-        workspaceId,
-        named,
-        chatId,
-        output ?? null,
-      );
+      store.insert("brimlos", { workspace_id: workspaceId, title: named, chat_id: chatId, output: output ?? null });
       const row = rows(workspaceId).at(-1)!;
       tellOf(row);
       return workpiece(row);

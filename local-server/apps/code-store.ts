@@ -139,9 +139,13 @@ export function createCodeStore(store: Store) {
     const created = proposed.flatMap(({ createdBrimlos }) => createdBrimlos);
     return new Set([...files.map((file) => Number(file.split("/", 1)[0])), ...touched, ...created]);
   }
-  const write = (sql: string, ...values: Parameters<Store["run"]> extends [string, ...infer Values] ? Values : never) => {
+  const write: Store["run"] = (...statement) => {
     changing.clear();
-    return store.run(sql, ...values);
+    return store.run(...statement);
+  };
+  const insert: Store["insert"] = (...row) => {
+    changing.clear();
+    store.insert(...row);
   };
 
   return {
@@ -151,14 +155,7 @@ export function createCodeStore(store: Store) {
     /** Makes the update part of the accepted code and answers the new version. `chatId` tells from which chat it came. */
     accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
       const version = accepted(workspaceId).version + 1;
-      write(
-        "insert into code (workspace_id, version, chat_id, files, content) values (?, ?, ?, ?, ?)",
-        workspaceId,
-        version,
-        chatId,
-        JSON.stringify(files),
-        update,
-      );
+      insert("code", { workspace_id: workspaceId, version, chat_id: chatId, files: JSON.stringify(files), content: update });
       return version;
     },
     /** Every accepted step after that version. */
@@ -175,16 +172,15 @@ export function createCodeStore(store: Store) {
 
     proposals,
     propose(workspaceId: string, chatId: number, { sequence, files, update, createdBrimlos }: Proposal) {
-      write(
-        "insert into proposals (workspace_id, chat_id, sequence, base, files, content, created) values (?, ?, ?, ?, ?, ?, ?)",
-        workspaceId,
-        chatId,
+      insert("proposals", {
+        workspace_id: workspaceId,
+        chat_id: chatId,
         sequence,
-        Math.min(accepted(workspaceId).version, ...Object.values(files)),
-        JSON.stringify(files),
-        update,
-        JSON.stringify(createdBrimlos),
-      );
+        base: Math.min(accepted(workspaceId).version, ...Object.values(files)),
+        files: JSON.stringify(files),
+        content: update,
+        created: JSON.stringify(createdBrimlos),
+      });
     },
     settle(workspaceId: string, chatId: number, { sequence }: Proposal, state: "merged" | "reverted") {
       write(
@@ -245,15 +241,14 @@ export function createCodeStore(store: Store) {
 
     drafts,
     keepDraft(workspaceId: string, chatId: number, { time, author, update, base }: DraftEntry) {
-      write(
-        "insert into code_drafts (workspace_id, chat_id, time, author, content, base) values (?, ?, ?, ?, ?, ?)",
-        workspaceId,
-        chatId,
-        time.getTime(),
-        JSON.stringify(author),
-        update,
+      insert("code_drafts", {
+        workspace_id: workspaceId,
+        chat_id: chatId,
+        time: time.getTime(),
+        author: JSON.stringify(author),
+        content: update,
         base,
-      );
+      });
     },
     /** Whether there was anything to drop. */
     dropDraft: (workspaceId: string, chatId: number): boolean =>
@@ -267,14 +262,7 @@ export function createCodeStore(store: Store) {
         file,
       ),
     keepKnownFile(workspaceId: string, chatId: number, file: string, { digest, since }: KnownFile) {
-      store.run(
-        "insert or replace into known_files (workspace_id, chat_id, file, digest, since) values (?, ?, ?, ?, ?)",
-        workspaceId,
-        chatId,
-        file,
-        digest,
-        since,
-      );
+      store.replace("known_files", { workspace_id: workspaceId, chat_id: chatId, file, digest, since });
     },
     /** What the agent read and wrote is no longer in its chat. */
     forgetKnownFiles: (workspaceId: string, chatId: number) =>

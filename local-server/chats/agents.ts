@@ -25,7 +25,7 @@ export function createAgents(store: Store) {
       const name = typeof agent?.name === "string" ? agent.name.trim().slice(0, 100) : "";
       if (!name) throw new Refusal("Give the agent a name.");
       const id = randomUUID();
-      store.run("insert into agents (id, account_id, name, created) values (?, ?, ?, ?)", id, accountId, name, Date.now());
+      store.insert("agents", { id, account_id: accountId, name, created: Date.now() });
       changed.emit("changed", accountId);
       return { id, name };
     },

@@ -71,14 +71,7 @@ export function createAttachments(store: Store, dataDir: string) {
       };
       mkdirSync(folderOf(workspaceId), { recursive: true, mode: 0o700 });
       await replaceFile(fileOf(row), content);
-      store.run(
-        "insert into attachments (id, workspace_id, name, mime_type, size) values (?, ?, ?, ?, ?)",
-        row.id,
-        workspaceId,
-        row.name,
-        row.mime_type,
-        row.size,
-      );
+      store.insert("attachments", row);
       return { id: row.id };
     },
 

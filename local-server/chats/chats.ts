@@ -166,14 +166,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         workspaceId,
         workspaceId,
       )!;
-      store.run(
-        "insert into chats (workspace_id, id, title, mode, last_active) values (?, ?, ?, ?, ?)",
-        workspaceId,
-        next,
-        title,
-        mode,
-        tick(),
-      );
+      store.insert("chats", { workspace_id: workspaceId, id: next, title, mode, last_active: tick() });
       return next;
     },
     list(workspaceId: string): ChatMetadata[] {
@@ -202,15 +195,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       )!;
       const row: MessageRow = { sequence: next, time: tick(), author: JSON.stringify(author), body: JSON.stringify(content) };
       store.together(() => {
-        store.run(
-          "insert into messages (workspace_id, chat_id, sequence, time, author, body) values (?, ?, ?, ?, ?, ?)",
-          workspaceId,
-          chatId,
-          row.sequence,
-          row.time,
-          row.author,
-          row.body,
-        );
+        store.insert("messages", { workspace_id: workspaceId, chat_id: chatId, ...row });
         store.run("update chats set last_active = ? where workspace_id = ? and id = ?", row.time, workspaceId, chatId);
         beside?.(next);
       });
@@ -286,13 +271,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     },
     /** From now on agents read the summary in place of everything before the sequence. */
     summarise(workspaceId: string, chatId: number, to: number, summary: string) {
-      store.run(
-        "insert or replace into summaries (workspace_id, chat_id, up_to, summary) values (?, ?, ?, ?)",
-        workspaceId,
-        chatId,
-        to,
-        summary,
-      );
+      store.replace("summaries", { workspace_id: workspaceId, chat_id: chatId, up_to: to, summary });
       tellOf(workspaceId, chatId);
     },
     history(workspaceId: string, chatId: unknown, before?: number): ChatHistoryPage {
@@ -449,8 +428,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     /** An agent's turn begins; what it does is told until `endTurn`. */
     beginTurn(workspaceId: string, chatId: number, author: ChatAuthor) {
       turns.set(turnKey(workspaceId, chatId), new Turn(author.id));
-      const sql = "insert or replace into running_turns (workspace_id, chat_id, author) values (?, ?, ?)";
-      store.run(sql, workspaceId, chatId, JSON.stringify(author));
+      store.replace("running_turns", { workspace_id: workspaceId, chat_id: chatId, author: JSON.stringify(author) });
       tellOf(workspaceId, chatId);
     },
     stream(workspaceId: string, chatId: number, event: ChatStreamEvent) {

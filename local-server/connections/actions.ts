@@ -81,15 +81,14 @@ export function createActions(store: Store, chats: Chats) {
       ...(resolvedBy && { resolvedBy }),
     };
     chats.append(workspaceId, chatId, author, { type: "action", actionId: next, actionLog: record }, (sequence) =>
-      store.run(
-        "insert into actions (workspace_id, id, chat_id, sequence, changed, body) values (?, ?, ?, ?, ?, ?)",
-        workspaceId,
-        next,
-        chatId,
+      store.insert("actions", {
+        workspace_id: workspaceId,
+        id: next,
+        chat_id: chatId,
         sequence,
-        now.getTime(),
-        JSON.stringify(record),
-      ),
+        changed: now.getTime(),
+        body: JSON.stringify(record),
+      }),
     );
     tell(workspaceId, record);
     return record;

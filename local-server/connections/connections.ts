@@ -132,13 +132,15 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
       if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
       if (!this.addable(accountId).includes(vendor)) return;
       const id = randomUUID();
-      store.run(
-        "insert into connections (id, account_id, vendor_id, name, granted, expired, created) values (?, ?, ?, '', '[]', 0, ?)",
+      store.insert("connections", {
         id,
-        accountId,
-        vendor.id,
-        Date.now(),
-      );
+        account_id: accountId,
+        vendor_id: vendor.id,
+        name: "",
+        granted: "[]",
+        expired: 0,
+        created: Date.now(),
+      });
       tellOf(accountId, id);
     },
     ambient(accountId: string): { connectionId: string; vendor: GatekeeperVendor }[] {

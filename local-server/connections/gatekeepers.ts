@@ -80,16 +80,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       url,
       made: JSON.stringify(made),
     };
-    store.run(
-      "insert into gatekeepers (id, workspace_id, account_id, title, url, made, created) values (?, ?, ?, ?, ?, ?, ?)",
-      row.id,
-      workspaceId,
-      accountId,
-      row.title,
-      url,
-      row.made,
-      Date.now(),
-    );
+    store.insert("gatekeepers", { ...row, created: Date.now() });
     return row;
   }
   const rowsOf = (workspaceId: string) =>

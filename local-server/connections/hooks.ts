@@ -182,21 +182,19 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
             !canHear(apps.branchOf(workspaceId, brimloId, chatId), gatekeeperId, method)
           )
             throw new Refusal(unheard(method));
-          store.run(
-            `insert into hooks (id, workspace_id, brimlo_id, gatekeeper_id, chat_id, event, input, method, title, description, last)
-             values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+          store.insert("hooks", {
             id,
-            workspaceId,
-            brimloId,
-            gatekeeperId,
-            chatId,
+            workspace_id: workspaceId,
+            brimlo_id: brimloId,
+            gatekeeper_id: gatekeeperId,
+            chat_id: chatId,
             event,
-            JSON.stringify(input),
+            input: JSON.stringify(input),
             method,
             title,
             description,
-            Date.now(),
-          );
+            last: Date.now(),
+          });
         },
       });
       return `From now on, ${method} is called for each “${event}”.`;

@@ -51,14 +51,7 @@ export function createDrive(store: Store, happened: (event: Happening) => void):
     primary key (connection_id, slug)
   )`);
   function add(connectionId: string, { slug, folder, title, text }: Row) {
-    store.run(
-      "insert into drive_documents (connection_id, slug, folder, title, text) values (?, ?, ?, ?, ?)",
-      connectionId,
-      slug,
-      folder,
-      title,
-      text,
-    );
+    store.insert("drive_documents", { connection_id: connectionId, slug, folder, title, text });
   }
   function all(connectionId: string): Row[] {
     const rows = store.all<Row>("select * from drive_documents where connection_id = ? order by folder, title", connectionId);

@@ -151,19 +151,17 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       },
       run({ caller }, input) {
         const { title, prompt, days, time } = checked(input);
-        store.run(
-          `insert into recurring_tasks (id, account_id, workspace_id, model_id, title, prompt, days, time, next)
-           values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-          randomUUID(),
-          caller.accountId,
-          caller.workspaceId,
-          caller.author.id,
+        store.insert("recurring_tasks", {
+          id: randomUUID(),
+          account_id: caller.accountId,
+          workspace_id: caller.workspaceId,
+          model_id: caller.author.id,
           title,
           prompt,
-          JSON.stringify(days),
+          days: JSON.stringify(days),
           time,
-          nextRun(days, time, Date.now()),
-        );
+          next: nextRun(days, time, Date.now()),
+        });
         changed(caller.accountId);
         return `It is scheduled: ${whenInWords(days, time)}. It runs while Velmo is open, or as soon as it is opened again.`;
       },

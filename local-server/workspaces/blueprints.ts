@@ -126,21 +126,19 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
       const app = brimlos.get(workspaceId, brimloId);
       const id = randomBytes(12).toString("hex");
       const now = Date.now();
-      store.run(
-        `insert into blueprints (id, account_id, workspace_id, brimlo_id, title, description, output, files, code_date, updated,
-          screenshot) values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      store.insert("blueprints", {
         id,
-        accountId,
-        workspaceId,
-        brimloId,
-        clean(title, 200) || app.title,
-        describe(description),
-        app.output?.id ?? null,
+        account_id: accountId,
+        workspace_id: workspaceId,
+        brimlo_id: brimloId,
+        title: clean(title, 200) || app.title,
+        description: describe(description),
+        output: app.output?.id ?? null,
         files,
-        now,
-        now,
-        screenshot ? pictureOf(screenshot) : null,
-      );
+        code_date: now,
+        updated: now,
+        screenshot: screenshot ? pictureOf(screenshot) : null,
+      });
       keepBindings(id, workspaceId, brimloId);
       return id;
     },

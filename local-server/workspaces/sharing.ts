@@ -151,14 +151,7 @@ export function createSharing(store: Store, told: Told) {
     const [link, giver] = "linkId" in from ? [from.linkId, null] : [null, from.giver];
     const same = "workspace_id = ? and account_id = ? and link_id is ? and giver is ?";
     if (store.run(`update access_grants set role = ? where ${same}`, role, workspaceId, accountId, link, giver)) return;
-    store.run(
-      "insert into access_grants (workspace_id, account_id, role, link_id, giver) values (?, ?, ?, ?, ?)",
-      workspaceId,
-      accountId,
-      role,
-      link,
-      giver,
-    );
+    store.insert("access_grants", { workspace_id: workspaceId, account_id: accountId, role, link_id: link, giver });
   }
 
   function linkOf(workspaceId: string, linkId: unknown) {
@@ -271,16 +264,15 @@ export function createSharing(store: Store, told: Told) {
       mayShare(workspaceId);
       const linkId = randomUUID();
       const key = randomBytes(24).toString("base64url");
-      store.run(
-        "insert into share_links (id, workspace_id, role, note, key, created_by, created) values (?, ?, ?, ?, ?, ?, ?)",
-        linkId,
-        workspaceId,
-        checked(role),
-        nameOf(note),
-        sha256(String(key)),
-        by,
-        Date.now(),
-      );
+      store.insert("share_links", {
+        id: linkId,
+        workspace_id: workspaceId,
+        role: checked(role),
+        note: nameOf(note),
+        key: sha256(String(key)),
+        created_by: by,
+        created: Date.now(),
+      });
       return { key, linkId };
     },
     newKey(workspaceId: string, linkId: unknown) {

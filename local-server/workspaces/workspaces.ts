@@ -145,7 +145,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     create(accountId: string): string {
       const id = randomBytes(32).toString("hex");
       const now = Date.now();
-      store.run("insert into workspaces (id, account_id, created, last_active) values (?, ?, ?, ?)", id, accountId, now, now);
+      store.insert("workspaces", { id, account_id: accountId, created: now, last_active: now });
       return id;
     },
     admits: (accountId: string, id: string): boolean => reach(accountId, id) !== undefined,

@@ -1,7 +1,9 @@
 /** The signed-in object: a person's own account, and the way to their workspaces and connections. */
 
 import type { RpcStub, RpcTarget } from "capnweb";
+import type { Answer } from "./answer.ts";
 import type { AdminApi, Blueprint, BlueprintOrigin } from "./blueprints.ts";
+import type { Model } from "./chat.ts";
 import type {
   AddableGatekeeper,
   ConnectedAccountsListener,
@@ -31,13 +33,7 @@ import type {
   Workspace,
 } from "./workspace.ts";
 
-/** The server may answer at once or later; over the session both are a promise. */
-export type Answer<T> = T | Promise<T>;
-
 export type CurrentUser = { id: string; name: string; email: string | null; username: string | null };
-
-/** A model that answers in chats. */
-export type Model = { id: string; name: string; type: string };
 
 export type BillingStatus = {
   /** Whether this deployment bills at all. */

@@ -1,6 +1,6 @@
 /** The apps of a workspace: the list, each app's object, and the code of all of them. */
 import type { RpcStub, RpcTarget } from "capnweb";
-import type { Answer } from "./account.ts";
+import type { Answer } from "./answer.ts";
 import type { BlueprintAnnotation, BlueprintBinding, BlueprintScreenshot } from "./blueprints.ts";
 import type { Gatekeeper } from "./connections.ts";
 

@@ -1,6 +1,6 @@
 /** Blueprints, which people know as templates: an app's code, kept for others to start from. */
 import type { RpcTarget } from "capnweb";
-import type { Answer } from "./account.ts";
+import type { Answer } from "./answer.ts";
 
 /** A picture of 16:9, which the page made small. */
 export type BlueprintScreenshot = { mimeType: "image/jpeg"; content: Uint8Array };

@@ -1,9 +1,12 @@
 /** The records of a workspace's chats, as the server sends them. */
 import type { RpcTarget } from "capnweb";
-import type { Answer } from "./account.ts";
 import type { ActionRecord } from "./actions.ts";
+import type { Answer } from "./answer.ts";
 import type { OutputKind } from "./apps.ts";
 import type { GatekeeperDescription } from "./connections.ts";
+
+/** A model that answers in chats. */
+export type Model = { id: string; name: string; type: string };
 
 export type AgentMode = "chat" | "build" | "agent";
 

@@ -3,7 +3,8 @@
  * them and the server that implements them. A call that the server doesn't know fails with "'name' is not a function".
  */
 import type { RpcStub, RpcTarget } from "capnweb";
-import type { AccountApi, Answer } from "./account.ts";
+import type { AccountApi } from "./account.ts";
+import type { Answer } from "./answer.ts";
 import type { Blueprint } from "./blueprints.ts";
 
 export type * from "./account.ts";

@@ -1,8 +1,8 @@
 /** A person's cloud workspaces: the list, and the object that one is worked on through. */
 
 import type { RpcStub, RpcTarget } from "capnweb";
-import type { Answer, Model } from "./account.ts";
 import type { ActionKind, ActionsListener, ApprovableKind, ApprovedKind, HookRecord } from "./actions.ts";
+import type { Answer } from "./answer.ts";
 import type { Brimlo, CodeListener, ConsoleLogListener, OutputKind, WorkpiecesListener } from "./apps.ts";
 import type { BlueprintChanges, WorkspaceBlueprint } from "./blueprints.ts";
 import type {
@@ -13,6 +13,7 @@ import type {
   ChatMetadata,
   MessageCapsule,
   MessageFormat,
+  Model,
   SlashCommand,
   SlashCommandRequest,
   VerificationReport,

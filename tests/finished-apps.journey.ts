@@ -7,11 +7,19 @@ import { killServer, launch, type Running, until } from "./launch.ts";
 import { slowLine } from "./slow-line.ts";
 
 const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
-/** Writes at the end of the line that begins so. */
-async function write(page: Page, line: string, words: string) {
+/** Puts the caret at the end of the line with these words. */
+async function goTo(page: Page, line: string) {
   await paper(page).getByText(line).click();
   await page.keyboard.press("End");
+}
+async function write(page: Page, line: string, words: string) {
+  await goTo(page, line);
   await page.keyboard.type(words, { delay: 40 });
+}
+/** Writes all at once: one step of what can be taken back. */
+async function put(page: Page, line: string, words: string) {
+  await goTo(page, line);
+  await page.keyboard.insertText(words);
 }
 
 let app: Running;
@@ -102,7 +110,17 @@ test("people write in one document at once, lose their line and leave, and every
     await pagesShow(lines);
   };
 
+  // Whoever writes stays in their line, whatever comes in around them.
   await paper(adas).click();
+  await adas.keyboard.type("Rolls");
+  await until(async () => expect(await kept()).toEqual(["Rolls"]));
+  const { revision } = (await document.getDocument!()) as { revision: number };
+  await document.setDocument!({ revision, blocks: ["<p>Offer</p>", "<p>Small Rolls</p>"] });
+  await paper(adas).getByText("Offer").waitFor();
+  await adas.keyboard.type(" of rye");
+  await bothShow(["Offer", "Small Rolls of rye"]);
+
+  await adas.keyboard.press("Control+a");
   await adas.keyboard.type("Offer\nBread\nRolls\nCakes\nRegards");
   await bothShow(["Offer", "Bread", "Rolls", "Cakes", "Regards"]);
 
@@ -110,25 +128,26 @@ test("people write in one document at once, lose their line and leave, and every
   await Promise.all([write(adas, "Offer", " for the harbour festival"), write(bens, "Regards", ", the whole bakery")]);
   await paper(bens).getByText("Bread").click();
   await bens.keyboard.press("Home");
-  await Promise.all([write(adas, "Bread", " comes warm from the oven"), bens.keyboard.type("Our dark ", { delay: 90 })]);
+  await Promise.all([write(adas, "Bread", " comes warm from the"), bens.keyboard.type("Our dark ", { delay: 90 })]);
   await bothShow([
     "Offer for the harbour festival",
-    "Our dark Bread comes warm from the oven",
+    "Our dark Bread comes warm from the",
     "Rolls",
     "Cakes",
     "Regards, the whole bakery",
   ]);
 
-  // Ctrl+Z takes back one's own words, and not what a colleague wrote before them since.
+  // Ctrl+Z takes back one's own words of one place, and not what a colleague wrote before them since.
   const haveLine = async (line: string) => {
     await until(async () => expect(await kept()).toContain(line));
     for (const page of [adas, bens]) await paper(page).getByText(line, { exact: true }).waitFor();
   };
-  await write(adas, "Rolls", " of rye");
+  await put(adas, "Our dark", " oven");
+  await put(adas, "Rolls", " of rye");
   await haveLine("Rolls of rye");
   await paper(bens).getByText("Rolls").click();
   await bens.keyboard.press("Home");
-  await bens.keyboard.type("Small ");
+  await bens.keyboard.insertText("Small ");
   await haveLine("Small Rolls of rye");
   await adas.keyboard.press("Control+z");
   await haveLine("Small Rolls");
@@ -139,18 +158,18 @@ test("people write in one document at once, lose their line and leave, and every
   await haveLine("Rolls");
 
   // Whoever writes in a line goes on where they were when it becomes a heading, or a word of it italic.
-  await write(bens, "Cakes", " with");
-  await write(adas, "Cakes with", "");
+  await put(bens, "Cakes", " with");
+  await goTo(adas, "Cakes with");
   const tools = adas.frameLocator('iframe[title="App UI"]');
   await tools.getByLabel("Paragraph style").selectOption("Heading 2");
   await paper(bens).getByRole("heading", { name: "Cakes with" }).waitFor();
-  await bens.keyboard.type(" ber");
+  await bens.keyboard.insertText(" ber");
   await haveLine("Cakes with ber");
   await adas.keyboard.press("Home");
   await adas.keyboard.press("Control+Shift+ArrowRight");
   await tools.getByRole("button", { name: "Italic" }).click();
   await paper(bens).locator("i").waitFor();
-  await bens.keyboard.type("ries");
+  await bens.keyboard.insertText("ries");
   await until(async () => expect(await kept()).toContain("Cakes with berries"));
   for (const page of [bens, bens, bens, adas, adas]) await page.keyboard.press("Control+z");
   await haveLine("Cakes");
@@ -197,8 +216,7 @@ test("people write in one document at once, lose their line and leave, and every
 
   // The server ends before it has answered, and has the words all the same.
   const answer = line.hold("save");
-  await write(adas, "Rolls", "");
-  await adas.keyboard.insertText(", and w");
+  await put(adas, "Rolls", ", and w");
   await until(async () => expect(await kept()).toContain("Rolls 0.60 each, fresh, and w"));
   await adas.keyboard.type("arm");
   killServer(app);

@@ -34,6 +34,7 @@ test.each([
     "Today we bake bread and rolls. Call us!",
   ],
   ["one word", "harbour", "harbours", "Harbour", "Harbours"],
+  ["words that both begin before one", "Two rolls", "Two frerolls", "Two warolls", "Two wa frerolls"],
   ["a number that both corrected", "Bring 12 rolls", "Bring 15 rolls", "Bring 20 rolls", "Bring 20 15 rolls"],
   ["a price that both corrected", "Rolls 3.50", "Rolls 3.75", "Rolls 3.60", "Rolls 3.60 3.75"],
   ["a word that both replaced", "On Monday", "On Friday", "On Sunday", "On Sunday Friday"],
@@ -52,7 +53,7 @@ test.each([
 });
 
 test.each([
-  ["<p>A</p>", '<p style="text-align: center">A</p>', "<h2>A</h2>", '<p style="text-align: center">A</h2>'],
+  ["<p>A</p>", '<p style="text-align: center">A</p>', "<h2>A</h2>", '<p style="text-align: center">A</p>'],
   [
     "<ul><li>A</li><li>B</li></ul>",
     "<ul><li>A1</li><li>B</li></ul>",
@@ -97,6 +98,31 @@ test("loses no word that was written, whatever else was done", () => {
     for (const word of written) expect(both, JSON.stringify({ base, mine, theirs, both })).toContain(word);
     expect(merge(base, mine, base)).toEqual(mine);
     expect(merge(base, base, theirs)).toEqual(theirs);
+  }
+});
+
+test("parts paragraphs that others write in, and writes no word twice", () => {
+  const pick = chance(3);
+  const html = (lines: string[][]) => lines.map((words) => `<p>${words.length ? `${words.join(" ")}&nbsp;` : "<br>"}</p>`);
+  for (let round = 0; round < 2_000; round++) {
+    let count = 0;
+    const words = (most: number) => Array.from({ length: pick(most) }, () => `word${count++}`);
+    const base = Array.from({ length: 1 + pick(5) }, () => words(4));
+    const work = () => {
+      const lines = [...base];
+      for (let step = pick(4); step >= 0; step--) {
+        const [line, at] = [pick(lines.length), pick(4)];
+        const [before, after] = [lines[line]!.slice(0, at), lines[line]!.slice(at)];
+        lines.splice(line, 1, ...(pick(2) ? [before, after] : [[...before, `word${count++}`, ...after]]));
+      }
+      return lines;
+    };
+    const [mine, theirs] = [work(), work()];
+    const both = merge(html(base), html(mine), html(theirs));
+    const found = both.join().match(/word\d+/g) ?? [];
+    expect([...found].sort(), JSON.stringify({ base, mine, theirs, both })).toEqual(
+      Array.from({ length: count }, (_, at) => `word${at}`).sort(),
+    );
   }
 });
 

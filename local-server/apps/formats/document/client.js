@@ -32,8 +32,8 @@ const status = make("span", { role: "status", className: "status" });
 let known = { revision: -1, blocks: [] };
 /** Whether anything was written here that isn't on its way to the server. */
 let changed = false;
-/** What was sent since, and got no answer. */
-let unanswered = [];
+/** What was sent since, by the numbers of the calls. Until an answer comes, the server may have any of it. */
+const sent = new Map();
 let draft = 0;
 let saved = "";
 /** By these the server knows what it had from this page already. */
@@ -73,21 +73,29 @@ const titleOf = () => (paper.querySelector(".doc-title, h1, h2")?.textContent ??
 /** Puts the blocks on the paper. What is there already is left alone, with the caret in it. */
 function show(blocks) {
   endStep();
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection();
-  const carets = paper.contains(anchorNode) && [lettersBefore(anchorNode, anchorOffset), lettersBefore(focusNode, focusOffset)];
+  const places = caretPlaces();
   const before = textOf();
   fill(paper, elementsOf(blocks.length ? blocks : [EMPTY]));
-  if (!carets || (paper.contains(anchorNode) && paper.contains(focusNode))) return;
-  // It stood in an element that is another one now.
+  if (!places) return;
+  // The text around it may stand in another element now, and its own element may hold another text.
   const edits = changedLetters(before, textOf());
-  const places = carets.map((caret) => {
+  const next = places.map((caret) => {
     const passed = edits.filter(({ from }) => from < caret);
     return passed.reduce((place, { from, to, put }) => place + put.length - (Math.min(to, caret) - from), caret);
   });
-  getSelection().setBaseAndExtent(...places.flatMap(placeAfter));
+  if (String(next) !== String(caretPlaces())) getSelection().setBaseAndExtent(...next.flatMap(placeAfter));
 }
-/** All that is written. Each block begins with a break, so that an empty one has its place, too. */
-const textOf = () => [...paper.children].map((block) => `\n${block.textContent}`).join("");
+/** How many letters stand before both ends of the selection, or null when it is elsewhere. */
+function caretPlaces() {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection();
+  if (!paper.contains(anchorNode) || !paper.contains(focusNode)) return null;
+  return [lettersBefore(anchorNode, anchorOffset), lettersBefore(focusNode, focusOffset)];
+}
+/**
+ * All that is written. Each block begins with a break, so that an empty one has its place, too. A space at a line's end is of another
+ * kind until somebody writes on.
+ */
+const textOf = () => [...paper.children].map((block) => `\n${block.textContent}`.replaceAll("\u00a0", " ")).join("");
 function lettersBefore(node, offset) {
   const range = new Range();
   range.setStart(paper, 0);
@@ -140,15 +148,17 @@ function become(node, next) {
 }
 /** Changes single letters: the caret goes along with those around it. */
 function rewrite(node, text) {
-  for (const { from, to, put } of changedLetters(node.data, text).reverse()) node.replaceData(from, to - from, put.join(""));
+  for (const { from, to, put } of changedLetters(node.data, text).reverse()) node.replaceData(from, to - from, put);
 }
-function changedLetters(before, after) {
-  const old = wordsOf(before);
-  let [start, done] = [0, 0];
-  return changes(old, wordsOf(after)).flatMap(({ from, to, put }) => {
+const LEVELS = [(text) => text.split(/(?=\n)/), wordsOf, (text) => text.split("")];
+function changedLetters(before, after, [partsOf, ...finer] = LEVELS, offset = 0) {
+  const old = partsOf(before);
+  let [start, done] = [offset, 0];
+  return changes(old, partsOf(after)).flatMap(({ from, to, put }) => {
     start += old.slice(done, from).join("").length;
     done = from;
-    return changes(old.slice(from, to).join("").split(""), put.join("").split(""), start);
+    const [gone, added] = [old.slice(from, to).join(""), put.join("")];
+    return finer.length ? changedLetters(gone, added, finer, start) : { from: start, to: start + gone.length, put: added };
   });
 }
 
@@ -160,6 +170,9 @@ let done = [];
 let undone = [];
 let stepKind = "";
 let stepTime = 0;
+/** Where the caret stood after it. */
+let stepPlace = [];
+const caretNow = () => [getSelection().focusNode, getSelection().focusOffset];
 function beginStep() {
   endStep();
   done = [...done.slice(1 - MOST_STEPS), { before: blocksOf(), after: null }];
@@ -193,7 +206,9 @@ paper.addEventListener("beforeinput", (event) => {
     event.preventDefault();
     return inputType === "historyUndo" ? undo() : redo();
   }
-  if (done.at(-1)?.after !== null || inputType !== stepKind || timeStamp - stepTime > STEP_MS) beginStep();
+  const goesOn =
+    inputType === stepKind && timeStamp - stepTime < STEP_MS && caretNow().every((part, at) => part === stepPlace[at]);
+  if (done.at(-1)?.after !== null || !goesOn) beginStep();
   stepKind = inputType;
   stepTime = timeStamp;
 });
@@ -228,6 +243,7 @@ async function save() {
   const number = ++calls;
   const blocks = blocksOf();
   changed = false;
+  sent.set(number, blocks);
   try {
     const news = await brimlo.save({ revision: known.revision, title: titleOf(), blocks, page, number });
     // More was sent since; that answer counts.
@@ -236,15 +252,13 @@ async function save() {
     else if (news.isKept) take(news, blocks);
     else {
       // The server was started anew, perhaps with something that it never confirmed.
-      const isThere = (sent) => String(merge(known.blocks, sent, news.blocks)) === String(news.blocks);
       changed = true;
-      take(news, unanswered.findLast(isThere) ?? known.blocks);
+      take(news, sent.get(news.arrived) ?? known.blocks);
     }
-    unanswered = [];
+    sent.clear();
     saved = changed ? "" : "Saved";
   } catch (error) {
     changed = true;
-    unanswered.push(blocks);
     throw new Error(`Not saved yet: ${error.message}`);
   }
 }
@@ -256,7 +270,8 @@ async function follow() {
   let pause = LOOK_MS;
   try {
     if (changed) await save();
-    else if (document.visibilityState === "visible") await look();
+    // What the last words became is in the answer to them: taken for a colleague's, they would stand there twice.
+    else if (!sent.size && document.visibilityState === "visible") await look();
     say(draft ? "Velmo is writing…" : saved);
   } catch (error) {
     say(error.message);
@@ -277,6 +292,7 @@ paper.addEventListener("input", () => {
   // Only what stands in a block is part of the document.
   else if (getSelection().anchorNode instanceof Text && getSelection().anchorNode.parentNode === paper)
     document.execCommand("formatBlock", false, "p");
+  stepPlace = caretNow();
   changed = true;
   saved = "";
   say("");

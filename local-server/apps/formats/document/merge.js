@@ -13,15 +13,19 @@ const lettersOf = (word) => (isTag(word) || word.startsWith("&") ? [word] : [...
 export function merge(base, mine, theirs) {
   return weave([base, mine, theirs], (...blocks) => {
     const words = blocks.map((list) => wordsOf(list.join(BREAK)));
-    return weave(words, settleWords).join("").split(BREAK).filter(Boolean);
+    return weave(words, settleWords).join("").split(BREAK).filter(Boolean).map(closed);
   });
 }
+/** One may have made it a heading, and the other parted it. */
+const closed = (block) => block.replace(/^<(\w+)(.*)<\/\w+>$/s, "<$1$2</$1>");
 /** Two corrections of one word or number stand side by side: mixed, they would say what nobody wrote. */
 function settleWords(...parts) {
   const letters = parts.map((list) => list.flatMap(lettersOf));
   const [base, mine, theirs] = letters;
   const [own, other] = [changes(base, mine), changes(base, theirs)];
-  const isApart = own.every((one) => other.every((next) => one.to < next.from || next.to < one.from));
+  // Whoever writes right before a word has begun another one.
+  const areApart = (one, next) => one.to < next.from || next.to < one.from || (!one.to && !next.to);
+  const isApart = own.every((one) => other.every((next) => areApart(one, next)));
   const isAddedTo = [own, other].some((edits) => edits.every(isInsertion)) && !/\p{N}/u.test(letters.flat().join(""));
   if (parts.flat().some(isTag) || (isApart && isAddedTo)) return weave(letters, keepBoth);
   return sideBySide(parts[2], parts[1]);
@@ -92,7 +96,9 @@ export function changes(before, after, offset = 0) {
     return between;
   });
 }
-/** Where the lists agree: the most parts in the same order of those that each has once. A single letter says nothing. */
+/** A single letter, a tag or an empty block is like any other. */
+const isTelling = (part) => part.length > 1 && /(?:^|>)[^<&]|<img/.test(part);
+/** Where the lists agree: the most parts in the same order of those that each has once, and that tell where they belong. */
 function landmarks(old, put) {
   const [inOld, inPut] = [old, put].map((list) => {
     const places = new Map();
@@ -102,7 +108,7 @@ function landmarks(old, put) {
   const ends = [];
   for (const [part, place] of inOld) {
     const other = inPut.get(part) ?? -1;
-    if (part.length < 2 || place < 0 || other < 0) continue;
+    if (place < 0 || other < 0 || !isTelling(part)) continue;
     const last = ends.findLastIndex(({ pair }) => pair[1] < other);
     ends[last + 1] = { pair: [place, other], previous: ends[last] };
   }

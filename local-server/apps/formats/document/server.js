@@ -4,6 +4,7 @@ import { merge } from "./merge.js";
 const DRAFT_MS = 20_000;
 const MOST_BLOCK = 1_800_000;
 const MOST_TEXTS = 1_000;
+const MOST_PAGES = 1_000;
 
 /**
  * A document: a title and blocks of HTML, in order. Whoever writes names the revision they began with; what others wrote since then
@@ -15,7 +16,7 @@ export class Brimlo extends DurableObject {
   #handedOver = [];
   /** The blocks as they were lately, by revision. */
   #texts = new Map();
-  /** What each open page sent last, and with which revision. */
+  /** What each open page sent last, and of which revision it was made. */
   #sent = new Map();
 
   constructor(ctx, env) {
@@ -23,6 +24,8 @@ export class Brimlo extends DurableObject {
     this.sql = ctx.storage.sql;
     this.sql.exec("create table if not exists blocks (place integer primary key, html text not null)");
     this.sql.exec("create table if not exists about (title text not null, revision integer not null)");
+    // Which call of each page came last: its answer may be lost with this program.
+    this.sql.exec("create table if not exists pages (page text primary key, number integer not null)");
     if (!this.#about()) this.sql.exec("insert into about values ('', 0)");
     const rows = this.sql.exec("select html from blocks order by place").toArray();
     this.#texts.set(
@@ -38,7 +41,7 @@ export class Brimlo extends DurableObject {
     return this.#texts.get(this.#about().revision);
   }
   /** Brings in what somebody made of the blocks in `base`, and answers the blocks that they sent. */
-  #write(title, base, blocks) {
+  #write(title, base, blocks, page, number) {
     const there = this.#blocks();
     // One copy of each text is enough: a picture is large.
     const known = new Map([...base, ...there].map((html) => [html, html]));
@@ -49,6 +52,10 @@ export class Brimlo extends DurableObject {
       for (const [place, html] of next.entries())
         if (html !== there[place]) this.sql.exec("insert or replace into blocks values (?, ?)", place, html);
       this.sql.exec("delete from blocks where place >= ?", next.length);
+      if (page) {
+        this.sql.exec("insert or replace into pages values (?, ?)", page, number);
+        this.sql.exec("delete from pages where rowid <= last_insert_rowid() - ?", MOST_PAGES);
+      }
       // A chat may go on with a copy of the document: revisions that are named by their time don't meet in both.
       this.sql.exec("update about set title = ?, revision = max(revision + 1, ?)", title, Date.now());
     });
@@ -99,17 +106,19 @@ export class Brimlo extends DurableObject {
     return about.revision === revision && !draftNumber ? null : { revision: about.revision, blocks: this.#blocks() };
   }
   /**
-   * Keeps what the person made of a revision. The answer has the blocks as they are now, unless they are as sent; `isKept` is false
-   * when the revision is too old to say what the person did.
+   * Keeps what the person made of a revision. The answer has the blocks as they are now, unless they are as sent. When the revision
+   * is too old to say what the person did, `isKept` is false, and `arrived` names the page's last call that was kept.
    */
   save({ revision, title, blocks, page, number }) {
-    const last = this.#sent.get(page);
+    const [last] = this.sql.exec("select number from pages where page = ?", page).toArray();
     // It was held up on its way, and the page has sent more since.
     if (last?.number > number) return null;
+    const sent = this.#sent.get(page);
     // The page has not heard of its last words yet: these are in the new ones, too.
-    const base = last?.revision === revision ? last.blocks : this.#texts.get(revision);
-    if (base) this.#sent.set(page, { number, revision, blocks: this.#write(String(title), base, blocks) });
-    const now = this.#about().revision;
-    return { isKept: Boolean(base), revision: now, blocks: base && this.#isNow(blocks) ? undefined : this.#blocks() };
+    const base = sent?.revision === revision ? sent.blocks : this.#texts.get(revision);
+    if (base) this.#sent.set(page, { revision, blocks: this.#write(String(title), base, blocks, page, number) });
+    const now = { isKept: Boolean(base), revision: this.#about().revision };
+    if (!base) return { ...now, blocks: this.#blocks(), arrived: last?.number };
+    return this.#isNow(blocks) ? now : { ...now, blocks: this.#blocks() };
   }
 }

@@ -93,7 +93,7 @@ export class Brimlo extends DurableObject {
   list() { return this.ctx.storage.kv.get("orders") ?? []; }
   add({ ${word} }) { this.ctx.storage.kv.put("orders", [...this.list(), ${word} ?? "nothing"]); }
 }`,
-  "client.js": `document.body.innerHTML = '<form><input aria-label="Order"><button>Add</button></form><p role="status"></p>';
+  "client.js": `document.body.innerHTML = '<form><input aria-label="Order"><input type="checkbox" aria-label="Paid"><button>Add</button></form><p role="status"></p>';
 const [form, input, said] = document.querySelectorAll("form, input, p");
 form.onsubmit = async (event) => {
   event.preventDefault();
@@ -117,7 +117,10 @@ test("a half-filled form outlasts a new version of its app, which takes no order
     { page: colleague.frameLocator('iframe[title="App UI"]'), renew: colleague.getByRole("button", { name: "Load it" }) },
     { page: customer, renew: customer.getByRole("button", { name: "Load it" }) },
   ];
-  for (const { page } of pages) await page.getByLabel("Order").fill("Twelve rolls");
+  for (const { page } of pages) {
+    await page.getByLabel("Order").fill("Twelve rolls");
+    await page.getByLabel("Paid").check();
+  }
 
   const files = Object.entries(orderBook("goods"));
   model.say(
@@ -138,8 +141,10 @@ test("a half-filled form outlasts a new version of its app, which takes no order
     await page.getByText("There is a new version of this app.").waitFor();
     expect(await page.getByLabel("Order").inputValue()).toBe("Twelve rolls");
     await renew.click();
-    await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe(""));
-    await page.getByLabel("Order").fill("Twelve rolls");
+    // The words go along. A choice doesn't, and the studio asks first.
+    if (page !== customer) await colleague.getByRole("alertdialog").getByRole("button", { name: "Load it" }).click();
+    await page.getByText("There is a new version of this").waitFor({ state: "detached" });
+    await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe("Twelve rolls"));
     await page.getByRole("button", { name: "Add" }).click();
     await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe(""));
   }

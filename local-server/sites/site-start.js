@@ -19,6 +19,9 @@ const brimlo = (() => {
   // The page is renewed by itself only while nobody has done anything in it: what they pressed would be lost without a word.
   let isUsed = false;
   for (const deed of ["input", "click"]) addEventListener(deed, () => (isUsed = true), true);
+  const WORDS = "velmo-written-words";
+  __velmoWords.putBack(JSON.parse(sessionStorage.getItem(WORDS) ?? "[]"));
+  sessionStorage.removeItem(WORDS);
   let notice = null;
   const renew = ({ message }) => {
     if (message !== "old-page" || notice) return;
@@ -27,7 +30,10 @@ const brimlo = (() => {
     notice.textContent = "There is a new version of this page. Load it";
     notice.style.cssText =
       "position:fixed;inset:auto 16px 16px;z-index:2147483647;padding:12px;border:0;border-radius:8px;background:#222;color:#fff;font:15px system-ui";
-    notice.onclick = () => location.reload();
+    notice.onclick = () => {
+      sessionStorage.setItem(WORDS, JSON.stringify(__velmoWords.read()));
+      location.reload();
+    };
     document.documentElement.append(notice);
   };
 

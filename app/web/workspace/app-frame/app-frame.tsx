@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import type { Brimlo } from "../../../../server-api/index.ts";
+import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { AppWindow, Button, EmptyState, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { APP_SANDBOX, AppHost, type Told } from "./app-host.ts";
@@ -17,6 +18,15 @@ type Props = Told & {
   documentRevision?: number;
   isVisible?: boolean;
 };
+
+async function loadNew(host: AppHost) {
+  const question = {
+    title: "Load the new version?",
+    message: "What isn't saved yet is lost, such as an entry that waits to be sent.",
+    confirmLabel: "Load it",
+  };
+  if (host.keepsAll() || (await askToConfirm(question))) host.renew();
+}
 
 /** An app of a workspace, running. Give it a key for each app. */
 export function AppFrame(props: Props) {
@@ -80,12 +90,12 @@ export function AppFrame(props: Props) {
             <Notice
               className="m-2 flex-none"
               action={
-                <Button size="small" onClick={() => host.renew()}>
+                <Button size="small" onClick={() => void loadNew(host)}>
                   Load it
                 </Button>
               }
             >
-              There is a new version of this app. Loading it drops what isn't saved yet.
+              There is a new version of this app.
             </Notice>
           )}
           <iframe

@@ -63,26 +63,23 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   );
 
   // What somebody has written or chosen, and what still stands there, would go with the page.
-  const written = new Set();
-  let isWrittenIn = false;
+  const { written, read, putBack } = __velmoWords;
+  let lastTold = "[0,[]]";
   const look = () => {
     for (const field of written) if (!field.isConnected || !(field.value ?? field.textContent).trim()) written.delete(field);
-    if (isWrittenIn === written.size > 0) return;
-    isWrittenIn = !isWrittenIn;
-    tell({ type: "written", isWrittenIn });
+    const [count, words] = [written.size, read()];
+    const now = JSON.stringify([count, words]);
+    if (now === lastTold) return;
+    lastTold = now;
+    tell({ type: "written", count, words });
   };
-  addEventListener(
-    "input",
-    (event) => {
-      written.add(event.composedPath()[0]);
-      look();
-    },
-    true,
-  );
+  addEventListener("input", look, true);
   setInterval(look, 500);
   // A choice stays where it was made, also once the app has stored it.
   addEventListener("message", ({ source, data }) => {
-    if (source !== window.parent || data !== "given") return;
+    if (source !== window.parent) return;
+    if (data?.type === "words") putBack(data.words);
+    if (data !== "given") return;
     for (const field of written) if (field.matches("select,[type=checkbox],[type=radio],[type=range]")) written.delete(field);
     look();
   });

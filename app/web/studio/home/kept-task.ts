@@ -7,9 +7,9 @@ import type { AgentMode } from "../../foundation/limits.ts";
 import { localStore, tabStore } from "../../foundation/storage.ts";
 import type { TaskPlace } from "./task-place.ts";
 
-/** What the person chose for it, as far as they did. */
+/** How it will be made, by the person's choice or as they had it last. */
 export type Choices = {
-  place: TaskPlace | null;
+  place: TaskPlace;
   projectId: string | null;
   mode: AgentMode;
   /** The address of the page that it is written on: a kind's, a project's or the home. */

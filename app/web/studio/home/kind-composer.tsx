@@ -89,9 +89,7 @@ function TaskComposer({
   const automation = isAutomationPrompt(seed?.text);
   // A project holds tasks of the cloud.
   const cloudOnly = automation || isCloudOnlyFormat(formatId) || givenProjectId !== null;
-  const [place, setPlaceAlone] = useState<TaskPlace>(() =>
-    cloudOnly ? CLOUD : (before.place ?? initialTaskPlace(formatId, hasLocalBridge())),
-  );
+  const [place, setPlaceAlone] = useState<TaskPlace>(() => (cloudOnly ? CLOUD : before.place));
   const setPlace = useCallback(
     (next: TaskPlace) => {
       task.choose({ place: next });

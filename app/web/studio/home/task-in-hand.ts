@@ -9,7 +9,7 @@ import { createMessage, ownWords } from "../../chat/message.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import { LOGO_SPACER } from "../../chat/tokens.ts";
 import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
-import { getLocalBridge } from "../../engine/engine-client.ts";
+import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { mayBeKept } from "../../foundation/may-be-kept.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
@@ -17,6 +17,7 @@ import { getSessionToken } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";
 import { type Choices, type KeptTask, keepTask, keptTask, leftTasks } from "./kept-task.ts";
 import { createNewWorkspace } from "./new-workspace.ts";
+import { initialTaskPlace } from "./task-place.ts";
 
 /** A page may be gone a moment after the last key. */
 const KEEP_AFTER = 400;
@@ -56,7 +57,12 @@ function begin(kept: KeptTask | null) {
   return task;
 }
 export type TaskInHand = ReturnType<typeof begin>;
-const nothingChosen = (): Choices => ({ place: null, projectId: null, mode: loadAgentMode(), page: "/" });
+const nothingChosen = (): Choices => ({
+  place: initialTaskPlace(undefined, hasLocalBridge()),
+  projectId: null,
+  mode: loadAgentMode(),
+  page: "/",
+});
 const isUntouched = ({ message }: TaskInHand) => !ownWords(message).text.trim() && !message.tray.get().length;
 
 let inHand: TaskInHand | null = null;
@@ -71,7 +77,7 @@ function takeInHand(kept: KeptTask | null): TaskInHand {
 async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
   const title = lostFilesNotice(files);
   if (title) addToast({ title, variant: "info" }, { timeout: 0 });
-  if (place?.kind !== "local" || !place.dir) return;
+  if (place.kind !== "local" || !place.dir) return;
   const known = await getLocalBridge()?.folders();
   if (known?.recent.some(({ dir, exists }) => dir === place.dir && !exists)) {
     addToast(

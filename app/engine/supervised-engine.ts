@@ -18,6 +18,7 @@ export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [
     dataFolder,
     onOutput: (...news) => requests.showOutput(...news),
     onRun: (run) => feed.tellOfCommand(run),
+    workerOf: (session) => ({ task: feed.turns.taskOf(session), folder: feed.turns.folders.folderOf(session) }),
   });
   const host = createEngineHost({
     ...settings,

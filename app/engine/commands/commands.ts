@@ -15,6 +15,7 @@ import { stripAnsi } from "../../common/redact.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { runMark } from "../end-with-us.ts";
 import { GIT_LIMITS } from "../judge/git-rules.ts";
+import { createTurnTaking } from "./taking-turns.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
 export type CommandRequest = CommandCall & { cwd: string; timeout?: number | undefined };
@@ -45,13 +46,22 @@ const SHOW_EVERY = 250;
 type Collaborators = {
   /** Marks what belongs to this application, also after a crash. */
   dataFolder: string;
+  /** The task that a session works for, and its folder. */
+  workerOf: Parameters<typeof createTurnTaking>[0];
   /** Told what a running command printed so far. */
   onOutput?: (call: CommandCall, output: string) => void;
   onRun?: (run: CommandRun) => void;
   env?: NodeJS.ProcessEnv;
 };
 
-export function createCommands({ dataFolder, onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators) {
+export function createCommands({
+  dataFolder,
+  workerOf,
+  onOutput = () => {},
+  onRun = () => {},
+  env = envForPrograms(),
+}: Collaborators) {
+  const turns = createTurnTaking(workerOf);
   const owner = sha256(dataFolder).slice(0, 16);
   /** Each with all that it changes, where that is known. */
   const allowed = new Map<string, string[] | null>();
@@ -72,11 +82,14 @@ export function createCommands({ dataFolder, onOutput = () => {}, onRun = () => 
   }
 
   async function run(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
+    if (allowed.get(keyOf(request)) === null) await turns.wait(request.session, signal);
     const writes = allowed.get(keyOf(request));
     if (writes === undefined) return refusal("This command was not allowed.", 126);
     allowed.delete(keyOf(request));
+    if (signal.aborted) return refusal("Stopped before it began.", 130);
     const start = Date.now();
     const over = runNow(request, signal);
+    if (writes === null) turns.begin(request.session, over);
     onRun({ session: request.session, command: request.command, writes, start, over });
     return over;
   }
@@ -111,7 +124,6 @@ export function createCommands({ dataFolder, onOutput = () => {}, onRun = () => 
       timedOut = true;
       end();
     }, limit);
-    if (signal.aborted) end();
     signal.addEventListener("abort", end, { once: true });
     const exit = await new Promise<number | null>((resolve) => {
       child.once("error", (error) => {

@@ -4,7 +4,7 @@
  */
 import { readdirSync, readFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
-import { type Count, type Look, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
+import { type Asked, type Count, type Look, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
 import { createPageCounter } from "./written-pages.ts";
 
 const OWN = String(process.pid);
@@ -23,6 +23,8 @@ export type Activity = {
 const MARK = /(?:^|\0)VELMO_COMMAND=(?:[^\0:]*:)?([^\0]*)/;
 /** The engine and what it starts write no files but those that its tools name. */
 const ENGINE_MARK = /(?:^|\0)VELMO_COMMANDS_URL=/;
+/** Nor do the processes that show the application's own pages. */
+const SHOWS_PAGES = /\0--(?:type|user-data-dir)=/;
 
 /** Disks for which Linux tells which program wrote: ext4, XFS, Btrfs and F2FS. */
 const COUNTED_DISKS: ReadonlySet<number> = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010]);
@@ -44,6 +46,7 @@ export function createActivityWatch() {
     isMarked: boolean;
     session: string | undefined;
     isCounted: boolean;
+    showsPages: boolean;
     reads: number;
     isSure: boolean;
     unseenAt: number;
@@ -95,8 +98,11 @@ export function createActivityWatch() {
         // One that has only just been made may still have the environment of the one that made it, or none for a moment.
         const reads = (process?.reads ?? 0) + 1;
         const unseenAt = process?.unseenAt ?? last?.at ?? 0;
-        const isCounted = environment !== "" && pid !== OWN && !ENGINE_MARK.test(environment);
-        process = { parent, isMarked, session, isCounted, reads, isSure: isMarked || reads > (environment ? 2 : 10), unseenAt };
+        const showsPages =
+          parent === OWN ? SHOWS_PAGES.test(readOrNothing(`/proc/${pid}/cmdline`)) : present.get(parent)?.showsPages === true;
+        const isCounted = environment !== "" && pid !== OWN && !ENGINE_MARK.test(environment) && !showsPages;
+        const isSure = isMarked || reads > (environment ? 2 : 10);
+        process = { parent, isMarked, session, isCounted, showsPages, reads, isSure, unseenAt };
         if (isMarked) foundSince = Math.min(foundSince, unseenAt);
       }
       present.set(pid, process);
@@ -186,13 +192,13 @@ export function createActivityWatch() {
     /** Whether all is known that commands did from then on. */
     knows: (start: number) => began <= start,
     /** Whether a session's commands wrote these files. */
-    writersOf(files: readonly Written[], session: string, dir: string) {
+    writersOf(files: readonly Written[], asked: Asked) {
       if (files.length === 0) return [];
       // What was written last is counted only now.
       if (timer) note();
       const first = Math.min(...files.map(({ at }) => at));
       const since = counts.findLastIndex(({ after }) => after.from < first - TICK_MS);
-      return writersOf(files, counts.slice(Math.max(0, since)), session, dir);
+      return writersOf(files, counts.slice(Math.max(0, since)), asked);
     },
     /** Whether one of the programs that a command consists of may have ended then, or shortly after. */
     wasProgramsEnd: ({ since, at }: { since: number; at: number }, within: number) =>

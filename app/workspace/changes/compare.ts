@@ -1,5 +1,4 @@
 /** What happened in a folder between two snapshots: what was changed, added and removed, and what only got another name. */
-import { extname } from "node:path";
 import { comparePaths } from "../files/walk.ts";
 import { type Content, isTakenAfter, movedPath, sameContent } from "./change.ts";
 import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./snapshot.ts";
@@ -74,7 +73,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
     const after = next && !isFolder(next) ? contentOf(next) : null;
     const moment = after === null ? removedAt(path, before, now) : cameAt(path, next!, before, now);
     const modes = { mode: modeOf(item), newMode: after === null ? undefined : modeOf(next!) };
-    const difference = { path, before: contentOf(item), after, ...modes, ...moment, ...writingOf(path, next, item, before) };
+    const difference = { path, before: contentOf(item), after, ...modes, ...moment, ...writingOf(next, item, before) };
     differences.push(difference);
     if (after === null || isReplaced(item, next!)) gone.push({ difference, item });
   }
@@ -89,7 +88,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
         after: contentOf(item),
         newMode: modeOf(item),
         ...cameAt(path, item, before, now),
-        ...writingOf(path, item, undefined, before),
+        ...writingOf(item, undefined, before),
       });
   }
   joinMoves(gone, differences, now);
@@ -108,12 +107,12 @@ function isReplaced(item: Item, next: Item): boolean {
   return id !== null && nextId !== null && id !== nextId;
 }
 
-function writingOf(path: string, item: Item | undefined, last: Item | undefined, before: FolderSnapshot): { written?: Written } {
+function writingOf(item: Item | undefined, last: Item | undefined, before: FolderSnapshot): { written?: Written } {
   const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
   if (!isWritten) return {};
   // What the disk has not taken yet is not counted a second time.
-  const isNew = !last || identityOf(item) !== identityOf(last);
-  return { written: { at: item.mtimeMs, least: !isNew && mayBePart(item, last) ? 0 : item.size, isNew, kind: extname(path) } };
+  const isPart = last && identityOf(item) === identityOf(last) && mayBePart(item, last);
+  return { written: { at: item.mtimeMs, least: isPart ? 0 : item.size } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */

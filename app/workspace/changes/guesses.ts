@@ -94,7 +94,9 @@ export function createGuesses(dir: string, activity: Activity) {
     const isKnown = isFollowed(writing);
     const areWritersKnown = isKnown && (await isCounted);
     const files = areWritersKnown ? changes.flatMap((change) => (change.written ? [{ ...change.written, change }] : [])) : [];
-    const writers = new Map(activity.writersOf(files, session, dir).map((writer, at) => [files[at]!.change, writer]));
+    const writers = new Map(
+      activity.writersOf(files, { session, dir, rivals: [] }).map((writer, at) => [files[at]!.change, writer]),
+    );
     // Nothing tells when a file was removed but its folder, in which something else may have changed since.
     const times = new Set(changes.flatMap(({ deed, at }) => (deed === "removed" ? [] : [Math.round(at / TOGETHER_MS)])));
     const isExact = ({ deed, at }: Change) =>
@@ -143,7 +145,8 @@ export function createGuesses(dir: string, activity: Activity) {
       const sessions = [...new Set(writings.flatMap(({ session, end }) => (session && end >= first ? [session] : [])))];
       const written = sessions.length > 1 && (await isCounted) ? changes.filter((change) => change.written) : [];
       const files = written.map((change) => change.written!);
-      const writers = sessions.map((session) => activity.writersOf(files, session, dir));
+      const rivalsOf = (session: string) => sessions.filter((other) => other !== session);
+      const writers = sessions.map((session) => activity.writersOf(files, { session, dir, rivals: rivalsOf(session) }));
       const authors = new Map(written.map((change, at) => [change, writers.map((all) => all[at]!)]));
       return (change: Happening, session: string) => {
         const by = authors.get(change) ?? [];

@@ -1,15 +1,17 @@
-import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { dir, put } from "./fixture.ts";
-import { contentOf } from "./snapshot.ts";
-import { lookSteadily } from "./steady-look.ts";
+import { dir, listed, put, text, tool, tracker } from "./fixture.ts";
 
 test("a file that is just being written anew is never taken to be empty", async () => {
-  for (let n = 0; n < 400; n++) put(`${n}.txt`, "old");
-  const { now: seen } = await lookSteadily(dir, null, {});
-  put("0.txt", "");
-  const looking = lookSteadily(dir, seen, {});
-  await pause(10);
-  put("0.txt", "new");
-  expect(["old", "new"]).toContain(contentOf((await looking).now.items.get("0.txt")!));
+  put("report.txt", "old");
+  for (const task of ["ses_1", "ses_2"]) await tracker.begin(task, dir);
+  await tool(async () => {
+    put("report.txt", "");
+    // The other task's command begins and ends meanwhile.
+    await tool(() => put("other.txt", "new"), { task: "ses_2" });
+    put("report.txt", "new");
+  });
+  for (const task of ["ses_1", "ses_2"]) await tracker.finish(task);
+  expect(await listed("ses_2")).toEqual(["added other.txt (shared)"]);
+  await tracker.reject("ses_1", dir, ["report.txt"]);
+  expect(text("report.txt")).toBe("old");
 });

@@ -2,37 +2,36 @@
  * Looking at a folder takes a while, and what gets another name meanwhile may be met under both names or under neither. So nothing
  * counts as gone, or as moved, before a second look says the same.
  */
-import { setTimeout as pause } from "node:timers/promises";
 import { type FolderSnapshot, type Item, identityOf, isKnown, type LookOptions, snapshotFolder } from "./snapshot.ts";
 
 /** In a folder that never rests, what is still in doubt waits for the next time. */
 const MOST_LOOKS = 5;
 const LONGEST_MS = 5_000;
-/** Whoever writes a file anew empties it first, and has written it this much later. */
-const REWRITE_MS = 100;
 
 /** `unsettled`: something stands as it was before, and the folder should be looked at again. */
 type Steady = { now: FolderSnapshot; unsettled: boolean };
 
+type Options = Omit<LookOptions, "reuse"> & {
+  /** Somebody writes there just now. Whoever writes a file anew empties it first: its text stands until there is another one. */
+  isAtWork: boolean;
+};
+
 /** The folder as it is now, after `seen`. */
-export async function lookSteadily(
-  dir: string,
-  seen: FolderSnapshot | null,
-  options: Omit<LookOptions, "reuse">,
-): Promise<Steady> {
+export async function lookSteadily(dir: string, seen: FolderSnapshot | null, { isAtWork, ...options }: Options): Promise<Steady> {
   const until = Date.now() + LONGEST_MS;
   let now = await snapshotFolder(dir, { ...options, reuse: seen ?? undefined });
   if (!seen) return { now, unsettled: false };
   let doubts = doubtsAbout(seen, now);
   let fresh = [...doubts];
-  if (fresh.some((path) => isEmptied(seen.items.get(path), now.items.get(path)))) await pause(REWRITE_MS);
   for (let looks = 1; fresh.length > 0 && looks < MOST_LOOKS && (looks === 1 || Date.now() < until); looks++) {
     const next = await snapshotFolder(dir, { ...options, reuse: now });
     const later = doubtsAbout(seen, next);
     fresh = [...later].filter((path) => !doubts.has(path));
     [now, doubts] = [next, later];
   }
-  if (fresh.length === 0) return { now, unsettled: false };
+  if (fresh.length === 0) doubts.clear();
+  if (isAtWork) for (const [path, item] of seen.items) if (isEmptied(item, now.items.get(path))) doubts.add(path);
+  if (doubts.size === 0) return { now, unsettled: false };
   for (const path of doubts) {
     const item = seen.items.get(path);
     if (item) now.items.set(path, item);
@@ -44,17 +43,16 @@ export async function lookSteadily(
   return { now, unsettled: true };
 }
 
-const isEmptied = (before: Item | undefined, now: Item | undefined) =>
-  before !== undefined && before.size > 0 && now?.kind === "file" && now.size === 0;
+const isEmptied = (before: Item, now: Item | undefined) => before.size > 0 && now?.kind === "file" && now.size === 0;
 
-/** What was there and is not, what was emptied, what went while it was looked at, and what is there under a new name as well as the old one. */
+/** What was there and is not, what went while it was looked at, and what is there under a new name as well as the old one. */
 function doubtsAbout(seen: FolderSnapshot, now: FolderSnapshot): Set<string> {
   const doubts = new Set(now.vanished);
   const names = new Map<string, string>();
   for (const [path, item] of seen.items) {
     const next = now.items.get(path);
     const id = identityOf(item);
-    if ((!next && isKnown(now, path)) || isEmptied(item, next)) doubts.add(path);
+    if (!next && isKnown(now, path)) doubts.add(path);
     if (next && id !== null && identityOf(next) === id) names.set(id, path);
   }
   for (const [path, item] of now.items) {

@@ -492,7 +492,8 @@ export class ChangeTracker {
     clearTimeout(watch.again);
     const { dir, seen } = watch;
     const began = Date.now();
-    const { now, unsettled } = await lookSteadily(dir, seen, { first: watch.named, limits: this.#limits });
+    const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
+    const { now, unsettled } = await lookSteadily(dir, seen, options);
     const isAway = now.unknown.has("");
     if (!seen) watch.seen = now;
     else if (!isAway) {
@@ -518,10 +519,11 @@ export class ChangeTracker {
     return changed;
   }
 
+  #hasCommands = ({ tasks }: Watch) => [...this.#calls.values()].some(({ task, paths }) => paths === null && tasks.has(task!));
+
   /** A command's changes are kept early, so that a crash costs little; what nobody seems to have done may still be claimed. */
   #lookAgain(watch: Watch, unsettled: boolean, took: number) {
-    const isWriting = [...this.#calls.values()].some(({ task, paths }) => paths === null && watch.tasks.has(task!));
-    if (this.#ending || !(isWriting || unsettled || watch.open.length > 0)) return;
+    if (this.#ending || !(this.#hasCommands(watch) || unsettled || watch.open.length > 0)) return;
     const wait = Math.max(LOOK_AGAIN_MS, took * LOOK_SHARE);
     watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
   }

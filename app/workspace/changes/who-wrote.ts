@@ -21,25 +21,18 @@ export type Count = {
   cutOff: ReadonlySet<string | undefined>;
   isLate: boolean;
 };
-/** A file that was written, of what kind it is, and how much of it was written at least. `isNew`: its folder was written, too. */
-export type Written = { at: number; kind: string; least: number; isNew: boolean };
+/** A file that was written, and how much of it was written at least. */
+export type Written = { at: number; least: number };
 /** "either": both wrote then, and it may have been this file or another one. */
 export type Writer = "command" | "other" | "either";
+/** Whose work is looked for. `rivals`: other sessions whose commands were at work in that folder, too. */
+export type Asked = { session: string; dir: string; rivals: readonly string[] };
 
-/** Whether a session's commands wrote each of all the files that were written in a folder, or null where that isn't known (yet). */
-export function writersOf(files: readonly Written[], counts: readonly Count[], session: string, dir: string): (Writer | null)[] {
-  const near = files.map((file) => countsNear(file, counts));
-  const pages = near.map((around) => pagesIn(around, session, dir));
-  const writers = files.map((file, index) => (near[index]!.length > 0 ? writerOf(file, pages[index]!) : null));
-  const kinds = new Set(files.flatMap(({ kind }, index) => (writers[index] === "command" ? [kind] : [])));
-  return writers.map((writer, index) => {
-    if (writer !== "either" || !kinds.has(files[index]!.kind)) return writer;
-    // More of what the command surely did: it wrote just as much as changed there.
-    const [from, to] = [near[index]![0]!.after.from - TICK_MS, near[index]!.at(-1)!.by.to];
-    const all = files.filter(({ at }) => from <= at && at <= to);
-    const least = all.reduce((sum, file) => sum + pagesOf(file.least) + (file.isNew ? 1 : 0), 0);
-    const { own } = pages[index]!;
-    return least <= own && own <= least + all.length ? "command" : "either";
+/** Whether a session's commands wrote each of the files, or null where that isn't known (yet). */
+export function writersOf(files: readonly Written[], counts: readonly Count[], asked: Asked): (Writer | null)[] {
+  return files.map((file) => {
+    const near = countsNear(file, counts);
+    return near.length > 0 ? writerOf(file, pagesIn(near, asked)) : null;
   });
 }
 
@@ -59,13 +52,16 @@ function writerOf({ least }: Written, { own, others }: ReturnType<typeof pagesIn
   return own < enough ? "other" : "command";
 }
 
+const UNKNOWN = Number.POSITIVE_INFINITY;
 const pagesOf = (bytes: number) => Math.ceil(bytes / PAGE);
 
-function pagesIn(counts: readonly Count[], session: string, dir: string): { own: number; others: number } {
+function pagesIn(counts: readonly Count[], { session, dir, rivals }: Asked): { own: number; others: number } {
   let [own, others] = [0, 0];
   for (const { written, cutOff } of counts) {
     // Of a command that began or ended meanwhile, nobody tells how much it wrote.
-    if (cutOff.has(session) || !written.some((share) => share.session === session)) own = Number.POSITIVE_INFINITY;
+    const isUnknown = (one: string) => cutOff.has(one) || !written.some((share) => share.session === one);
+    if (isUnknown(session)) own = UNKNOWN;
+    if (rivals.some(isUnknown)) others = UNKNOWN;
     for (const share of written) {
       if (share.session === session) own += share.pages;
       else if (areNested(share.folder, dir)) others += share.pages;

@@ -228,10 +228,9 @@ export async function putBack(
     for (const { path, ...result } of more) results.set(path, result);
   }
   const inOrder = [...new Set([...given.keys(), ...results.keys()])].filter((path) => results.has(path));
-  return (asked ?? inOrder).map((path) => ({
-    path,
-    ...(results.get(path) ?? gone),
-  }));
+  // What is left lies under its folder's old name by now.
+  const nameNow = (path: string) => (asked ? path : steps.reduce(followFile, path));
+  return (asked ?? inOrder).map((path) => ({ path: nameNow(path), ...(results.get(path) ?? gone) }));
 }
 
 function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: Pick<Options, "inFolder"> & { isRedo: boolean }) {

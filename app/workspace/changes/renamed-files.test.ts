@@ -91,3 +91,15 @@ test("a task that renames a file after somebody else did goes on from that", asy
   await tracker.finish("ses_1");
   expect([await undo(), everything()]).toEqual([[], { "b.txt": "other", "mine.txt": "old" }]);
 });
+
+test("what may be somebody else's is left under the name by which it can be undone after all", async () => {
+  put("lib/a.txt", "old");
+  for (const task of ["ses_1", "ses_2"]) await tracker.begin(task, dir);
+  await tool(() => rename("lib", "vendor"));
+  await tool(() => tool(() => put("vendor/a.txt", "new"), { task: "ses_2" }));
+  for (const task of ["ses_1", "ses_2"]) await tracker.finish(task);
+  const left = await undo();
+  expect(left.map(({ path, shared }) => [path, shared])).toEqual([["lib/a.txt", true]]);
+  await tracker.reject("ses_1", dir, ["lib/a.txt"]);
+  expect(everything()).toMatchObject({ "lib/a.txt": "old" });
+});

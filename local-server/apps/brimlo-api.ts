@@ -16,9 +16,12 @@ type Access = {
   /** Ends with this person's role in the workspace. */
   session: () => Session;
   workspaceId: string;
-  /** What the server can do, for as long as this person may use the workspace. */
-  services: () => Services;
+  me: () => ChatAuthor;
   role: () => WorkspaceRole;
+  /** What the server can do for this person, for as long as they may use the workspace. */
+  used: () => Services;
+  /** The same for as long as they may build there. */
+  open: () => Services;
 };
 
 /** One app, as somebody works with it in one session. */
@@ -31,60 +34,46 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     this.#id = id;
   }
 
-  get #apps() {
-    const { apps, brimlos } = this.#access.services();
-    const { chatId } = brimlos.get(this.#access.workspaceId, this.#id);
-    if (chatId !== undefined) this.#mayBuild();
-    return apps;
+  get #app() {
+    return this.#access.used().brimlos.get(this.#access.workspaceId, this.#id);
   }
-  #mayBuild() {
-    if (this.#access.role() !== "build") throw new Refusal("You may use this workspace’s apps, but not change them.");
+  /** One that is only proposed is there for those who build. */
+  get #apps() {
+    return (this.#app.chatId === undefined ? this.#access.used() : this.#access.open()).apps;
   }
   /** People who only use the apps see them as they were accepted. */
   #chat(chatId?: number | null) {
     return this.#access.role() === "build" ? chatId : null;
   }
-
   get #bindings() {
-    this.#mayBuild();
-    return this.#access.services().bindings;
+    return this.#access.open().bindings;
   }
   /** The app as the chat would change it; one that a chat proposes is only there. */
   #version(chatId?: number | null): Branch {
-    const { services, workspaceId } = this.#access;
-    const { brimlos, chats } = services();
-    const { chatId: own } = brimlos.get(workspaceId, this.#id);
-    const chat = own ?? chatId ?? null;
-    return { workspaceId, brimloId: this.#id, chatId: chat === null ? null : chats.exists(workspaceId, chat) };
+    const { workspaceId, used } = this.#access;
+    const chat = this.#app.chatId ?? chatId ?? null;
+    return { workspaceId, brimloId: this.#id, chatId: chat === null ? null : used().chats.exists(workspaceId, chat) };
   }
-  get #me(): ChatAuthor {
-    const { id, name } = this.#access.services().accounts.get(this.#access.session().accountId)!;
-    return { type: "user", id, name };
-  }
-
   /** The app's site: its owner's affair, and that of people who build with them. */
   get #sites() {
-    this.#mayBuild();
-    return this.#access.services().sites;
+    return this.#access.open().sites;
   }
 
   getId() {
     return this.#id;
   }
   getTitle() {
-    return this.#access.services().brimlos.get(this.#access.workspaceId, this.#id).title;
+    return this.#app.title;
   }
   setTitle(title: string) {
-    this.#mayBuild();
-    this.#access.services().brimlos.rename(this.#access.workspaceId, this.#id, title);
+    this.#access.open().brimlos.rename(this.#access.workspaceId, this.#id, title);
   }
   getUiBundle(chatId?: number | null) {
     return this.#apps.page(this.#access.workspaceId, this.#id, this.#chat(chatId));
   }
   connectForTrial(chatId?: number | null) {
-    this.#mayBuild();
-    const { session, workspaceId } = this.#access;
-    return this.#apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
+    const { open, session, workspaceId } = this.#access;
+    return open().apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
   }
@@ -92,13 +81,13 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return this.#bindings.list(this.#version(chatId));
   }
   renameBinding(name: string, newName: string, chatId?: number | null) {
-    this.#bindings.rename(this.#version(chatId), this.#me, String(name), String(newName).trim());
+    this.#bindings.rename(this.#version(chatId), this.#access.me(), String(name), String(newName).trim());
   }
   unbind(name: string, chatId?: number | null) {
-    this.#bindings.unbind(this.#version(chatId), this.#me, String(name));
+    this.#bindings.unbind(this.#version(chatId), this.#access.me(), String(name));
   }
   bindWithSuggestedName(connectionId: string, chatId?: number | null, inPlaceOf?: string | null) {
-    return this.#bindings.bind(this.#version(chatId), this.#me, String(connectionId), inPlaceOf ?? null);
+    return this.#bindings.bind(this.#version(chatId), this.#access.me(), String(connectionId), inPlaceOf ?? null);
   }
   getBinding(name: string) {
     return this.#bindings.find(this.#version(), String(name));
@@ -110,23 +99,20 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     this.#bindings.annotate(this.#version(), String(name), annotation);
   }
   createBlueprint(title?: string | null, description?: string | null, screenshot?: BlueprintScreenshot | null) {
-    this.#mayBuild();
-    const { session, workspaceId, services } = this.#access;
-    return services().blueprints.create(session().accountId, workspaceId, this.#id, { title, description, screenshot });
+    const { open, session, workspaceId } = this.#access;
+    return open().blueprints.create(session().accountId, workspaceId, this.#id, { title, description, screenshot });
   }
   getSite() {
     return this.#sites.stateOf(this.#id);
   }
   async publishSite(slug: string) {
-    const { workspaceId } = this.#access;
-    this.#mayBuild();
-    const { brimlos, apps } = this.#access.services();
-    if (brimlos.get(workspaceId, this.#id).chatId !== undefined)
-      throw new Refusal("This app is still a draft. Accept its changes, then publish it.");
+    const { open, workspaceId } = this.#access;
+    const { apps, sites } = open();
+    if (this.#app.chatId !== undefined) throw new Refusal("This app is still a draft. Accept its changes, then publish it.");
     const page = await apps.page(workspaceId, this.#id);
     if (!page) throw new Refusal("This app has no page yet, so there is nothing to publish.");
     if (page.failure) throw new Refusal(`This app’s page can’t be built. Mend it, then publish it.\n${page.failure}`);
-    return this.#sites.publish(workspaceId, this.#id, slug);
+    return sites.publish(workspaceId, this.#id, slug);
   }
   unpublishSite() {
     return this.#sites.takeDown(this.#id);

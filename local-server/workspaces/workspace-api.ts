@@ -162,10 +162,15 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
   getBrimlo(brimloId: number) {
     const { id } = this.#used.brimlos.get(this.#id, brimloId);
-    return new BrimloTarget(
-      { session: () => this.#visit, workspaceId: this.#id, services: () => this.#used, role: () => this.#role },
-      id,
-    );
+    const access = {
+      session: () => this.#visit,
+      workspaceId: this.#id,
+      me: () => this.#me,
+      role: () => this.#role,
+      used: () => this.#used,
+      open: () => this.#open,
+    };
+    return new BrimloTarget(access, id);
   }
   createBrimlo(title: string, _description?: string | null, kind?: string | null) {
     const { brimlos, workspaces } = this.#open;

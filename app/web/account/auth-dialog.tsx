@@ -15,7 +15,9 @@ import {
   ResetPasswordWithLinkForm,
   resetAddressToRoot,
   SubmitButton,
+  TaskNotices,
   TextButton,
+  UsernameField,
   VerifyEmailCodeForm,
 } from "./code-forms.tsx";
 import { emailProblem, newPasswordReady, usernameProblem } from "./form-rules.ts";
@@ -175,8 +177,6 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
       task.setInfo(`Verification email sent to ${to}.`);
     });
 
-  const problem = task.error && <Notice tone="bad">{task.error}</Notice>;
-  const news = task.info && <Notice>{task.info}</Notice>;
   const backToLogIn = (
     <p className="text-center">
       <TextButton onClick={() => go("login")}>Back to log in</TextButton>
@@ -205,8 +205,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
             Confirming your email…
           </p>
         )}
-        {news}
-        {problem}
+        <TaskNotices task={task} />
         {!authToken && (
           <VerifyEmailCodeForm
             email={email || pendingEmail}
@@ -243,8 +242,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
     return (
       <Form ready={ready} onSubmit={requestCode}>
         {emailField(true)}
-        {news}
-        {problem}
+        <TaskNotices task={task} />
         <SubmitButton ready={ready} busy={task.busy}>
           Send reset code
         </SubmitButton>
@@ -273,17 +271,14 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
       {showsPassword && (
         // Another mode is another form: its first field takes the focus.
         <Form key={mode} ready={ready} onSubmit={isSignUp ? signUp : logIn}>
-          <Field label={nameLabel} error={isSignUp ? usernameProblem(username) : ""}>
-            <TextInput
-              value={username}
-              onChange={(event) => type({ username: event.currentTarget.value })}
-              placeholder={nameLabel}
-              autoComplete="username"
-              autoCapitalize="none"
-              disabled={task.busy}
-              autoFocus
-            />
-          </Field>
+          <UsernameField
+            label={nameLabel}
+            problem={isSignUp ? usernameProblem(username) : ""}
+            value={username}
+            onChange={(event) => type({ username: event.currentTarget.value })}
+            placeholder={nameLabel}
+            disabled={task.busy}
+          />
           {isSignUp ? (
             <>
               {emailField(false)}
@@ -316,7 +311,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
               />
             </Field>
           )}
-          {problem}
+          {task.error && <Notice tone="bad">{task.error}</Notice>}
           <SubmitButton ready={ready} busy={task.busy}>
             {isSignUp ? "Create account" : "Log in"}
           </SubmitButton>

@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useEffect, useState } from "react";
+import { type ComponentProps, type FormEvent, type ReactNode, useEffect, useState } from "react";
 import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { Button, Field, Notice, PasswordInput, TextInput } from "../ui/index.ts";
 import { codeDigits, isWholeCode, newPasswordReady, passwordProblem, repeatProblem } from "./form-rules.ts";
@@ -37,6 +37,21 @@ export function TextButton({ onClick, children }: { onClick: () => void; childre
     </button>
   );
 }
+
+/** What came of the form's work. */
+export const TaskNotices = ({ task: { info, error } }: { task: Task }) => (
+  <>
+    {info && <Notice>{info}</Notice>}
+    {error && <Notice tone="bad">{error}</Notice>}
+  </>
+);
+
+type UsernameProps = ComponentProps<typeof TextInput> & { label?: string; problem?: string };
+export const UsernameField = ({ label = "Username", problem, ...props }: UsernameProps) => (
+  <Field label={label} error={problem}>
+    <TextInput placeholder="Your username" autoComplete="username" autoCapitalize="none" autoFocus {...props} />
+  </Field>
+);
 
 /** Six digits from an e-mail. */
 export function CodeField({
@@ -180,24 +195,14 @@ export function ResetPasswordWithCodeForm({
         Enter the 6-digit code we sent{email && ` to ${email}`}, your username, and a new password. You can also open the reset
         link in the email.
       </p>
-      <Field label="Username">
-        <TextInput
-          value={username}
-          onChange={(event) => setUsername(event.currentTarget.value)}
-          placeholder="Your username"
-          autoComplete="username"
-          autoCapitalize="none"
-          autoFocus
-        />
-      </Field>
+      <UsernameField value={username} onChange={(event) => setUsername(event.currentTarget.value)} />
       <CodeField label="Reset code" code={code} onChange={setCode} />
       <NewPasswordFields
         password={password}
         repeat={repeat}
         onChange={(next) => setPasswords((before) => ({ ...before, ...next }))}
       />
-      {task.info && <Notice>{task.info}</Notice>}
-      {task.error && <Notice tone="bad">{task.error}</Notice>}
+      <TaskNotices task={task} />
       <SubmitButton ready={ready} busy={task.busy}>
         Reset password
       </SubmitButton>
@@ -240,20 +245,15 @@ export function ResetPasswordWithLinkForm({
   if (!linkToken) return <Notice tone="bad">Missing reset token. Open the link from your email.</Notice>;
   return (
     <Form ready={ready} onSubmit={submit}>
-      <Field label="Username">
-        <TextInput
-          value={username}
-          onChange={(event) => {
-            task.setError("");
-            setUsername(event.currentTarget.value);
-          }}
-          placeholder="Your username"
-          autoComplete="username"
-          autoCapitalize="none"
-          readOnly={initialUsername !== ""}
-          autoFocus={!initialUsername}
-        />
-      </Field>
+      <UsernameField
+        value={username}
+        onChange={(event) => {
+          task.setError("");
+          setUsername(event.currentTarget.value);
+        }}
+        readOnly={initialUsername !== ""}
+        autoFocus={!initialUsername}
+      />
       <NewPasswordFields
         password={password}
         repeat={repeat}
@@ -263,7 +263,7 @@ export function ResetPasswordWithLinkForm({
           setPasswords((before) => ({ ...before, ...next }));
         }}
       />
-      {task.error && <Notice tone="bad">{task.error}</Notice>}
+      <TaskNotices task={task} />
       <SubmitButton ready={ready} busy={task.busy}>
         Update password
       </SubmitButton>

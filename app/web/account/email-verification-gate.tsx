@@ -3,8 +3,8 @@ import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
-import { Button, Card, Notice } from "../ui/index.ts";
-import { CodeField, Form, resetAddressToRoot, SubmitButton, TextButton } from "./code-forms.tsx";
+import { Button, Card } from "../ui/index.ts";
+import { CodeField, Form, resetAddressToRoot, SubmitButton, TaskNotices, TextButton } from "./code-forms.tsx";
 import { isWholeCode } from "./form-rules.ts";
 import { useTask } from "./use-task.ts";
 
@@ -102,8 +102,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
             Enter the 6-digit code we sent{email && ` to ${email}`}, or open the link in that email.
           </p>
         </header>
-        {task.info && <Notice>{task.info}</Notice>}
-        {task.error && <Notice tone="bad">{task.error}</Notice>}
+        <TaskNotices task={task} />
         <Form ready={ready} onSubmit={submit}>
           <CodeField label="Verification code" code={code} onChange={setCode} disabled={task.busy} autoFocus />
           <SubmitButton ready={ready} busy={task.busy}>

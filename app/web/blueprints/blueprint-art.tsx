@@ -67,22 +67,14 @@ export function BlueprintPreviewImage({ id, title, screenshotUrl }: { id: string
 }
 
 /** A template's sign, in its own colours. */
-export function BlueprintTile({ id, size = 30 }: { id: string; size?: number }) {
+export function BlueprintTile({ id }: { id: string }) {
   return (
     <span
       aria-hidden="true"
-      className="grid flex-none place-content-center rounded-control"
-      style={{ width: size, height: size, background: blueprintGradient(id) }}
+      className="grid size-7.5 flex-none place-content-center rounded-control"
+      style={{ background: blueprintGradient(id) }}
     >
-      <svg
-        viewBox="0 0 40 40"
-        width={size * 0.6}
-        height={size * 0.6}
-        fill="none"
-        stroke="#fff"
-        strokeWidth={4}
-        strokeLinecap="round"
-      >
+      <svg viewBox="0 0 40 40" width={18} height={18} fill="none" stroke="#fff" strokeWidth={4} strokeLinecap="round">
         <title>Velmo</title>
         <path d="M12 11.5 20 28l8-16.5" strokeLinejoin="round" />
       </svg>

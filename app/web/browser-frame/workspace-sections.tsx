@@ -1,12 +1,12 @@
 import { Link, useRouterState } from "@tanstack/react-router";
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
-import { SidebarRowMenu } from "../studio/sidebar/sidebar-rows.tsx";
+import { FoldingSection, SidebarRowMenu } from "../studio/sidebar/sidebar-rows.tsx";
 import { WorkspaceMenuItems } from "../studio/sidebar/workspace-menu-items.tsx";
 import { WorkspaceTile } from "../studio/sidebar/workspace-tile.tsx";
 import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
-import { ArrowRight, ChevronRight, Count, Row, SectionLabel, Skeleton, Star, Tooltip } from "../ui/index.ts";
+import { ArrowRight, Row, Skeleton, Star, Tooltip } from "../ui/index.ts";
 
 const MOST_RECENT = 6;
 const MOST_TILES = 8;
@@ -58,22 +58,9 @@ export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) 
   );
 }
 
-function Section({ name, icon, count, children }: { name: string; icon?: ReactNode; count?: number; children: ReactNode }) {
-  const [open, setOpen] = useState(true);
-  const body = useId();
-  return (
-    <>
-      <SectionLabel className="mt-3 p-0">
-        <button type="button" className="studio-section" aria-expanded={open} aria-controls={body} onClick={() => setOpen(!open)}>
-          {icon}
-          {name}
-          {count !== undefined && <Count>{count}</Count>}
-          <ChevronRight />
-        </button>
-      </SectionLabel>
-      <div id={body}>{open && children}</div>
-    </>
-  );
+function Section(props: { name: string; icon?: ReactNode; count?: number; children: ReactNode }) {
+  const [folded, setFolded] = useState(false);
+  return <FoldingSection {...props} folded={folded} onFold={setFolded} />;
 }
 
 const useIsOpen = (id: string) => useRouterState({ select: ({ location }) => location.pathname === `/workspace/${id}` });

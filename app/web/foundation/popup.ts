@@ -31,9 +31,8 @@ export function writeSigningInPage(popup: Window): void {
  */
 export async function openPendingPopup(
   resolveUrl: () => Promise<string | null | undefined>,
-  options?: PopupOptions,
 ): Promise<"blocked" | "noop" | "opened"> {
-  const popup = openPopupWindow(options);
+  const popup = openPopupWindow();
   if (!popup) return "blocked";
   writeSigningInPage(popup);
   try {

@@ -6,7 +6,6 @@ type Opened = Awaited<ReturnType<Remote["openTerminal"]>>;
 type Shell = { opening: Promise<Opened>; id?: string; hasPane: boolean };
 type Printed = { data: string; end: number; ended?: string };
 
-const MOST_AT_ONCE = 65_536;
 const KEPT = 200_000;
 
 function createOpenTerminals(remote: Remote) {
@@ -66,10 +65,7 @@ function createOpenTerminals(remote: Remote) {
 
     source: (server: string): TerminalSource => ({
       attach: (cols, rows) => attach(server, cols, rows),
-      write(id, data) {
-        // A long paste goes in pieces.
-        for (let at = 0; at < data.length; at += MOST_AT_ONCE) remote.write(id, data.slice(at, at + MOST_AT_ONCE));
-      },
+      write: remote.write,
       resize: remote.resize,
       release() {
         const shell = shells.get(server);

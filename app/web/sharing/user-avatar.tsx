@@ -5,7 +5,7 @@ import { Avatar } from "../ui/index.ts";
 import { avatarColor, avatarInitials } from "./avatar-looks.ts";
 
 /** A person's picture, asked for only once it is near the screen; until then and without one, their initials. */
-export function UserAvatar({ api, userId, name, size = 32 }: { api: AccountStub; userId: string; name: string; size?: number }) {
+export function UserAvatar({ api, userId, name }: { api: AccountStub; userId: string; name: string }) {
   const place = useRef<HTMLSpanElement>(null);
   const [near, setNear] = useState(false);
   useEffect(() => {
@@ -23,7 +23,7 @@ export function UserAvatar({ api, userId, name, size = 32 }: { api: AccountStub;
   const src = useAvatarUrl(api, near ? userId : null);
   return (
     <span ref={place} className="flex flex-none">
-      <Avatar name={name} letters={avatarInitials(name)} src={src} size={size} background={avatarColor(userId)} />
+      <Avatar name={name} letters={avatarInitials(name)} src={src} size={32} background={avatarColor(userId)} />
     </span>
   );
 }

@@ -7,7 +7,6 @@ export function Avatar({
   size = 26,
   background,
   letters = [...name.trim()][0]?.toUpperCase() ?? "?",
-  className = "",
 }: {
   name: string;
   /** In place of the name's first letter. */
@@ -16,12 +15,11 @@ export function Avatar({
   size?: number;
   /** A colour or gradient of their own behind the letter. */
   background?: string;
-  className?: string;
 }) {
   const [broken, setBroken] = useState<string | null>(null);
   return (
     <span
-      className={`ui-avatar ${className}`}
+      className="ui-avatar"
       style={{
         width: size,
         height: size,

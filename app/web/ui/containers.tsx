@@ -86,19 +86,9 @@ export function ScrollArea({ label, className = "", ...props }: ComponentProps<"
 }
 
 /** One line that opens to show the rest. */
-export function Disclosure({
-  summary,
-  open,
-  className = "",
-  children,
-}: {
-  summary: ReactNode;
-  open?: boolean;
-  className?: string;
-  children: ReactNode;
-}) {
+export function Disclosure({ summary, children }: { summary: ReactNode; children: ReactNode }) {
   return (
-    <details className={`ui-disclosure ${className}`} open={open}>
+    <details className="ui-disclosure">
       <summary>
         <ChevronRight />
         {summary}

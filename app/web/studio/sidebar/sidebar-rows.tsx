@@ -1,7 +1,7 @@
 import { Link, type LinkProps } from "@tanstack/react-router";
 import { type ReactNode, useId, useState } from "react";
 import { useStored } from "../../foundation/use-stored.ts";
-import { ChevronRight, ContextMenu, Ellipsis, Menu, Row, SectionLabel } from "../../ui/index.ts";
+import { ChevronRight, ContextMenu, Count, Ellipsis, Menu, Row, SectionLabel } from "../../ui/index.ts";
 import type { PlacedTask } from "./task-order.ts";
 
 /** A row of the sidebar that leads somewhere. */
@@ -32,10 +32,17 @@ export function SidebarLink({
   );
 }
 
-/** A group of rows under its name, which folds them away; this computer remembers it. */
-export function SidebarSection({ name, children }: { name: string; children: ReactNode }) {
-  const [stored, store] = useStored(`velmo:studio-sidebar-folded:${name}`);
-  const folded = stored === "1";
+type FoldingProps = {
+  name: string;
+  icon?: ReactNode;
+  count?: number;
+  folded: boolean;
+  onFold: (folded: boolean) => void;
+  children: ReactNode;
+};
+
+/** A group of rows under its name, which folds them away. */
+export function FoldingSection({ name, icon, count, folded, onFold, children }: FoldingProps) {
   const rows = useId();
   return (
     <>
@@ -45,14 +52,26 @@ export function SidebarSection({ name, children }: { name: string; children: Rea
           className="studio-section"
           aria-expanded={!folded}
           aria-controls={rows}
-          onClick={() => store(folded ? "0" : "1")}
+          onClick={() => onFold(!folded)}
         >
+          {icon}
           {name}
+          {count !== undefined && <Count>{count}</Count>}
           <ChevronRight />
         </button>
       </SectionLabel>
       <div id={rows}>{!folded && children}</div>
     </>
+  );
+}
+
+/** One that this computer remembers as it was left. */
+export function SidebarSection({ name, children }: { name: string; children: ReactNode }) {
+  const [stored, store] = useStored(`velmo:studio-sidebar-folded:${name}`);
+  return (
+    <FoldingSection name={name} folded={stored === "1"} onFold={(folded) => store(folded ? "1" : "0")}>
+      {children}
+    </FoldingSection>
   );
 }
 

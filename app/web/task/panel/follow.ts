@@ -4,6 +4,8 @@ import type { TaskPanelTab } from "./panel-tabs.ts";
 
 /** What the agent began: a command, a change of a file here, or a page that is shown. */
 export type Sign = "command" | "edit" | "preview";
+/** Where it can be seen. */
+export const TAB_OF_SIGN: Readonly<Record<Sign, TaskPanelTab>> = { preview: "preview", edit: "changes", command: "activity" };
 
 /** How long a tab that the person chose stays. */
 export const FOLLOW_HOLD_MS = 30_000;
@@ -29,8 +31,9 @@ export type Standing = {
 export function followDecision(sign: Sign, standing: Standing): TaskPanelTab | null {
   const { following, active, pinned, chosenAt, now, dirty, hasActivity } = standing;
   if (!following || (chosenAt !== null && now - chosenAt < FOLLOW_HOLD_MS) || (active === "files" && dirty)) return null;
-  const target = sign === "preview" ? "preview" : sign === "edit" ? "changes" : hasActivity ? "activity" : null;
-  return target === active || (pinned && active === "preview") ? null : target;
+  const target = TAB_OF_SIGN[sign];
+  if (target === active || (pinned && active === "preview") || (target === "activity" && !hasActivity)) return null;
+  return target;
 }
 
 /**

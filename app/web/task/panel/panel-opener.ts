@@ -1,12 +1,6 @@
 /** When a task's closed side panel opens by itself. */
-import type { Sign } from "./follow.ts";
+import { type Sign, TAB_OF_SIGN } from "./follow.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
-
-export const PANEL_TAB_FOR_KIND: Readonly<Record<Sign, TaskPanelTab>> = {
-  preview: "preview",
-  edit: "changes",
-  command: "activity",
-};
 
 /** One for each task's page. A panel that the person closed stays closed until they open it. */
 export function createPanelOpener() {
@@ -17,7 +11,7 @@ export function createPanelOpener() {
     on(sign: Sign, isOpen: boolean): TaskPanelTab | null {
       if (isOpen || closedByPerson || opened) return null;
       opened = true;
-      return PANEL_TAB_FOR_KIND[sign];
+      return TAB_OF_SIGN[sign];
     },
     /** The person opened or closed the panel. */
     toggled(isOpen: boolean) {

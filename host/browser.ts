@@ -17,6 +17,7 @@ import { live, type Session, type StorageChoice, setUsualUserAgent } from "./ses
 
 /** What a page of the host does with the events that concern it. */
 export interface PageOwner {
+  readonly session: Session;
   readonly frames: Set<string>;
   event(event: DevToolsEvent): void;
   /** What else a frame with a session of its own tells, which is for the page's debugger alone. */
@@ -37,8 +38,7 @@ type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
 /** Kinds of storage by Chromium's own names. */
 const STORAGE_KINDS = { serviceworkers: "service_workers", cachestorage: "cache_storage" };
 
-const UNATTENDED: PageOwner = {
-  frames: new Set(),
+const UNATTENDED: Omit<PageOwner, "session" | "frames"> = {
   event: () => {},
   frameEvent: () => {},
   mayNavigate: () => true,
@@ -84,10 +84,8 @@ export class Browser {
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
     const hosts = app.commandLine.getSwitchValue("host-resolver-rules");
-    const others = [followed && "--remote-debugging-port=0", hosts && `--host-resolver-rules=${hosts}`].filter(
-      (item) => item !== false,
-    );
-    const args = onScreen ? app.commandLine.forChromium() : others.filter(Boolean);
+    const others = [...(followed ? ["--remote-debugging-port=0"] : []), ...(hosts ? [`--host-resolver-rules=${hosts}`] : [])];
+    const args = onScreen ? app.commandLine.forChromium() : others;
     // In a process of its own, the network would be up only after the first page has asked for something.
     const network = "--enable-features=NetworkServiceInProcess2";
     this.chromium = new Chromium({ profile, headless: this.headless, args: [network, ...args, ...more] });
@@ -117,9 +115,10 @@ export class Browser {
     return this;
   }
 
-  async #grant(session: Session, owner: PageOwner) {
-    const permissions = await permissionsFor(session, owner);
-    await this.send("Browser.grantPermissions", { permissions, browserContextId: await this.#contexts.get(session.partition) });
+  async #grant(owner: PageOwner) {
+    const permissions = await permissionsFor(owner.session, owner);
+    const browserContextId = await this.#contexts.get(owner.session.partition);
+    await this.send("Browser.grantPermissions", { permissions, browserContextId });
   }
 
   #acceptDownloads(browserContextId?: string) {
@@ -150,18 +149,19 @@ export class Browser {
     });
   }
 
-  async createPage(session: Session, owner: PageOwner, size: { width: number; height: number }, url = "about:blank") {
+  async createPage(owner: PageOwner, size: { width: number; height: number }, url = "about:blank") {
+    const { session } = owner;
     const first = session.persistent && this.#front?.takeFirst();
     if (first) {
       const page = await first;
-      this.own(page, owner, session);
+      this.own(page, owner);
       return page;
     }
     this.#making.push(session);
     try {
       const browserContextId = await this.#context(session);
       const page = await this.#newTarget({ url, browserContextId, newWindow: true, ...size });
-      this.own(page, owner, session);
+      this.own(page, owner);
       return page;
     } finally {
       this.#making.splice(this.#making.indexOf(session), 1);
@@ -216,18 +216,17 @@ export class Browser {
       .catch(() => {});
   }
 
-  own({ targetId, sessionId }: Page, owner: PageOwner, session: Session) {
+  own({ targetId, sessionId }: Page, owner: PageOwner) {
+    const { session } = owner;
     this.#owners.set(sessionId, owner);
     this.#targets.set(targetId, owner);
     owner.frames.add(targetId);
     this.#ownContexts.add(this.#contextOf.get(targetId) ?? "");
     live.add(session);
-    void this.#grant(session, owner).catch(() => {});
+    void this.#grant(owner).catch(() => {});
     this.#sessions.set(session.partition, session);
-    this.#ownerSession.set(owner, session);
     void this.refreshPatterns().catch(() => {});
   }
-  #ownerSession = new WeakMap<PageOwner, Session>();
 
   /** Empties what a partition's pages stored: everything, one origin's part, or some kinds of it. */
   async clearStorage(session: Session, { origin = "*", storages }: StorageChoice = {}) {
@@ -249,7 +248,7 @@ export class Browser {
 
   /** A partition in memory without a page is emptied by leaving it: its next page starts a new one. Answers whether it was. */
   async #leave(session: Session): Promise<boolean> {
-    const used = [...this.#owners.values()].some((owner) => this.#ownerSession.get(owner) === session);
+    const used = [...this.#owners.values()].some((owner) => owner.session === session);
     if (session.persistent || used || this.#making.includes(session)) return false;
     const context = this.#contexts.get(session.partition);
     this.#contexts.delete(session.partition);
@@ -259,7 +258,7 @@ export class Browser {
 
   /** Stores are reached through a page of their partition: one of its own, since any other may close meanwhile. */
   async #inPage(session: Session, work: (sessionId: string) => Promise<unknown>) {
-    const page = await this.createPage(session, { ...UNATTENDED, frames: new Set() }, { width: 200, height: 200 });
+    const page = await this.createPage({ ...UNATTENDED, session, frames: new Set() }, { width: 200, height: 200 });
     await this.send("Runtime.runIfWaitingForDebugger", undefined, page.sessionId);
     return work(page.sessionId).finally(() => this.send("Target.closeTarget", { targetId: page.targetId }).catch(() => {}));
   }
@@ -336,7 +335,7 @@ export class Browser {
       }
       case "Browser.downloadWillBegin": {
         const owner = this.#ownerOf(event.params.frameId);
-        this.#downloads.begin(event.params, owner && this.#ownerSession.get(owner), owner);
+        this.#downloads.begin(event.params, owner?.session, owner);
         break;
       }
       case "Browser.downloadProgress":
@@ -396,8 +395,7 @@ export class Browser {
     // Such a client names an address with the page that it makes. What a page or Chromium itself opened has none yet, and a
     // window that nobody was heard asking for is one that no rule allowed.
     if (info.openerId || !info.url) return this.#refuse(page);
-    const beside = [...this.#targets].find(([targetId]) => this.#contextOf.get(targetId) === info.browserContextId)?.[1];
-    if (!beside?.accompany(page)) await this.#letRun(sessionId);
+    if (!this.#pageIn(info.browserContextId)?.accompany(page)) await this.#letRun(sessionId);
   }
   #ownContexts = new Set<string>();
 
@@ -425,10 +423,8 @@ export class Browser {
   }
 
   /** What a page sends as it ends may come after it has gone, and is still its partition's to judge. */
-  #remember(owner: PageOwner) {
-    const session = this.#ownerSession.get(owner);
-    if (!session) return;
-    for (const frameId of owner.frames) {
+  #remember({ frames, session }: PageOwner) {
+    for (const frameId of frames) {
       this.#left.set(frameId, session);
       setTimeout(() => this.#left.delete(frameId), 60_000).unref();
     }
@@ -441,9 +437,10 @@ export class Browser {
     if (left) return left;
     const sessions = [...this.#sessions.values()];
     if (sessions.length === 1) return sessions[0];
-    const context = this.#contextOf.get(frameId);
-    const beside = [...this.#targets].find(([targetId]) => context && this.#contextOf.get(targetId) === context);
-    return beside && this.#ownerSession.get(beside[1]);
+    return this.#pageIn(this.#contextOf.get(frameId))?.session;
+  }
+  #pageIn(context: string | undefined) {
+    return [...this.#targets].find(([targetId]) => context && this.#contextOf.get(targetId) === context)?.[1];
   }
   #contextOf = new Map<string, string>();
 
@@ -462,7 +459,7 @@ export class Browser {
     const fail = (errorReason: Protocol.Network.ErrorReason) => this.send("Fetch.failRequest", { requestId, errorReason });
     if (this.#refused.has(frameId)) return fail("Aborted");
     const owner = resourceType === "Document" ? await this.#ownerOfPage(frameId) : this.#ownerOf(frameId);
-    const session = owner ? this.#ownerSession.get(owner) : this.#sessionBeside(frameId);
+    const session = owner?.session ?? this.#sessionBeside(frameId);
     const url = fromChromium(request.url);
     if (request.url.startsWith(HOST_PAGES)) {
       if (!(await this.#isHostPage(frameId))) return fail("AccessDenied");

@@ -107,7 +107,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.#page = opened
       ? this.#prepare(opened.browser, opened.page)
       : browserOf(this.session).then(async (browser) =>
-          this.#prepare(browser, await browser.createPage(this.session, this, size, this.#navigation.beginAt())),
+          this.#prepare(browser, await browser.createPage(this, size, this.#navigation.beginAt())),
         );
     this.#page.catch((error) => {
       if (!this.#destroyed) console.error("[velmo] A page could not open:", error.message);
@@ -471,7 +471,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   accompany(page: Page): boolean {
     if (!this.browser || !this.preferences.preload) return false;
     const contents = new WebContents(this.preferences, undefined, { browser: this.browser, page });
-    this.browser.own(page, contents, this.session);
+    this.browser.own(page, contents);
     return true;
   }
 

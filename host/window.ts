@@ -264,7 +264,7 @@ export class BrowserWindow extends BaseWindow {
 
 popups.open = ({ preferences, opened, options, createWindow }: Popup) => {
   const contents = new WebContents(preferences, undefined, opened);
-  opened.browser.own(opened.page, contents, contents.session);
+  opened.browser.own(opened.page, contents);
   if (createWindow) return createWindow({ webContents: contents });
   return new BrowserWindow({ width: 900, height: 700, ...options }, contents);
 };

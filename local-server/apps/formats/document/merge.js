@@ -11,11 +11,10 @@ const lettersOf = (word) => (isTag(word) || word.startsWith("&") ? [word] : [...
  * in one block by words. What either of them wrote stays.
  */
 export function merge(base, mine, theirs) {
-  return weave([base, mine, theirs], (...blocks) => {
-    const words = blocks.map((list) => wordsOf(list.join(BREAK)));
-    return weave(words, settleWords).join("").split(BREAK).filter(Boolean).map(closed);
-  });
+  const settleBlocks = (...blocks) => weave(blocks.map(wordsIn), settleWords).join("").split(BREAK).filter(Boolean).map(closed);
+  return weave([base, mine, theirs], settleBlocks, (before, after) => landmarks(wordsIn(before), wordsIn(after)).length > 0);
 }
+const wordsIn = (blocks) => wordsOf(blocks.join(BREAK));
 /** One may have made it a heading, and the other parted it. */
 const closed = (block) => block.replace(/^<(\w+)(.*)<\/\w+>$/s, "<$1$2</$1>");
 /** Two corrections of one word or number stand side by side: mixed, they would say what nobody wrote. */
@@ -35,8 +34,11 @@ const keepBoth = (_base, mine, theirs) =>
   mine.length === 1 && theirs.length === 1 && isTag(mine[0]) && isTag(theirs[0]) ? mine : [...theirs, ...mine];
 const sideBySide = (one, other) => [...one, ...(isWord(one.at(-1)) && isWord(other[0]) ? [" "] : []), ...other];
 
-/** Joins the changes of two lists. Where they meet, `settle` decides. */
-function weave([base, mine, theirs], settle) {
+/**
+ * Joins the changes of two lists. Where they meet, `settle` decides, also about what was put into a part that the other changed,
+ * while its parts are known again.
+ */
+function weave([base, mine, theirs], settle, areKnown = () => false) {
   const sides = [changes(base, mine), changes(base, theirs)];
   const woven = [];
   let done = 0;
@@ -56,11 +58,13 @@ function weave([base, mine, theirs], settle) {
     woven.push(base.slice(done, from));
     const [own, other] = met.map((edits) => withChanges(base, edits, from, to));
     const [ownPut, otherPut] = met.map((edits) => edits.every(isInsertion) && edits.flatMap(({ put }) => put));
+    const before = base.slice(from, to);
     if (String(own) === String(other)) woven.push(own);
+    else if ((ownPut || otherPut) && areKnown(before, ownPut ? other : own)) woven.push(settle(before, own, other));
     else if (ownPut) woven.push(sideBySide(other, ownPut));
     else if (otherPut) woven.push(sideBySide(own, otherPut));
     else if (!own.length || !other.length) woven.push(own, other);
-    else woven.push(settle(base.slice(from, to), own, other));
+    else woven.push(settle(before, own, other));
     done = to;
   }
 }
@@ -114,5 +118,8 @@ function landmarks(old, put) {
   }
   const found = [];
   for (let end = ends.at(-1); end; end = end.previous) found.unshift(end.pair);
-  return found;
+  if (found.length) return found;
+  // As many blocks as before are most likely the same ones.
+  const [breaks, others] = [old, put].map((list) => list.flatMap((part, place) => (part === BREAK ? [place] : [])));
+  return breaks.length === others.length ? breaks.map((place, at) => [place, others[at]]) : [];
 }

@@ -237,7 +237,7 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
 }
 
 /** The same snapshot as it would be had the folder had its new name all along. */
-function withMovedFolder(snapshot: FolderSnapshot, move: Step): FolderSnapshot {
+export function withMovedFolder(snapshot: FolderSnapshot, move: Step): FolderSnapshot {
   return {
     ...snapshot,
     items: new Map([...snapshot.items].map(([path, item]) => [movedPath(path, move), item])),

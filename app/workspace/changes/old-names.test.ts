@@ -114,10 +114,12 @@ test.each<[what: string, commands: string[]]>([
   const before = everything();
   await run(commands);
   const after = everything();
-  expect([await undo(), everything()]).toEqual([[], before]);
-  restart();
-  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
-  expect(everything()).toEqual(after);
+  for (const restarts of [false, true]) {
+    expect([await undo(), everything()]).toEqual([[], before]);
+    if (restarts) restart();
+    expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+    expect(everything()).toEqual(after);
+  }
   expect([await undo(), everything()]).toEqual([[], before]);
 });
 

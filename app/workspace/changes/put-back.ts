@@ -46,6 +46,8 @@ type Options = {
   isEnding: () => boolean;
   /** Every task's changes in this folder: they follow a folder that gets its old name again. */
   inFolder: () => Iterable<TaskChanges>;
+  /** Told of each folder that gets another name. */
+  onMove: (step: Step) => void;
 };
 
 /**
@@ -59,7 +61,7 @@ export async function putBack(
   options: Options,
   isSecondTry = false,
 ): Promise<RejectedChange[]> {
-  const { trash, copies, isEnding, inFolder } = options;
+  const { trash, copies, isEnding, inFolder, onMove } = options;
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
   const present = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
@@ -148,6 +150,7 @@ export async function putBack(
       const failed = folderWork.isRemoved(step.from) ? null : await renameItem(dir, step.from, name);
       if (failed) return failed;
       noteFolderMove(changes, step, { isRedo, inFolder });
+      onMove(step);
       steps.push(step);
       left = left.map(({ path, home, now }) => {
         return { path, home: path === item.path ? home : movedPath(home, step), now: movedPath(now, step) };

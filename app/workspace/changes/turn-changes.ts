@@ -11,7 +11,7 @@ import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { contentsIn, holds, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
-import { compareSnapshots, type Step } from "./compare.ts";
+import { compareSnapshots, type Step, withMovedFolder } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
 import { createGuesses } from "./guesses.ts";
 import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
@@ -395,8 +395,17 @@ export class ChangeTracker {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
       const resting = await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
-      const inFolder = () => this.#inFolder(dir);
-      const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
+      const watch = this.#watchOf(dir);
+      const options = {
+        trash: this.#trash,
+        copies: this.#copiesOf(task, dir),
+        isEnding: () => this.#ending,
+        inFolder: () => this.#inFolder(dir),
+        // The next look finds nothing new in it.
+        onMove: (step: Step) => {
+          if (watch.seen) watch.seen = withMovedFolder(watch.seen, step);
+        },
+      };
       const touched = [...changes[from]]
         .flatMap(([path, change]) => [path, change.from ?? path])
         .concat(...changes.folders.keys());

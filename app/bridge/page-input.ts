@@ -17,3 +17,6 @@ export function isLoopbackAppUrl(address: unknown): address is string {
 }
 
 export const isTabId = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,64}$/.test(value);
+
+/** So many paths fit into one request about a task's changes. More of them go in several, one after the other. */
+export const MOST_PATHS = 500;

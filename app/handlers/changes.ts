@@ -1,4 +1,5 @@
 import { stat } from "node:fs/promises";
+import { MOST_PATHS } from "../bridge/page-input.ts";
 import type { ChangeTracker } from "../workspace/changes/turn-changes.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
@@ -10,7 +11,6 @@ const folderAway = {
   ok: false,
   error: "This task’s folder isn’t where it was. Its changes are here again once it is back.",
 } as const;
-const MOST_PATHS = 500;
 const LONGEST_PATH = 999;
 
 /** No paths means every change. */

@@ -76,10 +76,16 @@ function makeStore(folder: string) {
   }
   // What a page says while it already makes way for the next one may not be heard any more.
   for (const leaving of ["beforeunload", "pagehide"]) window.addEventListener(leaving, keep);
-  const ready = keptEdits(folder, bridge).then((edits) => {
-    for (const file of edits.files) kept.set(file.path, file);
-    change(restored(edits));
-  });
+  /** What the page before left here, or another window that was closed. */
+  async function takeUp() {
+    const known = new Set(kept.keys());
+    const edits = await keptEdits(folder, bridge);
+    const files = edits.files.filter(({ path }) => !known.has(path));
+    for (const file of files) kept.set(file.path, file);
+    change(restored({ ...edits, files }));
+  }
+  const ready = takeUp();
+  window.addEventListener("focus", () => void takeUp());
   return {
     get: () => state,
     change,

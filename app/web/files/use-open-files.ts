@@ -25,7 +25,6 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     async (path: string) => {
       const answer = await files?.read(folder, path).catch((error: unknown) => ({
         ok: false as const,
-        unanswered: true,
         error: failureText(error, "This file could not be read."),
       }));
       return answer ?? { ok: false as const, error: "Files open in the desktop app." };
@@ -38,7 +37,9 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
         void read(path).then((answer) => {
           if (answer.ok) store.change(change.seenOnDisk(path, answer, version));
           else if ("missing" in answer && answer.missing) store.change(change.removed(path));
-          else if (!("unanswered" in answer)) store.change(change.replaced(path, answer.error));
+          // What can't be reached for now may be there again later.
+          else if (["binary", "tooLarge", "folder"].some((what) => what in answer))
+            store.change(change.replaced(path, answer.error));
         });
       }
     });

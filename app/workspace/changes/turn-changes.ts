@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
+import { MOST_PATHS } from "../../bridge/page-input.ts";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
@@ -120,6 +121,8 @@ export class ChangeTracker {
   readonly #calls = new Map<string, Writing>();
   #writings: Writing[] = [];
   readonly #changes = new Map<string, TaskChanges>();
+  /** An undo of more files than fit into one request goes on with the next one. */
+  #unfinishedUndo: { changes: TaskChanges; at: number } | null = null;
   #ending = false;
   #queue: Promise<unknown>;
 
@@ -414,8 +417,9 @@ export class ChangeTracker {
       const last = lastUndone(undone);
       const asked = from === "undone" && last.size < undone.size ? [...last.keys()] : paths;
       const results = await this.byPerson(dir, touched, () => putBack(changes, from, asked, options));
-      const now = Date.now();
-      for (const [path, change] of changes.undone) changes.undone.set(path, { undoneAt: now, ...change });
+      const undoneAt = this.#unfinishedUndo?.changes === changes ? this.#unfinishedUndo.at : Date.now();
+      for (const [path, change] of changes.undone) changes.undone.set(path, { undoneAt, ...change });
+      this.#unfinishedUndo = paths?.length === MOST_PATHS ? { changes, at: undoneAt } : null;
       changes.undoing = this.#ending;
       await this.#backups.write(task, changes);
       return { results, left: new Map(changes[from]) };

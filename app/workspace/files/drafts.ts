@@ -7,6 +7,8 @@ import { place } from "./place.ts";
 import { readTextFile } from "./text-file.ts";
 
 const KEPT_AFTER = 1_000;
+/** Large texts take a while to be sealed, and the application does nothing else meanwhile. */
+const WRITING_SHARE = 20;
 /** A page tells of what was typed a moment after the last key. */
 const LAST_KEYS = 150;
 
@@ -29,18 +31,21 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
   /** Folders whose last edits only this run has. */
   const waiting = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
+  let pauseBefore = KEPT_AFTER;
   let isEnding = false;
   let last: Promise<unknown> = Promise.resolve();
 
   function write() {
     clearTimeout(timer);
     timer = undefined;
+    const began = Date.now();
     for (const folder of waiting) {
       const drafts = keptIn(folder).map(({ draft }) => draft);
       if (drafts.length === 0) vault.delete(folder);
       // There may be room for them later.
       if (drafts.length === 0 || vault.set(folder, JSON.stringify(drafts))) waiting.delete(folder);
     }
+    pauseBefore = Math.max(KEPT_AFTER, WRITING_SHARE * (Date.now() - began));
   }
 
   function keptIn(folder: string): Kept[] {
@@ -59,7 +64,7 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
   function changed(folder: string) {
     waiting.add(folder);
     if (isEnding) write();
-    else timer ??= setTimeout(write, KEPT_AFTER);
+    else timer ??= setTimeout(write, pauseBefore);
   }
 
   async function textOf(folder: string, path: string, { version, saved }: DraftEdit): Promise<string | null> {

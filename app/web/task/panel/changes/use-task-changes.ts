@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { MOST_PATHS } from "../../../../bridge/page-input.ts";
 import type { FileChange, RejectedChange } from "../../../../bridge/records.ts";
 import { fetchSessionDiff, getLocalBridge, type LocalBridge } from "../../../engine/engine-client.ts";
 import type { SessionDiff } from "../../../engine/engine-records.ts";
@@ -30,8 +31,6 @@ export type TaskChanges = ReturnType<typeof useTaskChanges>;
 
 /** How long a first press on "Reject" waits for the second. */
 const CONFIRM_WINDOW_MS = 4_000;
-/** So many paths fit into one request. */
-const PATHS_AT_ONCE = 500;
 
 type Task = { sessionId: string; folder: string };
 
@@ -114,8 +113,8 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     putBackShared: (paths: readonly string[]) =>
       decide(async (changes) => {
         const results: RejectedChange[] = failures.filter(({ shared }) => !shared);
-        for (let at = 0; at < paths.length; at += PATHS_AT_ONCE) {
-          const answer = await changes.reject(folder, sessionId, paths.slice(at, at + PATHS_AT_ONCE));
+        for (let at = 0; at < paths.length; at += MOST_PATHS) {
+          const answer = await changes.reject(folder, sessionId, paths.slice(at, at + MOST_PATHS));
           if (!answer.ok) return answer.error;
           results.push(...answer.results);
         }

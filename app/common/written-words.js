@@ -6,10 +6,12 @@ const __velmoWords = (() => {
 
   /** The fields that hold words, by names under which another version of the page has them, too. */
   function fields() {
+    // A field that looks for its own label goes through the whole page.
+    const labels = new Map([...document.querySelectorAll("label")].map((label) => [label.control, label.textContent]));
     const counts = {};
     const holders = "input:not([type=checkbox],[type=radio],[type=file],[type=password]),textarea,select";
     return [...document.querySelectorAll(holders)].map((field) => {
-      const name = `${field.type} ${field.ariaLabel || field.labels?.[0]?.textContent || field.placeholder || field.name}`;
+      const name = `${field.type} ${field.ariaLabel || labels.get(field) || field.placeholder || field.name}`;
       counts[name] = (counts[name] ?? 0) + 1;
       return [`${name} ${counts[name]}`, field];
     });

@@ -138,7 +138,8 @@ export function usePromptSuggestions(options: Options) {
     /** The text with its completion; null when there is none. */
     acceptInlineCompletion: () =>
       ghost && query ? inputValue.slice(0, query.end) + ghost + inputValue.slice(query.end).trimEnd() : null,
-    select: () => choose(list[index]),
+    /** Whoever typed on a moment ago means none of those that are still shown. */
+    select: () => choose(matched === current ? list[index] : undefined),
     navigate(step: 1 | -1) {
       if (matched !== null && count) setMoved({ query: matched, index: (index + step + count) % count, byKey: true });
     },

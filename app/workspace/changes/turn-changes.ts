@@ -1,25 +1,20 @@
-import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { rename } from "node:fs/promises";
-import { join } from "node:path";
 import { MOST_PATHS } from "../../bridge/page-input.ts";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
-import { noteUndone, presentOf, takeUp } from "./at-rest.ts";
-import { createBackups } from "./backups.ts";
+import { presentOf, takeUp } from "./at-rest.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { contentsIn, holds, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Step, withMovedFolder } from "./compare.ts";
-import { type Copies, createCopies, type Endangered } from "./copies.ts";
+import type { Endangered } from "./copies.ts";
 import { createGuesses } from "./guesses.ts";
 import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
 import { createJournals, type Journal } from "./journal.ts";
-import { keepOriginals } from "./keep-originals.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
-import { noteFoldersBack, putBack, removeUnfinished, type Trash } from "./put-back.ts";
+import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
 import { areAllThere, contentOf, type FolderSnapshot, identityOf, isKnown, type Limits, statesAt } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
@@ -38,6 +33,7 @@ import {
   takeUpFolder,
   withPartners,
 } from "./task-changes.ts";
+import { createTaskRecords } from "./task-records.ts";
 import { authorOf, isNamed, type Writing } from "./writing.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
@@ -111,7 +107,7 @@ export class ChangeTracker {
   readonly #trash: Trash;
   readonly #titleOf;
   readonly #limits;
-  readonly #stateDir: string;
+  readonly #records;
   readonly #backups;
   readonly #journals;
   readonly #activity = createActivityWatch();
@@ -120,7 +116,6 @@ export class ChangeTracker {
   readonly #turns = new Map<string, Watch>();
   readonly #calls = new Map<string, Writing>();
   #writings: Writing[] = [];
-  readonly #changes = new Map<string, TaskChanges>();
   /** An undo of more files than fit into one request goes on with the next one. */
   #unfinishedUndo: { changes: TaskChanges; at: number } | null = null;
   #ending = false;
@@ -131,8 +126,8 @@ export class ChangeTracker {
     this.onChange = onChange;
     this.#titleOf = titleOf;
     this.#limits = limits;
-    this.#stateDir = stateDir;
-    this.#backups = createBackups(stateDir);
+    this.#records = createTaskRecords({ stateDir, trash: this.#trash, isEnding: () => this.#ending });
+    this.#backups = this.#records.backups;
     this.#journals = createJournals(stateDir);
     this.#queue = this.#recover();
   }
@@ -170,7 +165,7 @@ export class ChangeTracker {
     if (replaced?.size === 0 && unseen.length === 0) return [];
     await this.#lookSoon(watch);
     return this.#queued(async () => {
-      const { entries } = await this.#changesOf(task, watch.dir);
+      const { entries } = await this.#records.of(task, watch.dir);
       const endangered = [...(watch.seen?.items ?? [])].flatMap(([path, item]): Endangered[] => {
         const content = item.bytes ? null : contentOf(item);
         if (!isCopied(content) || replaced?.has(path) === false) return [];
@@ -179,7 +174,7 @@ export class ChangeTracker {
         if (entry?.before === null && entry.from === undefined && sameContent(entry.after, content)) return [];
         return [{ path, file: `${watch.dir}/${path}`, content, isNamed: Boolean(replaced) || isMeant(path, command) }];
       });
-      const lost = await this.#copiesOf(task, watch.dir).keepAll(endangered);
+      const lost = await this.#records.copiesOf(task, watch.dir).keepAll(endangered);
       // What a build made is not kept, but people have such folders too.
       const passedOver = replaced ? [] : [...(watch.seen?.unknown ?? [])];
       return [...passedOver.filter((path) => mayHoldWork(path) && isNamed(path, command)), ...lost];
@@ -275,7 +270,7 @@ export class ChangeTracker {
     return this.#queued(async () => {
       const changed = await this.#look(watch);
       watch.tasks.delete(task);
-      const changes = await this.#changesOf(task, watch.dir);
+      const changes = await this.#records.of(task, watch.dir);
       await this.#backups.write(task, changes);
       await this.#tidy(task, changes);
       if (watch.tasks.size === 0) await this.#rest(watch);
@@ -298,7 +293,7 @@ export class ChangeTracker {
   async list(task: string, dir: string): Promise<ListedChanges> {
     const listed = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
-      const copies = this.#copiesOf(task, dir);
+      const copies = this.#records.copiesOf(task, dir);
       await this.#backups.retry(task, changes);
       const { truncated, entries, undone, states: now } = await presentOf(changes, copies, this.#backups.undoneIn);
       const ofFolders = new Map([...changes.folders].filter(([path, change]) => isFolderRow(change) && !entries.has(path)));
@@ -336,8 +331,8 @@ export class ChangeTracker {
   /** Keeps these files as the task left them (null: all), and forgets what they were. */
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
     return this.#queued(async () => {
-      const changes = await this.#changesOf(task, dir);
-      await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
+      const changes = await this.#records.of(task, dir);
+      await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
       const { entries } = changes;
       // All of a task's work is kept, also what comes back only later.
       for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) entries.delete(path);
@@ -365,13 +360,9 @@ export class ChangeTracker {
   /** The person said where a task's folder is now that it isn't `from` any more: what the task changed there goes along. */
   moveTask(task: string, from: string, to: string): Promise<void> {
     return this.#queued(async () => {
-      const [changes, there] = [await this.#changesOf(task, from), await this.#changesOf(task, to)];
+      const [changes, there] = [await this.#records.of(task, from), await this.#records.of(task, to)];
       if (changes === there || existsSync(from) || there.entries.size + there.undone.size > 0) return;
-      const copies = this.#copyFolderOf(task, from);
-      if (existsSync(copies)) await rename(copies, this.#copyFolderOf(task, to));
-      await this.#backups.move(task, changes, to);
-      this.#changes.delete(`${task}\n${folderKey(from)}`);
-      this.#changes.set(`${task}\n${folderKey(to)}`, changes);
+      await this.#records.move(task, changes, to);
       this.#changed();
     });
   }
@@ -380,16 +371,7 @@ export class ChangeTracker {
   async forget(task: string): Promise<void> {
     await this.finish(task);
     await this.#queued(async () => {
-      const known = [...this.#changes].filter(([key]) => key.startsWith(`${task}\n`)).map(([, changes]) => changes);
-      const others = (await this.#backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
-      for (const changes of [...known, ...others]) {
-        const copies = this.#copiesOf(task, changes.dir);
-        await keepOriginals(await presentOf(changes, copies, this.#backups.undoneIn), copies, this.#trash, this.#stateDir);
-        await copies.removeAll();
-        await this.#backups.read(task, changes.dir);
-        await this.#backups.remove(task, changes.dir);
-        this.#changes.delete(`${task}\n${folderKey(changes.dir)}`);
-      }
+      await this.#records.forget(task);
       await this.#journals.forgetTask(task);
     }).catch((error) => console.warn("[velmo] changes of a deleted task:", (error as Error).message));
   }
@@ -397,13 +379,13 @@ export class ChangeTracker {
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
-      const resting = await takeUp(changes, this.#copiesOf(task, changes.dir), this.#backups.undoneIn);
+      const resting = await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
       const watch = this.#watchOf(dir);
       const options = {
         trash: this.#trash,
-        copies: this.#copiesOf(task, dir),
+        copies: this.#records.copiesOf(task, dir),
         isEnding: () => this.#ending,
-        inFolder: () => this.#inFolder(dir),
+        inFolder: () => this.#records.changesIn(dir),
         // The next look finds nothing new in it.
         onMove: (step: Step) => {
           if (watch.seen) watch.seen = withMovedFolder(watch.seen, step);
@@ -484,11 +466,10 @@ export class ChangeTracker {
     const left = [...changes.entries, ...changes.undone].filter(([path, { after }]) => after !== null && !isAside(path));
     const paths = left.map(([path]) => path);
     if (!isAtRest && (await areAllThere(changes.dir, paths))) return;
-    const before = new Map([...this.#changes].map(([key, { entries, undone }]) => [key, { entries, undone }]));
+    const before = this.#records.inFolder(watch.dir).map((record) => ({ ...record, ...record.changes }));
     await this.#look(watch);
-    for (const [key, { entries, undone }] of before) {
-      const now = this.#changes.get(key)!;
-      if (now.entries !== entries || now.undone !== undone) await this.#backups.write(key.split("\n")[0]!, now);
+    for (const { task, changes: now, entries, undone } of before) {
+      if (now.entries !== entries || now.undone !== undone) await this.#backups.write(task, now);
     }
   }
 
@@ -510,7 +491,7 @@ export class ChangeTracker {
     const isAway = now.unknown.has("");
     if (!seen) watch.seen = now;
     else if (!isAway) {
-      const { moved, steps, folders, differences } = compareSnapshots(seen, now, knownFolders(this.#inFolder(dir)));
+      const { moved, steps, folders, differences } = compareSnapshots(seen, now, knownFolders(this.#records.changesIn(dir)));
       for (const step of steps) this.#follow(watch, step);
       const looks = { unseenAt: seen.at, seenBy: Date.now() };
       const nothing = { before: null, after: null };
@@ -542,7 +523,7 @@ export class ChangeTracker {
   }
 
   #follow(watch: Watch, move: Step) {
-    for (const changes of this.#inFolder(watch.dir)) {
+    for (const changes of this.#records.changesIn(watch.dir)) {
       takeUpFolder(changes, move);
       followFolder(changes, move);
     }
@@ -561,11 +542,10 @@ export class ChangeTracker {
       places ??= new Map([...items].flatMap(([path, item]) => (IN_TRASH.test(path) ? [] : [[identityOf(item), path]])));
       return places.get(file);
     };
-    const atWork = new Set([...tasks].map((task) => this.#changes.get(`${task}\n${folderKey(dir)}`)));
     const undecided = new Set(open.map(({ path }) => path));
-    for (const changes of this.#inFolder(dir)) {
+    for (const { task, changes } of this.#records.inFolder(dir)) {
       followFiles(changes, (path, file) => {
-        const mayBeOwn = atWork.has(changes) && undecided.has(path);
+        const mayBeOwn = tasks.has(task) && undecided.has(path);
         return file && !items.has(path) && !mayBeOwn ? placeOf(file) : undefined;
       });
       noteFiles(changes, seen!);
@@ -597,9 +577,9 @@ export class ChangeTracker {
       return false;
     });
     for (const task of new Set([...watch.tasks, ...claimed.keys()])) {
-      const changes = await this.#changesOf(task, dir);
+      const changes = await this.#records.of(task, dir);
       const own = claimed.get(task) ?? [];
-      const copies = this.#copiesOf(task, dir);
+      const copies = this.#records.copiesOf(task, dir);
       for (const change of own) {
         const entry = changes.entries.get(change.path);
         if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
@@ -620,54 +600,25 @@ export class ChangeTracker {
   /** What one task wrote over another's work is not the person's. */
   async #tellOthers(by: string, dir: string, happenings: readonly Claimed[]) {
     const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
-    for (const [key, changes] of this.#changes) {
-      const task = key.split("\n")[0]!;
-      if (task === by || !sameFolder(changes.dir, dir)) continue;
+    for (const { task, changes } of this.#records.inFolder(dir)) {
+      if (task === by) continue;
       const theirs = written.filter((path) => changes.entries.has(path));
       for (const path of theirs) changes.entries.set(path, { ...changes.entries.get(path)!, by });
       if (theirs.length > 0) await this.#keep(task, changes, { soon: true });
     }
   }
 
-  #inFolder = (dir: string) => [...this.#changes.values()].filter((changes) => sameFolder(changes.dir, dir));
-
-  async #changesOf(task: string, dir: string): Promise<TaskChanges> {
-    // By folder too: a task's texts are never listed for, or written into, another folder.
-    const key = `${task}\n${folderKey(dir)}`;
-    const changes = this.#changes.get(key) ?? (await this.#backups.read(task, dir));
-    this.#changes.set(key, changes);
-    if (changes.undoing && !this.#ending && existsSync(dir)) {
-      await noteFoldersBack(changes, () => this.#inFolder(dir));
-      await removeUnfinished(changes);
-      await noteUndone(changes, this.#copiesOf(task, dir));
-      changes.undoing = false;
-      await this.#backups.write(task, changes);
-    }
-    return changes;
-  }
-
   /** With what somebody did in the folder since it was last looked at. */
   async #presentChangesOf(task: string, dir: string): Promise<TaskChanges> {
     await this.#recover(dir);
-    const changes = await this.#changesOf(task, dir);
+    const changes = await this.#records.of(task, dir);
     await this.#followRenamed(changes);
     return changes;
   }
 
-  #copyFolderOf(task: string, dir: string): string {
-    const name = createHash("sha256")
-      .update(`${task}\n${folderKey(dir)}`)
-      .digest("hex")
-      .slice(0, 24);
-    return join(this.#stateDir, "copies", name);
-  }
-  #copiesOf = (task: string, dir: string): Copies => createCopies(this.#copyFolderOf(task, dir));
   /** A tool at work may still need the copies that were made for it. */
   async #tidy(task: string, changes: TaskChanges) {
-    if (this.#turns.has(task)) return;
-    const copies = this.#copiesOf(task, changes.dir);
-    await copies.tidy(changes);
-    await copies.note(changes.dir, changes.entries);
+    if (!this.#turns.has(task)) await this.#records.tidy(task, changes);
   }
 
   async #keep(task: string, changes: TaskChanges, options?: { soon: boolean }) {
@@ -693,7 +644,7 @@ export class ChangeTracker {
         clearTimeout(watch.again);
         // Nothing of all this goes on.
         this.#writings = this.#writings.filter((writing) => !writings.includes(writing));
-        for (const task of tasks) await this.#backups.write(task, await this.#changesOf(task, dir));
+        for (const task of tasks) await this.#backups.write(task, await this.#records.of(task, dir));
         await watch.journal.remove();
         // Where the folder went away again, the next start goes through them.
         if (watch.seen !== seen) await this.#journals.forget(file);

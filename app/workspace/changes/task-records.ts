@@ -1,0 +1,78 @@
+import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { rename } from "node:fs/promises";
+import { join } from "node:path";
+import { folderKey, sameFolder } from "../../common/folders.ts";
+import { noteUndone, presentOf } from "./at-rest.ts";
+import { createBackups } from "./backups.ts";
+import { type Copies, createCopies } from "./copies.ts";
+import { keepOriginals } from "./keep-originals.ts";
+import { noteFoldersBack, removeUnfinished, type Trash } from "./put-back.ts";
+import type { TaskChanges } from "./task-changes.ts";
+
+/** What each task changed in each folder: in memory, in its backup, and in copies of what no text can hold. */
+export function createTaskRecords({ stateDir, trash, isEnding }: { stateDir: string; trash: Trash; isEnding: () => boolean }) {
+  const backups = createBackups(stateDir);
+  // By folder too: a task's texts are never listed for, or written into, another folder.
+  const records = new Map<string, { task: string; changes: TaskChanges }>();
+  const keyOf = (task: string, dir: string) => `${task}\n${folderKey(dir)}`;
+
+  function copyFolderOf(task: string, dir: string): string {
+    const name = createHash("sha256").update(keyOf(task, dir)).digest("hex").slice(0, 24);
+    return join(stateDir, "copies", name);
+  }
+  const copiesOf = (task: string, dir: string): Copies => createCopies(copyFolderOf(task, dir));
+  const inFolder = (dir: string) => [...records.values()].filter(({ changes }) => sameFolder(changes.dir, dir));
+
+  return {
+    backups,
+    copiesOf,
+    inFolder,
+    changesIn: (dir: string) => inFolder(dir).map(({ changes }) => changes),
+
+    async of(task: string, dir: string): Promise<TaskChanges> {
+      const key = keyOf(task, dir);
+      const changes = records.get(key)?.changes ?? (await backups.read(task, dir));
+      records.set(key, { task, changes });
+      if (changes.undoing && !isEnding() && existsSync(dir)) {
+        await noteFoldersBack(changes, () => this.changesIn(dir));
+        await removeUnfinished(changes);
+        await noteUndone(changes, copiesOf(task, dir));
+        changes.undoing = false;
+        await backups.write(task, changes);
+      }
+      return changes;
+    },
+
+    /** Copies that nothing needs any more. */
+    async tidy(task: string, changes: TaskChanges) {
+      const copies = copiesOf(task, changes.dir);
+      await copies.tidy(changes);
+      await copies.note(changes.dir, changes.entries);
+    },
+
+    /** The task's folder is `to` by now. */
+    async move(task: string, changes: TaskChanges, to: string) {
+      const from = changes.dir;
+      const copies = copyFolderOf(task, from);
+      if (existsSync(copies)) await rename(copies, copyFolderOf(task, to));
+      await backups.move(task, changes, to);
+      records.delete(keyOf(task, from));
+      records.set(keyOf(task, to), { task, changes });
+    },
+
+    /** The task was deleted: what only Velmo still has of the files before it goes to the trash. */
+    async forget(task: string) {
+      const known = [...records.values()].filter((record) => record.task === task).map(({ changes }) => changes);
+      const others = (await backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
+      for (const changes of [...known, ...others]) {
+        const copies = copiesOf(task, changes.dir);
+        await keepOriginals(await presentOf(changes, copies, backups.undoneIn), copies, trash, stateDir);
+        await copies.removeAll();
+        await backups.read(task, changes.dir);
+        await backups.remove(task, changes.dir);
+        records.delete(keyOf(task, changes.dir));
+      }
+    },
+  };
+}

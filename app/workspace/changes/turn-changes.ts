@@ -1,67 +1,33 @@
 import { existsSync } from "node:fs";
 import { MOST_PATHS } from "../../bridge/page-input.ts";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
-import { folderKey, sameFolder } from "../../common/folders.ts";
+import { folderKey } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { presentOf, takeUp } from "./at-rest.ts";
+import { createAttribution, type Watch } from "./attribution.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
-import { contentsIn, holds, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { holds, isCopied, isFolderMark, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
-import { compareSnapshots, type Step, withMovedFolder } from "./compare.ts";
+import { type Step, withMovedFolder } from "./compare.ts";
 import type { Endangered } from "./copies.ts";
 import { createGuesses } from "./guesses.ts";
-import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
-import { createJournals, type Journal } from "./journal.ts";
+import { createJournals } from "./journal.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
-import { areAllThere, contentOf, type FolderSnapshot, identityOf, isKnown, type Limits, statesAt } from "./snapshot.ts";
+import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
-import {
-  followFiles,
-  followFolder,
-  isAside,
-  isFolderRow,
-  isMade,
-  knownFolders,
-  lastUndone,
-  lostFiles,
-  noteFiles,
-  rowsOf,
-  type TaskChanges,
-  takeUpFolder,
-  withPartners,
-} from "./task-changes.ts";
+import { isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges, withPartners } from "./task-changes.ts";
 import { createTaskRecords } from "./task-records.ts";
-import { authorOf, isNamed, type Writing } from "./writing.ts";
+import { isNamed, type Writing } from "./writing.ts";
 
-/** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
-const LATE_NEWS_MS = 2_000;
 /** Writings are of no use once the folder was looked at after them. */
 const WRITINGS_KEPT_MS = 10 * 60_000;
 /** While a command runs, its changes are looked for again and again, and more rarely in a folder that takes long to look at. */
 const LOOK_AGAIN_MS = 1_000;
 const LOOK_SHARE = 10;
-/** A drive's own trash, where a task works in the whole drive: what lies there was deleted, not renamed. */
-const IN_TRASH = /^(?:\.Trash|\$RECYCLE\.BIN)/i;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
-
-/** A folder in which tasks work, as it was when it was last looked at. */
-type Watch = {
-  dir: string;
-  seen: FolderSnapshot | null;
-  tasks: Set<string>;
-  /** Paths that tools named: they are looked at first. */
-  named: Set<string>;
-  /** What nobody is known to have done yet, oldest first. */
-  open: Happening[];
-  guesses: ReturnType<typeof createGuesses>;
-  /** A look that was asked for and has not begun: it will see everything that happens until then. */
-  waiting: Promise<boolean> | null;
-  again: NodeJS.Timeout | undefined;
-  journal: Journal;
-};
 
 /** A tool at work. Only paths that it names are its own; without any it may write everywhere, as commands do. */
 export type ToolCall = {
@@ -108,6 +74,7 @@ export class ChangeTracker {
   readonly #titleOf;
   readonly #limits;
   readonly #records;
+  readonly #attribution;
   readonly #backups;
   readonly #journals;
   readonly #activity = createActivityWatch();
@@ -128,6 +95,8 @@ export class ChangeTracker {
     this.#limits = limits;
     this.#records = createTaskRecords({ stateDir, trash: this.#trash, isEnding: () => this.#ending });
     this.#backups = this.#records.backups;
+    const keep = this.#keep.bind(this);
+    this.#attribution = createAttribution({ records: this.#records, activity: this.#activity, keep });
     this.#journals = createJournals(stateDir);
     this.#queue = this.#recover();
   }
@@ -488,25 +457,8 @@ export class ChangeTracker {
     const began = Date.now();
     const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
     const { now, unsettled } = await lookSteadily(dir, seen, options);
-    const isAway = now.unknown.has("");
-    if (!seen) watch.seen = now;
-    else if (!isAway) {
-      const { moved, steps, folders, differences } = compareSnapshots(seen, now, knownFolders(this.#records.changesIn(dir)));
-      for (const step of steps) this.#follow(watch, step);
-      const looks = { unseenAt: seen.at, seenBy: Date.now() };
-      const nothing = { before: null, after: null };
-      for (const { to, mark, ...move } of moved) {
-        watch.open.push({ kind: "moved", path: to, before: null, after: mark, ...looks, ...move });
-      }
-      for (const folder of folders) {
-        watch.open.push({ kind: "folder", isNewFolder: isMade(folder), ...looks, ...nothing, ...folder });
-      }
-      for (const difference of differences) watch.open.push({ kind: "file", ...looks, ...difference });
-      // What can't be seen for now is taken to be as it was.
-      for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
-      watch.seen = now;
-    }
-    const changed = await this.#settle(watch, began);
+    this.#attribution.note(watch, now);
+    const changed = await this.#attribution.settle(watch, this.#writings, began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     this.#lookAgain(watch, unsettled, Date.now() - began);
@@ -520,92 +472,6 @@ export class ChangeTracker {
     if (this.#ending || !(this.#hasCommands(watch) || unsettled || watch.open.length > 0)) return;
     const wait = Math.max(LOOK_AGAIN_MS, took * LOOK_SHARE);
     watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
-  }
-
-  #follow(watch: Watch, move: Step) {
-    for (const changes of this.#records.changesIn(watch.dir)) {
-      takeUpFolder(changes, move);
-      followFolder(changes, move);
-    }
-    watch.named = new Set([...watch.named].map((path) => movedPath(path, move)));
-    watch.open = watch.open.map((change) => ({
-      ...change,
-      path: movedPath(change.path, move),
-      ...(change.from !== undefined && { from: movedPath(change.from, move) }),
-    }));
-  }
-
-  #followFiles({ dir, seen, open, tasks }: Watch) {
-    const { items } = seen!;
-    let places: Map<string | null, string> | undefined;
-    const placeOf = (file: string) => {
-      places ??= new Map([...items].flatMap(([path, item]) => (IN_TRASH.test(path) ? [] : [[identityOf(item), path]])));
-      return places.get(file);
-    };
-    const undecided = new Set(open.map(({ path }) => path));
-    for (const { task, changes } of this.#records.inFolder(dir)) {
-      followFiles(changes, (path, file) => {
-        const mayBeOwn = tasks.has(task) && undecided.has(path);
-        return file && !items.has(path) && !mayBeOwn ? placeOf(file) : undefined;
-      });
-      noteFiles(changes, seen!);
-    }
-  }
-
-  /** Gives each change to the tasks whose tools were at work. What nobody claims is the person's. */
-  async #settle(watch: Watch, lookedAt: number): Promise<boolean> {
-    const { dir, seen } = watch;
-    const claimed = new Map<string, Claimed[]>();
-    const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
-    // Whoever gave a file its new name took the old one away.
-    const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
-    const didNotWrite = await watch.guesses.whoDidNot(watch.open, this.#writings);
-    watch.open = watch.open.filter((change) => {
-      const { path, at } = change;
-      const move = change.after === null ? moves.get(path) : undefined;
-      const happened = move?.at === at ? move : change;
-      const author = authorOf(dir, happened, this.#writings, this.#activity.wasIdle, (session) => didNotWrite(change, session));
-      if (!author) return !isLate(at) && watch.tasks.size > 0;
-      const { writers, sure } = author;
-      const tasks = new Set(writers.map(({ task }) => task));
-      for (const task of tasks) {
-        const writing = writers.find((writer) => writer.task === task)!;
-        if (task === null || !sameFolder(writing.dir, dir)) continue;
-        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
-        if (tasks.size === 1 && change.kind !== "folder") watch.guesses.add(writing, change, sure);
-      }
-      return false;
-    });
-    for (const task of new Set([...watch.tasks, ...claimed.keys()])) {
-      const changes = await this.#records.of(task, dir);
-      const own = claimed.get(task) ?? [];
-      const copies = this.#records.copiesOf(task, dir);
-      for (const change of own) {
-        const entry = changes.entries.get(change.path);
-        if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
-      }
-      const wasTruncated = changes.truncated;
-      changes.truncated ||= seen!.truncated;
-      addHappenings(changes, own, seen!);
-      noteFiles(changes, seen!);
-      const stray = await watch.guesses.markStray(task, changes, lookedAt);
-      if (own.length > 0 || stray || changes.truncated !== wasTruncated)
-        await this.#keep(task, await watch.guesses.ifCutOff(task, changes), { soon: true });
-      await this.#tellOthers(task, dir, own);
-    }
-    this.#followFiles(watch);
-    return claimed.size > 0;
-  }
-
-  /** What one task wrote over another's work is not the person's. */
-  async #tellOthers(by: string, dir: string, happenings: readonly Claimed[]) {
-    const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
-    for (const { task, changes } of this.#records.inFolder(dir)) {
-      if (task === by) continue;
-      const theirs = written.filter((path) => changes.entries.has(path));
-      for (const path of theirs) changes.entries.set(path, { ...changes.entries.get(path)!, by });
-      if (theirs.length > 0) await this.#keep(task, changes, { soon: true });
-    }
   }
 
   /** With what somebody did in the folder since it was last looked at. */
@@ -640,7 +506,7 @@ export class ChangeTracker {
         const watch = { ...this.#newWatch(dir), seen, tasks: new Set(tasks) };
         this.#writings.push(...writings);
         await this.#look(watch);
-        await this.#settle(watch, Number.POSITIVE_INFINITY);
+        await this.#attribution.settle(watch, this.#writings, Number.POSITIVE_INFINITY);
         clearTimeout(watch.again);
         // Nothing of all this goes on.
         this.#writings = this.#writings.filter((writing) => !writings.includes(writing));

@@ -53,9 +53,7 @@ class App extends EventEmitter {
   lastWords: () => Promise<unknown> = async () => {};
 
   readonly commandLine = {
-    appendSwitch: (name: string, value?: string) => {
-      this.#switches.push(value === undefined ? `--${name}` : `--${name}=${value}`);
-    },
+    appendSwitch: (name: string) => void this.#switches.push(`--${name}`),
     hasSwitch: (name: string) => this.#switches.some((item) => item === `--${name}` || item.startsWith(`--${name}=`)),
     getSwitchValue: (name: string) => this.#switches.find((item) => item.startsWith(`--${name}=`))?.slice(name.length + 3) ?? "",
     forChromium: () => this.#switches,

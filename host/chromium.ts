@@ -7,7 +7,8 @@ import type { Answer, Command, DevToolsEvent, Params } from "./devtools.ts";
 type Message = { id: number; result?: unknown; error?: { message: string } } | (DevToolsEvent & { id?: undefined });
 
 /** The Chromium on this computer: the setting VELMO_CHROMIUM, else the first known program on PATH. */
-export function findChromium(env = process.env): string | null {
+export function findChromium(): string | null {
+  const { env } = process;
   if (env.VELMO_CHROMIUM) return env.VELMO_CHROMIUM;
   for (const dir of (env.PATH ?? "").split(delimiter)) {
     for (const name of ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"]) {

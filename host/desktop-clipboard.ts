@@ -12,7 +12,7 @@ async function withClipboard(expression: string): Promise<unknown> {
   if (!page?.browser) return null;
   await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: true });
   try {
-    return await page.runIn("", WORLD, expression, true);
+    return await page.runIn(WORLD, expression, true);
   } finally {
     if (!page.browser.headless) await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: false }).catch(() => {});
   }

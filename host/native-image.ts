@@ -8,10 +8,6 @@ export class NativeImage {
     this.#png = png;
   }
 
-  static fromPng(png: Buffer) {
-    return new NativeImage(png);
-  }
-
   isEmpty = () => this.#png.length === 0;
   toPNG = () => this.#png;
   getSize = () =>
@@ -19,9 +15,6 @@ export class NativeImage {
 }
 
 export const nativeImage = {
-  createEmpty: () => new NativeImage(Buffer.alloc(0)),
   createFromPath: (path: string) =>
     new NativeImage(path.endsWith(".png") && existsSync(path) ? readFileSync(path) : Buffer.alloc(0)),
-  createFromBuffer: (bytes: Buffer) => new NativeImage(bytes),
-  createFromDataURL: (url: string) => new NativeImage(Buffer.from(url.split(",")[1] ?? "", "base64")),
 };

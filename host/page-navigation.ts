@@ -146,7 +146,7 @@ export class PageNavigation {
     // The responses of the application's own pages aren't followed; one from the web knows its status itself.
     if (this.#page.preferences.preload && /^https?:/.test(url)) {
       const ask = `performance.getEntriesByType("navigation")[0]?.responseStatus`;
-      void this.#page.runIn("", "velmo-status", ask, false).then(
+      void this.#page.runIn("velmo-status", ask).then(
         (status) => tell(Number(status) || 200),
         () => tell(200),
       );

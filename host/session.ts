@@ -67,10 +67,6 @@ export class Session extends EventEmitter {
       // On a screen that would be an empty window, so there it waits for the page.
       if (this.persistent && !app.hasScreen) void browsers.of(this).catch(() => {});
     },
-    unhandle: (scheme: string) => {
-      this.handlers.delete(scheme);
-    },
-    isProtocolHandled: (scheme: string) => this.handlers.has(scheme),
   };
 
   readonly webRequest = {

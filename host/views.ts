@@ -26,7 +26,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
   let refreshing = false;
 
   const call = (name: string, ...args: unknown[]) =>
-    home.runIn("", WORLD, `${name}(${args.map((arg) => JSON.stringify(arg)).join(",")})`, false).catch(() => {});
+    home.runIn(WORLD, `${name}(${args.map((arg) => JSON.stringify(arg)).join(",")})`).catch(() => {});
 
   async function install() {
     await home.ready;

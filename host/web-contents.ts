@@ -66,13 +66,14 @@ export class WebContents extends EventEmitter implements PageOwner {
   );
   readonly preferences: WebPreferences;
   browser: Browser | null = null;
-  mainFrame = new WebFrameMain(this, "", null);
+  mainFrame = new WebFrameMain("", null);
   readonly navigationHistory: PageHistory["forShell"];
   #page: Promise<Page>;
   #sessionId = "";
   #targetId = "";
   readonly #bridge = new PageBridge(this, (report) => this.#reported(report));
-  #contexts = new Map<number, { frameId: string; name: string }>();
+  /** Where the scripts of each world run in the main frame; the page's own world has no name. */
+  readonly #worlds = new Map<string, number>();
   #destroyed = false;
   #crashed = false;
   #loading = false;
@@ -154,28 +155,24 @@ export class WebContents extends EventEmitter implements PageOwner {
   // The page's content ----------------------------------------------------------------------------------------------
 
   executeJavaScript(code: string, userGesture = false): Promise<JsValue> {
-    return this.runIn(this.#targetId, "", code, userGesture);
+    return this.runIn("", code, userGesture);
   }
 
   async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[]): Promise<JsValue> {
     const name = `velmo-world-${world}`;
     let answer: JsValue;
-    for (const { code } of scripts) answer = await this.runIn(this.#targetId, name, code, false);
+    for (const { code } of scripts) answer = await this.runIn(name, code);
     return answer;
   }
 
-  /** Where the scripts of a world run in a frame of the page; undefined while there is no such world. */
-  contextOf(world: string, frameId = this.#targetId): number | undefined {
-    return [...this.#contexts].findLast(([, context]) => context.frameId === frameId && context.name === world)?.[0];
-  }
+  contextOf = (world: string) => this.#worlds.get(world);
 
-  /** Runs code in one frame, in the page's own world or in a named one that the page cannot reach. */
-  async runIn(frameId: string, world: string, expression: string, userGesture: boolean): Promise<JsValue> {
+  /** Runs code in the page's own world or in a named one that the page cannot reach. */
+  async runIn(world: string, expression: string, userGesture = false): Promise<JsValue> {
     await this.#page;
-    const frame = frameId || this.#targetId;
+    const made = { frameId: this.#targetId, worldName: world };
     const contextId =
-      this.contextOf(world, frame) ??
-      (world ? (await this.cdp("Page.createIsolatedWorld", { frameId: frame, worldName: world })).executionContextId : undefined);
+      this.contextOf(world) ?? (world ? (await this.cdp("Page.createIsolatedWorld", made)).executionContextId : undefined);
     const { result, exceptionDetails } = await this.cdp("Runtime.evaluate", {
       expression,
       contextId,
@@ -193,7 +190,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   ): Promise<NativeImage> {
     const clip = area && { ...area, scale: 1 };
     const { data } = await this.cdp("Page.captureScreenshot", { format: "png", clip });
-    return NativeImage.fromPng(Buffer.from(data, "base64"));
+    return new NativeImage(Buffer.from(data, "base64"));
   }
 
   sendInputEvent(input: InputEvent) {
@@ -253,7 +250,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.browser = browser;
     this.#sessionId = page.sessionId;
     this.#targetId = page.targetId;
-    this.mainFrame = new WebFrameMain(this, page.targetId, null);
+    this.mainFrame = new WebFrameMain(page.targetId, null);
     this.frameTree.set(page.targetId, this.mainFrame);
     const send = <Name extends Command>(method: Name, params?: Params<Name>) => browser.send(method, params, page.sessionId);
     const steps: Promise<unknown>[] = [
@@ -284,14 +281,14 @@ export class WebContents extends EventEmitter implements PageOwner {
     switch (method) {
       case "Runtime.executionContextCreated": {
         const { id, name, auxData } = params.context;
-        this.#contexts.set(id, { frameId: auxData.frameId, name });
+        if (auxData.frameId === this.#targetId) this.#worlds.set(name, id);
         return;
       }
       case "Runtime.executionContextDestroyed":
-        this.#contexts.delete(params.executionContextId);
+        for (const [name, id] of this.#worlds) if (id === params.executionContextId) this.#worlds.delete(name);
         return;
       case "Runtime.executionContextsCleared":
-        this.#contexts.clear();
+        this.#worlds.clear();
         return;
       case "Runtime.bindingCalled":
         if (params.name !== BRIDGE_BINDING) this.emit("host-binding", params.name, params.payload);
@@ -305,8 +302,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       case "Page.frameAttached": {
         const parent = this.frameTree.get(params.parentFrameId) ?? this.mainFrame;
-        if (!this.frameTree.has(params.frameId))
-          this.frameTree.set(params.frameId, new WebFrameMain(this, params.frameId, parent));
+        if (!this.frameTree.has(params.frameId)) this.frameTree.set(params.frameId, new WebFrameMain(params.frameId, parent));
         return;
       }
       case "Page.frameDetached":
@@ -395,7 +391,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       case "Target.targetCrashed":
         this.#crashed = true;
-        this.#contexts.clear();
+        this.#worlds.clear();
         this.emit("render-process-gone", new Preventable(), {
           reason: params.status === "killed" ? "killed" : params.status === "oom" ? "oom" : "crashed",
           exitCode: params.errorCode,
@@ -449,21 +445,21 @@ export class WebContents extends EventEmitter implements PageOwner {
   }
 
   async #readIcons() {
-    const icons = await this.runIn(this.#targetId, WORLD, READ_ICONS, false).catch(() => []);
+    const icons = await this.runIn(WORLD, READ_ICONS).catch(() => []);
     if (icons.length) this.emit("page-favicon-updated", new Preventable(), icons);
   }
 
   /** What lies under a right click, for a menu of the shell's own. */
   async askForMenu(x: number, y: number) {
     if (!this.listenerCount("context-menu")) return;
-    const found = await this.runIn(this.#targetId, WORLD, `(${whatLiesAt})(${x},${y})`, false).catch(() => null);
+    const found = await this.runIn(WORLD, `(${whatLiesAt})(${x},${y})`).catch(() => null);
     if (found) this.emit("context-menu", new Preventable(), { x, y, pageURL: this.getURL(), frame: this.mainFrame, ...found });
   }
 
   /** Chromium shows a page's own title on its window; the shell's windows have a title of their own. */
   async showWindowTitle() {
     if (this.windowTitle === null) return;
-    await this.runIn(this.#targetId, WORLD, `document.title = ${JSON.stringify(this.windowTitle)}`, false).catch(() => {});
+    await this.runIn(WORLD, `document.title = ${JSON.stringify(this.windowTitle)}`).catch(() => {});
   }
 
   adopt = (opened: OpenedPage) => this.#openings.adopt(opened);
@@ -478,7 +474,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   gone() {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    this.#contexts.clear();
+    this.#worlds.clear();
     all.delete(this.id);
     this.emit("destroyed");
   }

@@ -6,7 +6,7 @@ const PAUSE = 1_000;
 const MOST_STEPS = 200;
 
 /** Takes edits of a draft back, with the tokens that were in it: the text box's own undo knows only its text. */
-export function createDraftHistory(now: () => number = Date.now) {
+export function createDraftHistory() {
   let past: Moment[] = [];
   let future: Moment[] = [];
   let last: { kind: string | null; at: number } | null = null;
@@ -26,10 +26,10 @@ export function createDraftHistory(now: () => number = Date.now) {
   return {
     /** `kind` joins edits of one sort; null stands for itself. */
     record(before: Moment, kind: string | null) {
-      const goesOn = kind !== null && last?.kind === kind && now() - last.at < PAUSE;
+      const goesOn = kind !== null && last?.kind === kind && Date.now() - last.at < PAUSE;
       if (!goesOn) past = [...past.slice(1 - MOST_STEPS), settled(before)];
       future = [];
-      last = { kind, at: now() };
+      last = { kind, at: Date.now() };
     },
     undo: (current: Moment) => step(past, future, current),
     redo: (current: Moment) => step(future, past, current),

@@ -6,7 +6,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
 import type { addToast } from "../ui/index.ts";
 import type { Attachment, Destination } from "./attachment-tray.ts";
-import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
+import { addToTray, describeSkippedFiles, keysInTray, selectFolderFiles } from "./folder-intake.ts";
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
 
 /** A message box holds fewer files than a message could: a person must keep sight of them. */
@@ -72,7 +72,7 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
         remainingFiles: most - tray.files().length,
         remainingBytes: MAX_ATTACHMENTS_TOTAL_BYTES - sizeOf(tray.files()),
         maxFileBytes: MAX_ATTACHMENT_BYTES,
-        existingKeys: new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? [])),
+        existingKeys: keysInTray(tray),
       });
       const total = formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES);
       if (skipped.overLimit) {
@@ -101,12 +101,7 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
           variant: "info",
         });
       }
-      const id = crypto.randomUUID();
-      tray.add(
-        accepted.map(({ file, path, mimeType, sourceKey }) => {
-          return { name: path, mimeType, source: file, folder: { id, name: folderName, sourceKey } };
-        }),
-      );
+      addToTray(tray, { folderName, accepted });
     },
 
     // Files that come over from a task on this computer, which takes more of them.

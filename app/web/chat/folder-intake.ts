@@ -1,5 +1,6 @@
 /** Which files of a chosen folder go with a message, and the sentence about those that don't. */
 import { howMany } from "../../common/how-many.ts";
+import type { Intake } from "./attachment-tray.ts";
 import { attachmentMimeType, isSkippedPath } from "./attachment-types.ts";
 
 const REASONS = ["ignored", "unsupported", "empty", "tooLarge", "duplicate", "overLimit"] as const;
@@ -44,6 +45,20 @@ export function selectFolderFiles(files: readonly File[], room: Room): FolderInt
     }
   }
   return { folderName: sorted[0]?.path.split("/")[0] ?? "Folder", accepted, skipped };
+}
+
+/** The files of folders that are in the tray already. */
+export const keysInTray = (tray: Intake): ReadonlySet<string> =>
+  new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? []));
+
+/** Puts the files into the tray as one folder. */
+export function addToTray(tray: Intake, { folderName: name, accepted }: Pick<FolderIntake, "folderName" | "accepted">) {
+  const id = crypto.randomUUID();
+  tray.add(
+    accepted.map(({ file, path, mimeType, sourceKey }) => {
+      return { name: path, mimeType, source: file, folder: { id, name, sourceKey } };
+    }),
+  );
 }
 
 type LimitWords = { maxFiles: number; maxBytesLabel: string; maxFileBytesLabel: string };

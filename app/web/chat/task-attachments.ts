@@ -4,6 +4,7 @@ import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
 import type { Attachment, Destination, NewAttachment } from "./attachment-tray.ts";
 import { detectMimeType, isTextMime } from "./attachment-types.ts";
+import { addToTray, keysInTray } from "./folder-intake.ts";
 import {
   attachmentLimitError,
   attachmentSizeError,
@@ -85,16 +86,10 @@ export function taskDestination({ say, prepare = prepareAttachment, isNew = fals
 
     takeFolder(files, tray) {
       const held = tray.files().filter(({ state }) => state !== "error");
-      const keys = new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? []));
-      const { folderName: name, accepted, note } = intakeFolder(files, held.map(counted), keys);
-      if (!accepted.length) return say(`Nothing to attach from "${name}". ${note ?? "The folder is empty."}`);
-      say(note && `Attached ${howMany(accepted.length, "file")} from "${name}". ${note}`);
-      const id = crypto.randomUUID();
-      tray.add(
-        accepted.map(({ file, path, mimeType, sourceKey }) => {
-          return { name: path, mimeType, source: file, folder: { id, name, sourceKey } };
-        }),
-      );
+      const { folderName, accepted, note } = intakeFolder(files, held.map(counted), keysInTray(tray));
+      if (!accepted.length) return say(`Nothing to attach from "${folderName}". ${note ?? "The folder is empty."}`);
+      say(note && `Attached ${howMany(accepted.length, "file")} from "${folderName}". ${note}`);
+      addToTray(tray, { folderName, accepted });
     },
 
     refuses: (file, others) => (isNew && file.source.size <= MOST_COPIED_BYTES ? null : tooMuch(file, others)),

@@ -196,7 +196,7 @@ export function createActivityWatch() {
       if (files.length === 0) return [];
       // What was written last is counted only now.
       if (timer) note();
-      const first = Math.min(...files.map(({ at }) => at));
+      const first = Math.min(...files.map(({ from }) => from));
       const since = counts.findLastIndex(({ after }) => after.from < first - TICK_MS);
       return writersOf(files, counts.slice(Math.max(0, since)), asked);
     },

@@ -111,8 +111,10 @@ function writingOf(item: Item | undefined, last: Item | undefined, before: Folde
   const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
   if (!isWritten) return {};
   // What the disk has not taken yet is not counted a second time.
-  const isPart = last && identityOf(item) === identityOf(last) && mayBePart(item, last);
-  return { written: { at: item.mtimeMs, least: isPart ? 0 : item.size } };
+  const { mtimeMs: at, birthtimeMs, size } = item;
+  if (!last || identityOf(item) !== identityOf(last))
+    return { written: { from: Math.min(birthtimeMs || at, at), at, least: size } };
+  return { written: { from: at, at, least: mayBePart(item, last) ? 0 : size } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { dir, listed, put, text, tool, tracker } from "./fixture.ts";
 
@@ -8,6 +9,7 @@ test("a file that is just being written anew is never taken to be empty", async 
     put("report.txt", "");
     // The other task's command begins and ends meanwhile.
     await tool(() => put("other.txt", "new"), { task: "ses_2" });
+    await pause(200);
     put("report.txt", "new");
   });
   for (const task of ["ses_1", "ses_2"]) await tracker.finish(task);

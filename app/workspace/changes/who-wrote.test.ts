@@ -18,24 +18,25 @@ const counts = (written: string): Count[] =>
     };
   });
 
-test.each<[string, string, { at: number; pages: number }, Writer | null]>([
-  ["only the command wrote", "0+9 0+0 5+0 0+0", { at: 1_070, pages: 2 }, "command"],
-  ["only others did", "9+0 0+0 0+5 0+0", { at: 1_070, pages: 2 }, "other"],
-  ["both did", "0+0 0+0 3+5 0+0", { at: 1_070, pages: 2 }, "either"],
-  ["the others wrote less than that", "0+0 0+0 9+2 0+0", { at: 1_070, pages: 5 }, "command"],
-  ["the command wrote less than that", "0+0 0+0 2+9 0+0", { at: 1_070, pages: 5 }, "other"],
-  ["something was only added to it", "0+0 0+0 1+0 0+0", { at: 1_070, pages: 0 }, "either"],
-  ["it may have been counted at this look or the next one", "0+0 0+0 3+0 0+5 0+0", { at: 1_099, pages: 2 }, "either"],
-  ["the next look is still to come", "0+0 0+0 5+0", { at: 1_099, pages: 2 }, null],
-  ["the command ended", "0+0 0+0 ?+0 0+0", { at: 1_070, pages: 2 }, "command"],
-  ["the command ended, and others wrote, too", "0+0 0+0 ?+2 0+0", { at: 1_070, pages: 2 }, "either"],
-])("who wrote a file while a command was at work: %s", (_, written, { at, pages }, writer) => {
-  const files = [{ at, least: pages * 4_096 }];
+test.each<[string, string, { from: number; at?: number; pages: number }, Writer | null]>([
+  ["only the command wrote", "0+9 0+0 5+0 0+0", { from: 1_070, pages: 2 }, "command"],
+  ["only others did", "9+0 0+0 0+5 0+0", { from: 1_070, pages: 2 }, "other"],
+  ["both did", "0+0 0+0 3+5 0+0", { from: 1_070, pages: 2 }, "either"],
+  ["the others wrote less than that", "0+0 0+0 9+2 0+0", { from: 1_070, pages: 5 }, "command"],
+  ["the command wrote less than that", "0+0 0+0 2+9 0+0", { from: 1_070, pages: 5 }, "other"],
+  ["others began it", "0+0 1+2 3+0 0+0", { from: 1_030, at: 1_070, pages: 1 }, "either"],
+  ["something was only added to it", "0+0 0+0 1+0 0+0", { from: 1_070, pages: 0 }, "either"],
+  ["it may have been counted at this look or the next one", "0+0 0+0 3+0 0+5 0+0", { from: 1_099, pages: 2 }, "either"],
+  ["the next look is still to come", "0+0 0+0 5+0", { from: 1_099, pages: 2 }, null],
+  ["the command ended", "0+0 0+0 ?+0 0+0", { from: 1_070, pages: 2 }, "command"],
+  ["the command ended, and others wrote, too", "0+0 0+0 ?+2 0+0", { from: 1_070, pages: 2 }, "either"],
+])("who wrote a file while a command was at work: %s", (_, written, { from, at = from, pages }, writer) => {
+  const files = [{ from, at, least: pages * 4_096 }];
   expect(writersOf(files, counts(written), { session: "ses_1", dir: "/home/ada/shop", rivals: [] })[0]).toBe(writer);
 });
 
 test("of two commands, one that began or ended just then may have written the file", () => {
-  const files = [{ at: 1_070, least: 4_096 }];
+  const files = [{ from: 1_070, at: 1_070, least: 4_096 }];
   const seen = counts("0+0 0+0 5+0 0+0");
   const asked = { session: "ses_1", dir: "/home/ada/shop" };
   expect(writersOf(files, seen, { ...asked, rivals: ["ses_2"] })).toEqual(["command"]);

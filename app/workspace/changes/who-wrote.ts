@@ -21,8 +21,11 @@ export type Count = {
   cutOff: ReadonlySet<string | undefined>;
   isLate: boolean;
 };
-/** A file that was written, and how much of it was written at least. */
-export type Written = { at: number; least: number };
+/**
+ * A file that was written, and how much of it was written at least. `from`: what is written twice within a while is counted once only,
+ * and that may have been as early as then.
+ */
+export type Written = { from: number; at: number; least: number };
 /** "either": both wrote then, and it may have been this file or another one. */
 export type Writer = "command" | "other" | "either";
 /** Whose work is looked for. `rivals`: other sessions whose commands were at work in that folder, too. */
@@ -37,8 +40,8 @@ export function writersOf(files: readonly Written[], counts: readonly Count[], a
 }
 
 /** What is written during a look may be counted by it or only by the next one. */
-function countsNear({ at }: Written, counts: readonly Count[]): readonly Count[] {
-  const first = counts.findIndex(({ by }) => at <= by.to);
+function countsNear({ from, at }: Written, counts: readonly Count[]): readonly Count[] {
+  const first = counts.findIndex(({ by }) => from <= by.to);
   const last = counts.findIndex(({ by, after, isLate }) => at < (isLate ? after.from : by.from) - TICK_MS);
   return first < 0 || at < counts[first]!.after.from - TICK_MS ? [] : counts.slice(first, last + 1);
 }

@@ -17,7 +17,7 @@ export function LeftOut({ files, changes }: { files: readonly RejectedChange[]; 
     <Notice>
       {isOne
         ? "This file may be somebody else’s work, so it was left as it is:"
-        : `${paths.length} files may be somebody else’s work, so they were left as they are. Tick what isn’t yours:`}
+        : `${paths.length} files may be somebody else’s work, so they were left as they are. Tick what this task did:`}
       <ul className="ui-scroll my-1.5 max-h-44">
         {!isOne && (
           <li>

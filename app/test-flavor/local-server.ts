@@ -50,7 +50,7 @@ export function createLocalServer(settings: Settings) {
     const log = openLog();
     const started = spawn(process.execPath, [script], {
       cwd: dir,
-      env: { ...process.env, ELECTRON_RUN_AS_NODE: "1" },
+      env: { ...process.env, ELECTRON_RUN_AS_NODE: "1", VELMO_LOCAL_SERVER: "1" },
       stdio: ["ignore", log, log, "ipc"],
       windowsHide: true,
     });

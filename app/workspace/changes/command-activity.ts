@@ -21,10 +21,18 @@ export type Activity = {
 
 /** In the environment of whatever a command of the agent started, with the session that it belongs to. */
 const MARK = /(?:^|\0)VELMO_COMMAND=(?:[^\0:]*:)?([^\0]*)/;
-/** The engine and what it starts write no files but those that its tools name. */
-const ENGINE_MARK = /(?:^|\0)VELMO_COMMANDS_URL=/;
+/** The engine writes no files but those that its tools name, and the built-in server only its own. */
+const OWN_SERVICE = /(?:^|\0)VELMO_(?:COMMANDS_URL|LOCAL_SERVER)=/;
+/** What writes all day long, and nothing into a project: browsers, chats, players, and what draws the screen. By their first 15 letters. */
+const WRITES_ELSEWHERE = new RegExp(
+  `^(?:${[
+    "chrome|chromium|brave|msedge|vivaldi|opera|firefox|Isolated Web Co|Web Content|Socket Process|epiphany",
+    "slack|discord|Discord|teams|signal-desktop|telegram|Telegram|zoom|thunderbird|spotify|vlc|mpv",
+    "Xorg|Xwayland|gnome-shell|plasmashell|kwin|dbus|pipewire|wireplumber|pulseaudio|systemd|tracker|baloo",
+  ].join("|")})`,
+);
 /** Nor do the processes that show the application's own pages. */
-const SHOWS_PAGES = /\0--(?:type|user-data-dir)=/;
+const showsOwnPage = (line: string) => line.startsWith(`${process.execPath}\0`) && line.includes("\0--type=");
 
 /** Disks for which Linux tells which program wrote: ext4, XFS, Btrfs and F2FS. */
 const COUNTED_DISKS: ReadonlySet<number> = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010]);
@@ -46,7 +54,6 @@ export function createActivityWatch() {
     isMarked: boolean;
     session: string | undefined;
     isCounted: boolean;
-    showsPages: boolean;
     reads: number;
     isSure: boolean;
     unseenAt: number;
@@ -90,7 +97,7 @@ export function createActivityWatch() {
       if (pid > ":") continue;
       let process = processes.get(pid);
       if (!process?.isSure) {
-        const [, state, parent = ""] = /^\d+ \(.*\) (\S) (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
+        const [, name = "", state, parent = ""] = /^\d+ \((.*)\) (\S) (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
         // One that is over already has no environment any more.
         const environment = readOrNothing(`/proc/${pid}/environ`);
         const session = MARK.exec(environment)?.[1];
@@ -98,11 +105,10 @@ export function createActivityWatch() {
         // One that has only just been made may still have the environment of the one that made it, or none for a moment.
         const reads = (process?.reads ?? 0) + 1;
         const unseenAt = process?.unseenAt ?? last?.at ?? 0;
-        const showsPages =
-          parent === OWN ? SHOWS_PAGES.test(readOrNothing(`/proc/${pid}/cmdline`)) : present.get(parent)?.showsPages === true;
-        const isCounted = environment !== "" && pid !== OWN && !ENGINE_MARK.test(environment) && !showsPages;
+        const isElsewhere = WRITES_ELSEWHERE.test(name) || showsOwnPage(readOrNothing(`/proc/${pid}/cmdline`));
+        const isCounted = environment !== "" && pid !== OWN && !OWN_SERVICE.test(environment) && !isElsewhere;
         const isSure = isMarked || reads > (environment ? 2 : 10);
-        process = { parent, isMarked, session, isCounted, showsPages, reads, isSure, unseenAt };
+        process = { parent, isMarked, session, isCounted, reads, isSure, unseenAt };
         if (isMarked) foundSince = Math.min(foundSince, unseenAt);
       }
       present.set(pid, process);

@@ -102,7 +102,8 @@ export function createGuesses(dir: string, activity: Activity) {
     const isExact = ({ deed, at }: Change) =>
       deed === "removed" && ![-1, 0, 1].some((step) => times.has(Math.round(at / TOGETHER_MS) + step));
     const isAtEdge = ({ at }: Change) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
-    const isTold = ({ deed, isMoved }: Change) => (deed === "removed" || isMoved ? mayRemove : mayMake)(writing.command);
+    const isTold = ({ path, deed, isMoved }: Change) =>
+      (deed === "removed" || isMoved ? mayRemove : mayMake)(path, writing.command);
     function writerOf(change: Change): Writer | null {
       if (areWritersKnown && change.written) return writers.get(change) ?? "command";
       if (!isKnown || change.written) return isAtEdge(change) ? "command" : null;

@@ -23,9 +23,9 @@ export type Count = {
 };
 /**
  * A file that was written, and how much of it was written at least. `from`: what is written twice within a while is counted once only,
- * and that may have been as early as then.
+ * and that may have been as early as then. `isRecent`: it had been written before within a minute.
  */
-export type Written = { from: number; at: number; least: number };
+export type Written = { from: number; at: number; least: number; isRecent?: boolean };
 /** "either": both wrote then, and it may have been this file or another one. */
 export type Writer = "command" | "other" | "either";
 /** Whose work is looked for. `rivals`: other sessions whose commands were at work in that folder, too. */

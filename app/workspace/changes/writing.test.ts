@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { authorOf, isNamed, printsInto, type Writing } from "./writing.ts";
+import { authorOf, isNamed, mayRemove, printsInto, type Writing } from "./writing.ts";
 
 const command = (more: Partial<Writing> = {}): Writing => ({
   task: "ses_1",
@@ -41,3 +41,12 @@ test.each([
   ["out/test.log", "npm test | tee -a out/test.log && ls", true],
   ["README.md", "cat README.md > copy.md", false],
 ])("what is printed goes into %s: %j", (path, text, goes) => expect(printsInto(path, text)).toBe(goes));
+
+test.each([
+  ["dist/a.js", "rm -rf dist; sh build.sh", true],
+  ["src/a.js", "rm -rf dist; sh build.sh", false],
+  ["pics/a.png", 'for f in pics/*.png; do mv "$f" out; done', true],
+  ["notes/a.md", 'for f in pics/*.png; do mv "$f" out; done', false],
+  ["old/d.txt", "rm -r ./o*", true],
+  ["src/a.js", "npm test && git stash", true],
+])("%s may be removed by %j", (path, text, may) => expect(mayRemove(path, text)).toBe(may));

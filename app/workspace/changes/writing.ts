@@ -104,12 +104,30 @@ function isManifest(path: string, command: string): boolean {
 }
 
 const GIT = "git +(?:-\\S+ +)*(?:mv|rm|checkout|switch|restore|stash|reset|clean|merge|rebase|pull|apply|am|revert|cherry-pick)";
-const runs = (programs: string) => new RegExp(`(?<![\\w./-])(?:${programs}|${GIT})(?![\\w.-])`);
+const runs = (...programs: string[]) => new RegExp(`(?<![\\w./-])(?:${programs.join("|")})(?![\\w.-])`);
 /** Programs that may be told only the folder of the files that they remove or rename, or that they make or give permissions. */
-const REMOVERS = runs("rm|mv|rmdir|unlink|rename|trash|clean|find .*-delete");
-const MAKERS = runs("cp|ln|chmod|tar|unzip|rsync");
-export const mayRemove = (command: string) => REMOVERS.test(command);
-export const mayMake = (command: string) => MAKERS.test(command);
+const REMOVERS = runs("rm|mv|rmdir|unlink|rename|trash|clean|find .*-delete", GIT);
+const MAKERS = runs("cp|ln|chmod|tar|unzip|rsync", GIT);
+const GIT_CHANGES = runs(GIT);
+/** Git changes files all over the folder; other programs are told at least of a folder, or of a pattern. */
+function speaksOf(path: string, command: string): boolean {
+  const names = path.split("/");
+  const places = names.map((_, at) => names.slice(0, at + 1).join("/"));
+  const isMeant = (pattern: RegExp) => places.some((place) => pattern.test(place));
+  return (
+    GIT_CHANGES.test(command) || names.slice(0, -1).some((name) => holdsWord(command, name)) || patternsIn(command).some(isMeant)
+  );
+}
+const patternsIn = (command: string) =>
+  command
+    .split(/[\s"'`;|&()<>]+/)
+    .filter((word) => /[*?]/.test(word))
+    .map((word) => {
+      const exact = word.replace(/^\.\//, "").replace(/[.+^${}()|[\]\\]/g, "\\$&");
+      return new RegExp(`^${exact.replaceAll("?", "[^/]").replace(/\*+/g, "[^/]*")}$`);
+    });
+export const mayRemove = (path: string, command: string) => REMOVERS.test(command) && speaksOf(path, command);
+export const mayMake = (path: string, command: string) => MAKERS.test(command) && speaksOf(path, command);
 
 /** Whether a command sends what its programs print into this very file. */
 export function printsInto(path: string, command: string): boolean {

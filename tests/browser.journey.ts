@@ -104,19 +104,20 @@ form.onsubmit = async (event) => {
 };`,
 });
 
-test("a half-filled form outlasts a new version of its app, which takes no orders from the old page", async () => {
+test("a half-filled form outlasts a new version of its app, until whoever fills it in agrees to lose it", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const orders = await writeApp(workspace, "Orders", orderBook("item"));
   await workspace.addCollaborator("noor", "use");
   const { published } = await orders.publishSite("orders");
-  const [colleague, customer] = [await visit(noor, PHONE), await visit(noor, PHONE)];
+  const [colleague, customer, reader] = [await visit(noor, PHONE), await visit(noor, PHONE), await visit(noor, PHONE)];
   await colleague.goto(`${app.server}/workspace/${id}`);
-  await customer.goto(published!.url);
+  for (const visitor of [customer, reader]) await visitor.goto(published!.url);
   const pages = [
-    { page: colleague.frameLocator('iframe[title="App UI"]'), renew: colleague.getByRole("button", { name: "Load it" }) },
-    { page: customer, renew: customer.getByRole("button", { name: "Load it" }) },
+    { page: colleague.frameLocator('iframe[title="App UI"]'), around: colleague, stay: "Cancel" },
+    { page: customer, around: customer, stay: "Stay on this page" },
   ];
+  await reader.getByLabel("Order").waitFor();
   for (const { page } of pages) {
     await page.getByLabel("Order").fill("Twelve rolls");
     await page.getByLabel("Paid").check();
@@ -135,21 +136,31 @@ test("a half-filled form outlasts a new version of its app, which takes no order
     await workspace.mergeChanges(chat, last.sequence);
   });
 
-  await pages[0]!.renew.waitFor();
-  for (const { page, renew } of pages) {
+  const notice = "There is a new version of this";
+  await colleague.getByText(notice).waitFor();
+  for (const { page, around, stay } of pages) {
+    const order = page.getByLabel("Order");
     await page.getByRole("button", { name: "Add" }).click();
     await page.getByText("There is a new version of this app.").waitFor();
-    expect(await page.getByLabel("Order").inputValue()).toBe("Twelve rolls");
-    await renew.click();
-    // The words go along. A choice doesn't, and the studio asks first.
-    if (page !== customer) await colleague.getByRole("alertdialog").getByRole("button", { name: "Load it" }).click();
-    await page.getByText("There is a new version of this").waitFor({ state: "detached" });
-    await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe("Twelve rolls"));
+    for (const answer of [stay, "Load it"]) {
+      expect(await order.inputValue()).toBe("Twelve rolls");
+      await around.getByRole("button", { name: "Load it" }).click();
+      const question = around.locator("dialog,[role=alertdialog]");
+      await question.getByText("will be lost").waitFor();
+      await question.getByRole("button", { name: answer }).click();
+      await question.waitFor({ state: "hidden" });
+    }
+    await around.getByText(notice).waitFor({ state: "detached" });
+    await order.fill("Six rolls");
     await page.getByRole("button", { name: "Add" }).click();
-    await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe(""));
+    await until(async () => expect(await order.inputValue()).toBe(""));
   }
+  // Nothing would be lost here.
+  await reader.getByRole("button", { name: "Add" }).click();
+  await reader.getByRole("button", { name: "Load it" }).click();
+  await reader.getByText(notice).waitFor({ state: "detached" });
   const stored = (await orders.connectToBrimlo()) as unknown as { list(): Promise<string[]> };
-  expect(await stored.list()).toEqual(["Twelve rolls", "Twelve rolls"]);
+  expect(await stored.list()).toEqual(["Six rolls", "Six rolls"]);
 });
 
 test("on a phone both apps of a workspace can be told apart and chosen", async () => {

@@ -19,21 +19,29 @@ const brimlo = (() => {
   // The page is renewed by itself only while nobody has done anything in it: what they pressed would be lost without a word.
   let isUsed = false;
   for (const deed of ["input", "click"]) addEventListener(deed, () => (isUsed = true), true);
-  const WORDS = "velmo-written-words";
-  __velmoWords.putBack(JSON.parse(sessionStorage.getItem(WORDS) ?? "[]"));
-  sessionStorage.removeItem(WORDS);
   let notice = null;
   const renew = ({ message }) => {
     if (message !== "old-page" || notice) return;
     if (!isUsed) return location.reload();
-    notice = document.createElement("button");
-    notice.textContent = "There is a new version of this page. Load it";
-    notice.style.cssText =
-      "position:fixed;inset:auto 16px 16px;z-index:2147483647;padding:12px;border:0;border-radius:8px;background:#222;color:#fff;font:15px system-ui";
-    notice.onclick = () => {
-      sessionStorage.setItem(WORDS, JSON.stringify(__velmoWords.read()));
-      location.reload();
-    };
+    notice = document.createElement("div");
+    notice.style.all = "initial";
+    // The app's own styles don't reach in there.
+    const inside = notice.attachShadow({ mode: "open" });
+    inside.innerHTML = `<style>
+button, dialog { padding: 12px; border: 0; border-radius: 8px; background: #222; color: #fff; font: 15px/1.4 system-ui }
+button { cursor: pointer }
+.notice { position: fixed; inset: auto 16px 16px; z-index: 2147483647 }
+dialog { box-sizing: border-box; width: min(400px, 100% - 32px); padding: 24px; background: #fff; color: #222 }
+p { margin: 0 0 16px }
+</style>
+<button class="notice">There is a new version of this page. Load it</button>
+<dialog><p>What you have written or chosen here and not sent yet will be lost. You can copy it first.</p>
+<button>Stay on this page</button> <button>Load it</button></dialog>`;
+    const [load, stay, leave] = inside.querySelectorAll("button");
+    const question = inside.querySelector("dialog");
+    load.onclick = () => (__velmoEntered.isLeft() ? question.showModal() : location.reload());
+    stay.onclick = () => question.close();
+    leave.onclick = () => location.reload();
     document.documentElement.append(notice);
   };
 
@@ -42,6 +50,7 @@ const brimlo = (() => {
     (...values) => {
       const answer = connect()[name](...values);
       answer.then(() => {
+        if (values.length) __velmoEntered.noteGiven();
         // The old version may be back.
         notice?.remove();
         notice = null;

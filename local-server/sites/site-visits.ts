@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { RpcTarget } from "capnweb";
+import ENTERED from "../../app/common/entered.js?raw";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
-import WRITTEN_WORDS from "../../app/common/written-words.js?raw";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { forThePage, Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
@@ -55,7 +55,7 @@ export async function answerSite(
   if (isScript) {
     const given = { capnweb: CLIENT, "page-version": page.version, "old-page": OLD_PAGE };
     const start = Object.entries(given).reduce((text, [name, value]) => text.replace(`"${name}"`, JSON.stringify(value)), START);
-    return send("text/javascript", `${WRITTEN_WORDS}\n${start}\n${page.jsCode}`);
+    return send("text/javascript", `${ENTERED}\n${start}\n${page.jsCode}`);
   }
   const title = escapeHtml(brimlos.get(site.workspaceId, site.brimloId).title);
   send(

@@ -22,10 +22,10 @@ type Props = Told & {
 async function loadNew(host: AppHost) {
   const question = {
     title: "Load the new version?",
-    message: "What isn't saved yet is lost, such as an entry that waits to be sent.",
+    message: "What you have written or chosen in the app and not saved yet will be lost. You can copy it first.",
     confirmLabel: "Load it",
   };
-  if (host.keepsAll() || (await askToConfirm(question))) host.renew();
+  if (!host.isWrittenIn || (await askToConfirm(question))) host.renew();
 }
 
 /** An app of a workspace, running. Give it a key for each app. */

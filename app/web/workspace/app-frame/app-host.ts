@@ -53,11 +53,7 @@ export class AppHost {
   #bundle: UiBundle | null = null;
   /** What was found last in the chat on screen, whether it runs or not. */
   #found: UiBundle | null = null;
-  #writtenCount = 0;
-  /** What stands in the page's fields, as it told. */
-  #words: unknown[] = [];
-  /** Of the page that was replaced, for the next one. */
-  #brought: unknown[] = [];
+  #isWrittenIn = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
   #link: AppLink | null = null;
@@ -98,11 +94,12 @@ export class AppHost {
     if (visible && this.#stale) void this.#fetch();
   }
 
-  /** Whether all that is written in the page stands in its fields. */
-  keepsAll = () => this.#writtenCount === this.#words.length;
-  /** Loads the newest version, and puts into its fields what stood in those of the page. */
+  /** Whether something that somebody entered would be lost with the page. */
+  get isWrittenIn() {
+    return this.#isWrittenIn;
+  }
+  /** Loads the newest version, whatever is written in the page. */
   renew() {
-    if (this.#words.length) this.#brought = this.#words;
     this.#show({ kind: "loading" });
     this.reload();
   }
@@ -135,7 +132,7 @@ export class AppHost {
       // With changes that were accepted, the page would be the same.
       const isDiscarded = this.#found?.isChats && !bundle?.isChats && bundle?.jsCode !== this.#found.jsCode;
       this.#found = bundle;
-      if (running && (isSame || (this.#writtenCount && !isDiscarded))) {
+      if (running && (isSame || (this.#isWrittenIn && !isDiscarded))) {
         if (isSame) this.#bundle = bundle;
         if (running.isOld === isSame) this.#show({ ...running, isOld: !isSame });
         return this.reconnect();
@@ -147,7 +144,7 @@ export class AppHost {
       this.#show({ kind: "empty" });
     } catch (error) {
       // Without a connection, the next session brings the app again.
-      if (load !== this.#load || (running && (this.#writtenCount || isConnectionError(error)))) return;
+      if (load !== this.#load || (running && (this.#isWrittenIn || isConnectionError(error)))) return;
       console.error("Failed to load UI bundle:", error);
       this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
     } finally {
@@ -188,7 +185,7 @@ export class AppHost {
     if (!isRecord(data)) return;
     const { type, level, message } = data;
     if (type === "escape") this.told.onEscape?.();
-    else if (type === "written") this.#noteWritten(Number(data.count), Array.isArray(data.words) ? data.words : []);
+    else if (type === "written") this.#noteWritten(data.isWrittenIn === true);
     else if (type === "console" && Array.isArray(message)) {
       this.told.onConsoleLog?.({ level: LEVELS.find((name) => name === level) ?? "log", message });
     } else if (type === "boot-error" && this.#view.kind === "running") {
@@ -210,8 +207,6 @@ export class AppHost {
     };
     this.#link.onGiven = () => this.#frame?.contentWindow?.postMessage("given", "*");
     this.#session = newMessagePortRpcSession(port, this.#link.door) as Disposable;
-    if (this.#brought.length) this.#frame?.contentWindow?.postMessage({ type: "words", words: this.#brought }, "*");
-    this.#brought = [];
     void this.#lead();
   }
 
@@ -228,14 +223,13 @@ export class AppHost {
     }
   }
 
-  #noteWritten(count: number, words: unknown[]) {
-    this.#writtenCount = count;
-    this.#words = words;
-    this.told.onWritten?.(count > 0);
+  #noteWritten(isWrittenIn: boolean) {
+    this.#isWrittenIn = isWrittenIn;
+    this.told.onWritten?.(isWrittenIn);
   }
 
   #close(reason: string) {
-    this.#noteWritten(0, []);
+    this.#noteWritten(false);
     clearTimeout(this.#startTimer);
     const [link, session] = [this.#link, this.#session];
     // As a page goes, it may still save what was written last.

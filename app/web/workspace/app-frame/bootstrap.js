@@ -62,25 +62,17 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     true,
   );
 
-  // What somebody has written or chosen, and what still stands there, would go with the page.
-  const { written, read, putBack } = __velmoWords;
-  let lastTold = "[0,[]]";
+  let isWrittenIn = false;
   const look = () => {
-    for (const field of written) if (!field.isConnected || !(field.value ?? field.textContent).trim()) written.delete(field);
-    const [count, words] = [written.size, read()];
-    const now = JSON.stringify([count, words]);
-    if (now === lastTold) return;
-    lastTold = now;
-    tell({ type: "written", count, words });
+    if (isWrittenIn === __velmoEntered.isLeft()) return;
+    isWrittenIn = !isWrittenIn;
+    tell({ type: "written", isWrittenIn });
   };
   addEventListener("input", look, true);
   setInterval(look, 500);
-  // A choice stays where it was made, also once the app has stored it.
   addEventListener("message", ({ source, data }) => {
-    if (source !== window.parent) return;
-    if (data?.type === "words") putBack(data.words);
-    if (data !== "given") return;
-    for (const field of written) if (field.matches("select,[type=checkbox],[type=radio],[type=range]")) written.delete(field);
+    if (source !== window.parent || data !== "given") return;
+    __velmoEntered.noteGiven();
     look();
   });
 

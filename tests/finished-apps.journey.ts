@@ -84,6 +84,36 @@ test("the next entry of a list is written while one is on its way, and neither i
   expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
 });
 
+test("whoever writes a list stays in it, also while Velmo writes in the document", async () => {
+  const page = await newPage(ada.token);
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  const read = async () => (await document.getDocument!()) as { revision: number; blocks: { html: string }[] };
+  const haveBlocks = (...blocks: string[]) =>
+    until(async () => expect((await read()).blocks.map(({ html }) => html.replaceAll("&nbsp;", " "))).toEqual(blocks));
+  await page.goto(url);
+  const list = page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "List", exact: true });
+  await paper(page).click();
+  await page.keyboard.type("Offer\nBread");
+  await list.click();
+  await page.keyboard.type(" of rye\nRolls\nCakes");
+  await haveBlocks("<p>Offer</p>", "<ul><li>Bread of rye</li><li>Rolls</li><li>Cakes</li></ul>");
+  await goTo(page, "Rolls");
+  await list.click();
+  await page.keyboard.type(" 0.60");
+  const blocks = ["<ul><li>Bread of rye</li></ul>", "<p>Rolls 0.60</p>", "<ul><li>Cakes</li></ul>"];
+  await haveBlocks("<p>Offer</p>", ...blocks);
+
+  const { revision } = await read();
+  await document.previewDraft!({ blocks: ["<p>Our offer</p>"] });
+  await page.frameLocator('iframe[title="App UI"]').getByText("Velmo is writing…").waitFor();
+  await page.keyboard.type(" each");
+  await document.setDocument!({ revision, blocks: ["<p>Our offer</p>", ...blocks] });
+  await paper(page).getByText("Our offer").waitFor();
+  await page.keyboard.type(", warm");
+  await haveBlocks("<p>Our offer</p>", ...blocks.with(1, "<p>Rolls 0.60 each, warm</p>"));
+});
+
 let tries = 0;
 test("people write in one document at once, lose their line and leave, and every word stays", async () => {
   const name = `ben${++tries}`;

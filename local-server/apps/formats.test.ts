@@ -5,7 +5,7 @@ import { serve } from "../testing.ts";
 import { FORMAT_APPS } from "./formats.ts";
 
 const merging = FORMAT_APPS.document!.files["merge.js"]!;
-const { merge } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(merging)}`);
+const { merge, unmake } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(merging)}`);
 
 const paragraphs = (text: string) => (text ? text.split("|").map((line) => `<p>${line}</p>`) : []);
 
@@ -78,6 +78,31 @@ test.each([
   ['<p><img alt="a > b"></p>', '<p>x<img alt="a > b"></p>', '<p><img alt="a > b">y</p>', '<p>x<img alt="a > b">y</p>'],
 ])("keeps the markup of %s", (base, mine, theirs, both) => {
   expect(merge([base], [mine], [theirs])).toEqual([both]);
+});
+
+test.each([
+  ["what somebody went on with", "We bake", "We bake bread", "Today we bake bread!", "Today we bake!"],
+  ["a line that others wrote around", "Offer|Bread|Rolls", "Offer|Rolls", "Offer!|Rolls|Cakes", "Offer!|Bread|Rolls|Cakes"],
+  [
+    "the last line, where a colleague wrote another",
+    "Offer|Bread and rolls",
+    "Offer",
+    "Offer|Cakes",
+    "Offer|Cakes|Bread and rolls",
+  ],
+  ["a line that came back", "Offer|Bread|Rolls", "Offer|Rolls", "Offer|Bread comes warm|Rolls", "Offer|Bread comes warm|Rolls"],
+  ["all lines, which came back", "Offer|Bread|Rolls", "", "Offer|Bread comes warm|Rolls", "Offer|Bread comes warm|Rolls"],
+  [
+    "words of a line that was rewritten",
+    "We sell bread",
+    "We sell bread from seven",
+    "Fresh loaves each day",
+    "Fresh loaves each day",
+  ],
+  ["a sentence that was corrected", "We sell nice bread", "You buy warm rolls", "You buy hot rolls", "You buy hot rolls"],
+  ["two lines, one of them rewritten", "Offer|Regards", "Offer now|Regards, Ada", "A letter|Regards, Ada", "A letter|Regards"],
+])("takes back %s, and writes nothing that nobody wrote", (_what, before, after, now, then) => {
+  expect(unmake(paragraphs(before), paragraphs(after), paragraphs(now))).toEqual(paragraphs(then));
 });
 
 /** Numbers that look like chance, and are the same each time. */

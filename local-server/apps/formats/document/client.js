@@ -1,4 +1,4 @@
-import { changes, merge, wordsOf } from "./merge.js";
+import { changes, merge, unmake, wordsOf } from "./merge.js";
 import "./style.css";
 
 const LOOK_MS = 500;
@@ -185,14 +185,16 @@ function endStep() {
   // A key may have found nothing to do.
   if (String(step.before) === String(step.after)) done.pop();
 }
-/** Takes back the last of the steps. What others wrote since stays. */
+/** Takes back the last of the steps, but for the places that others changed since. */
 function takeBack(steps, opposite) {
   endStep();
-  const step = !draft && steps.pop();
+  const step = paper.isContentEditable && steps.pop();
   if (!step) return;
   const [before, text] = [blocksOf(), textOf()];
-  show(merge(step.after, step.before, before));
-  opposite.push({ before, after: blocksOf() });
+  show(unmake(step.before, step.after, before));
+  const after = blocksOf();
+  if (String(before) === String(after)) return;
+  opposite.push({ before, after });
   const last = changedLetters(text, textOf()).at(-1);
   if (last) getSelection().setPosition(...placeAfter(last.to + textOf().length - text.length));
   blockAtCaret()?.scrollIntoView({ block: "nearest" });
@@ -234,8 +236,15 @@ async function look() {
   if (!news || call !== calls || (news.draft && changed)) return;
   saved = "";
   draft = news.draft ? news.number : 0;
+  // Whoever has the caret in the document writes on in it, and gets the new text when it is done.
+  if (draft && document.activeElement === paper) return;
   paper.contentEditable = String(!draft);
-  if (!draft) return take(news, known.blocks);
+  if (!draft) {
+    take(news, known.blocks);
+    // They clicked there meanwhile.
+    if (document.hasFocus() && document.activeElement === document.body && caretPlaces()) paper.focus({ preventScroll: true });
+    return;
+  }
   show(news.draft);
   paper.lastElementChild.scrollIntoView({ block: "nearest" });
 }
@@ -309,8 +318,26 @@ paper.addEventListener("paste", (event) => {
 function run(command, value) {
   paper.focus();
   beginStep();
-  document.execCommand(command, false, value);
+  if (command.endsWith("List")) toggleList(command);
+  else document.execCommand(command, false, value);
   mark();
+}
+/**
+ * The browser puts a list into the paragraph that it was, leaves the lines of a former list loose, and keeps the place of a selection,
+ * but not of a caret.
+ */
+function toggleList(command) {
+  const selection = getSelection();
+  const isCaret = selection.isCollapsed;
+  if (document.queryCommandState(command)) document.execCommand("formatBlock", false, "p");
+  const { anchorNode } = selection;
+  const line = (anchorNode.closest ? anchorNode : anchorNode.parentNode).closest("li, .paper > *");
+  if (isCaret && line) selection.extend(line, 0);
+  document.execCommand(command);
+  const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
+  for (const block of paper.querySelectorAll(":is(p, h1, h2, h3, pre):has(> ul, > ol)")) block.replaceWith(...block.childNodes);
+  selection.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+  if (isCaret) selection.collapseToEnd();
 }
 async function insertPicture(file) {
   const bitmap = await createImageBitmap(file);

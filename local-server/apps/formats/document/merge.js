@@ -11,9 +11,31 @@ const lettersOf = (word) => (isTag(word) || word.startsWith("&") ? [word] : [...
  * in one block by words. What either of them wrote stays.
  */
 export function merge(base, mine, theirs) {
-  const settleBlocks = (...blocks) => weave(blocks.map(wordsIn), settleWords).join("").split(BREAK).filter(Boolean).map(closed);
+  const settleBlocks = (...blocks) => blocksIn(weave(blocks.map(wordsIn), settleWords));
   return weave([base, mine, theirs], settleBlocks, (before, after) => landmarks(wordsIn(before), wordsIn(after)).length > 0);
 }
+/**
+ * What the blocks are `now` without what once made `after` of `before`. A block in which others changed the same place since is left
+ * as it is.
+ */
+export function unmake(before, after, now) {
+  return join([after, before, now], (there, back, since) => {
+    if (!there.length && !areAgainIn(since, back)) return [...since, ...back];
+    let isLeft = false;
+    const words = join([there, back, since].map(wordsIn), () => {
+      isLeft = true;
+      return [];
+    });
+    return isLeft ? since : blocksIn(words);
+  });
+}
+/** Deleted lines come back by themselves when somebody else wrote in them. */
+function areAgainIn(blocks, deleted) {
+  const there = new Set(wordsIn(blocks));
+  const words = wordsIn(deleted).filter(isWord);
+  return words.filter((word) => there.has(word)).length > words.length / 2;
+}
+const blocksIn = (words) => words.join("").split(BREAK).filter(Boolean).map(closed);
 const wordsIn = (blocks) => wordsOf(blocks.join(BREAK));
 /** One may have made it a heading, and the other parted it. */
 const closed = (block) => block.replace(/^<(\w+)(.*)<\/\w+>$/s, "<$1$2</$1>");
@@ -38,7 +60,16 @@ const sideBySide = (one, other) => [...one, ...(isWord(one.at(-1)) && isWord(oth
  * Joins the changes of two lists. Where they meet, `settle` decides, also about what was put into a part that the other changed,
  * while its parts are known again.
  */
-function weave([base, mine, theirs], settle, areKnown = () => false) {
+function weave(lists, settle, areKnown = () => false) {
+  return join(lists, (before, own, other, ownPut, otherPut) => {
+    if ((ownPut || otherPut) && areKnown(before, ownPut ? other : own)) return settle(before, own, other);
+    if (ownPut) return sideBySide(other, ownPut);
+    if (otherPut) return sideBySide(own, otherPut);
+    return own.length && other.length ? settle(before, own, other) : [...own, ...other];
+  });
+}
+/** Joins the changes of two lists. Where they meet, `settle` decides. It is told, too, what either of them only put there. */
+function join([base, mine, theirs], settle) {
   const sides = [changes(base, mine), changes(base, theirs)];
   const woven = [];
   let done = 0;
@@ -57,14 +88,10 @@ function weave([base, mine, theirs], settle, areKnown = () => false) {
         }
     woven.push(base.slice(done, from));
     const [own, other] = met.map((edits) => withChanges(base, edits, from, to));
-    const [ownPut, otherPut] = met.map((edits) => edits.every(isInsertion) && edits.flatMap(({ put }) => put));
-    const before = base.slice(from, to);
-    if (String(own) === String(other)) woven.push(own);
-    else if ((ownPut || otherPut) && areKnown(before, ownPut ? other : own)) woven.push(settle(before, own, other));
-    else if (ownPut) woven.push(sideBySide(other, ownPut));
-    else if (otherPut) woven.push(sideBySide(own, otherPut));
-    else if (!own.length || !other.length) woven.push(own, other);
-    else woven.push(settle(before, own, other));
+    const puts = met.map((edits) => edits.every(isInsertion) && edits.flatMap(({ put }) => put));
+    if (!met[0].length || String(own) === String(other)) woven.push(other);
+    else if (!met[1].length) woven.push(own);
+    else woven.push(settle(base.slice(from, to), own, other, ...puts));
     done = to;
   }
 }

@@ -310,34 +310,96 @@ test("a request whose page ends just after the engine has it is made, and not in
   }
 });
 
-test("what each window had written comes back after a crash, one after the other, each with its page and folder", async () => {
+/** Ends the application and its browser at once, and starts it anew. */
+async function crash(meanwhile = () => {}) {
+  execFileSync("pkill", ["-KILL", "-P", String(app.process.pid)]);
+  app.process.kill("SIGKILL");
+  await app.stop();
+  meanwhile();
+  app = await launch({ home: app.home, env: { VELMO_TEST_MODEL_URL: model.url } });
+  page = app.page;
+  await box().waitFor();
+}
+const pages = () => app.browser.contexts().flatMap((context) => context.pages());
+/** The window that a deed opens, once its message box is there. */
+async function opened(deed: () => unknown) {
+  const before = new Set(pages());
+  await deed();
+  const other = await until(() => {
+    const found = pages().find((item) => !before.has(item) && item.url().startsWith(HOME));
+    if (!found) throw new Error("No further window opened.");
+    return found;
+  });
+  const words = other.getByRole("combobox", { name: "Message" });
+  await words.waitFor();
+  return { other, words };
+}
+const openWindow = (path: string) => opened(() => page.evaluate((path) => velmoDesktop.openWindow(path), path));
+const newTask = () => page.getByRole("link", { name: "New task" }).first().click();
+
+test("what each window had written comes back after a crash, each in a window, with its page and folder", async () => {
   const dir = (await page.evaluate(() => velmoDesktop.local.newTaskFolder("Shop"))) as string;
   await choosePlace("Cloud", basename(dir));
   await box().fill("Sell bread");
-  const pages = () => app.browser.contexts().flatMap((context) => context.pages());
-  await page.evaluate(() => velmoDesktop.openWindow("/studio/game"));
-  const other = await until(() => {
-    const opened = pages().find((item) => item.url() === `${HOME}studio/game`);
-    if (!opened) throw new Error("No second window opened.");
-    return opened;
-  });
-  const inOther = other.getByRole("combobox", { name: "Message" });
-  expect(await inOther.inputValue()).toBe("");
-  await inOther.fill("Make a racing game");
+  const { words } = await openWindow("/studio/game");
+  expect(await words.inputValue()).toBe("");
+  await words.fill("Make a racing game");
   await page.waitForTimeout(3_000);
-  execFileSync("pkill", ["-KILL", "-P", String(app.process.pid)]);
-  await app.stop();
-  rmSync(dir, { recursive: true });
+  await crash(() => rmSync(dir, { recursive: true }));
 
-  app = await launch({ home: app.home, env: { VELMO_TEST_MODEL_URL: model.url } });
-  page = app.page;
   await page.getByRole("heading", { name: "Press start on any idea." }).waitFor();
   await until(async () => expect(await box().inputValue()).toBe("Make a racing game"));
   await toast("What you wrote in another window is kept, too").waitFor();
+  const next = await opened(() => button("Open it").click());
+  await until(async () => expect(await next.words.inputValue()).toBe("Sell bread"));
+  await next.other.getByRole("button", { name: basename(dir) }).waitFor();
+  await next.other.getByText(`The folder ${basename(dir)} was moved or deleted`).waitFor();
+  // Other words in their place are for another folder.
+  await next.words.press("Control+a");
+  await next.other.keyboard.type("A letter");
+  await next.other.getByRole("button", { name: /New folder/ }).waitFor();
+  expect(await next.words.inputValue()).toBe("A letter");
+  await next.other.close();
+
   await send();
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
-  await page.getByRole("link", { name: "New task" }).first().click();
-  await until(async () => expect(await box().inputValue()).toBe("Sell bread"));
-  await button(basename(dir)).waitFor();
-  await toast(`The folder ${basename(dir)} was moved or deleted`).waitFor();
+  await newTask();
+  await page.waitForTimeout(1_000);
+  expect([page.url(), await box().inputValue()]).toEqual([HOME, ""]);
+});
+
+test("windows that open at once don't share what others left; words for a project that is gone are on the home", async () => {
+  const projects = [{ id: "bakery", name: "Bakery", created: 1, taskIds: [] }];
+  await page.evaluate((list) => localStorage.setItem("velmo:studio-projects", list), JSON.stringify(projects));
+  const left = { "/projects/bakery": "Price list", "/studio/video": "Opening hours" };
+  const windows = [];
+  for (const path of Object.keys(left)) windows.push(await openWindow(path));
+  for (const [place, text] of Object.values(left).entries()) await windows[place]!.words.fill(text);
+  await page.waitForTimeout(1_000);
+  for (const { other } of windows) await other.close();
+  await page.evaluate(() => localStorage.removeItem("velmo:studio-projects"));
+
+  const before = new Set(pages());
+  await page.evaluate(() => {
+    for (const path of ["/", "/"]) velmoDesktop.openWindow(path);
+  });
+  await until(async () => {
+    const shown = pages().filter((item) => !before.has(item) && item.url().startsWith(HOME));
+    const words = await Promise.all(shown.map((item) => item.getByRole("combobox", { name: "Message" }).inputValue()));
+    expect(shown.map((item, place) => [item.url(), words[place]]).toSorted()).toEqual([
+      [HOME, "Price list"],
+      [`${HOME}studio/video`, "Opening hours"],
+    ]);
+  });
+  for (const item of pages()) if (!before.has(item)) await item.close();
+});
+
+test("a task that was just begun when the application crashed is in the list", async () => {
+  await choosePlace("Cloud", "New folder");
+  await box().fill("Count the loaves");
+  await send();
+  await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
+  const task = new URL(page.url()).pathname;
+  await crash();
+  await page.getByRole("navigation", { name: "Primary" }).locator(`a[href="${task}"]`).waitFor();
 });

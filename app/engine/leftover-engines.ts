@@ -92,6 +92,7 @@ export function createEngineNote(file: string) {
       }
     },
     forget,
+    isThere: () => notedPort() !== null,
     /** Ends the engine that the note names. Never fails. */
     async cleanupStaleOpencodeServe() {
       const port = notedPort();

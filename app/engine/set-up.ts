@@ -42,6 +42,7 @@ export function setUpEngine(collaborators: Collaborators) {
   const dataFolder = app.getPath("userData");
   const instructions = createInstructions(collaborators.instructionsFile);
   const note = createEngineNote(join(dataFolder, "code-server.json"));
+  const brokeOff = note.isThere();
   const tokens = createTokenReader({
     kept: session.get,
     homePage: (window) => windows.homeView(window)?.webContents,
@@ -95,6 +96,8 @@ export function setUpEngine(collaborators: Collaborators) {
   return {
     ...engine,
     ...supervised,
+    /** The application's last run ended before its engine did. */
+    brokeOff,
     scopeMessage,
     currentCodeProject,
     readAuthToken: tokens.readAuthToken,

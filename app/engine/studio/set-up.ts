@@ -5,7 +5,7 @@ import { type EngineEvent, STUDIO_EVENTS, type StudioEvent } from "../../bridge/
 import { JsonFile } from "../../common/json-file.ts";
 import type { Windows } from "../../window/main-window.ts";
 import type { LocalEngine } from "../set-up.ts";
-import { createEngineBridge, type FolderRules } from "./engine-bridge.ts";
+import { createEngineBridge, type EngineBridge, type FolderRules } from "./engine-bridge.ts";
 import { createGivenNames } from "./given-names.ts";
 import { createLiveTexts, understandLiveTexts } from "./live-texts.ts";
 
@@ -17,7 +17,7 @@ type Collaborators = {
 };
 
 /** Makes the one engine bridge of the application. Called before anything can start the engine. */
-export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
+export function setUpEngineBridge({ windows, engine, folders }: Collaborators): EngineBridge {
   const liveTexts = createLiveTexts(
     engine.client,
     new JsonFile(join(app.getPath("userData"), "half-answers.json"), {
@@ -46,7 +46,18 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
     tellStudios({ type: "engine.stopped", directory: null, task: null, properties: {} });
   });
 
-  return createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names });
+  const bridge = createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names });
+  let ready: Promise<unknown> | undefined;
+  return {
+    /** After a crash only the engine may know of the last tasks: it runs from the pages' first question on. */
+    async call(request) {
+      if (engine.brokeOff) {
+        ready ??= engine.startForStudio(null);
+        await ready;
+      }
+      return bridge.call(request);
+    },
+  };
 }
 
 const isForStudio = (event: EngineEvent): event is Exclude<EngineEvent, { type: "file.edited" }> =>

@@ -21,6 +21,13 @@ export const isAgentSurfacePath = (path: string) => path === "/agent" || path.st
 
 export const bringDesktopWindowForward = () => getDesktopBridge()?.bringForward?.();
 
+/** A page of the studio in a window of its own; in a browser, in a tab. */
+export function openWindow(path: string) {
+  const open = getDesktopBridge()?.openWindow;
+  if (open) open(path);
+  else window.open(window.location.origin + path, "_blank", "noopener,noreferrer");
+}
+
 /** Whether room is needed for a Mac's window buttons: not in full screen, where they are away. */
 export function useTrafficLightInset(): boolean {
   const [fullscreen, setFullscreen] = useState(false);

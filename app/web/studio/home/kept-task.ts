@@ -20,11 +20,21 @@ export type KeptTask = { text: string; files: string[]; chosen: Choices; at: num
 
 const WINDOW_KEY = "velmo:window";
 // The name waits there between two pages alone: a copy of this tab gets another one.
-const ownWindow = tabStore.take(WINDOW_KEY) ?? crypto.randomUUID();
+const nameBefore = tabStore.take(WINDOW_KEY);
+let ownWindow = nameBefore ?? crypto.randomUUID();
+const forGood = () => new Promise<never>(() => {});
 if (globalThis.window) {
   window.addEventListener("pagehide", () => tabStore.set(WINDOW_KEY, ownWindow));
-  void navigator.locks.request(ownWindow, () => new Promise(() => {}));
+  void navigator.locks.request(ownWindow, forGood);
 }
+/** False when another window has the name. */
+const holdName = (name: string) =>
+  new Promise<boolean>((resolve) => {
+    void navigator.locks.request(name, { ifAvailable: true }, (lock) => {
+      resolve(lock !== null);
+      return lock && forGood();
+    });
+  });
 
 const keyOf = (account: string, window = ownWindow) => `velmo:task-in-hand:${account}:${window}`;
 function read(key: string): KeptTask | null {
@@ -38,16 +48,30 @@ export function keepTask(account: string, task: KeptTask | null) {
   else localStore.remove(keyOf(account));
 }
 
-/** What windows left that are gone, the latest first. Whoever goes on with one of them takes it. */
-export async function leftTasks(account: string): Promise<{ task: KeptTask; take: () => void }[]> {
+let isNewWindow = nameBefore === null;
+/**
+ * For a window that has just opened: what one that is gone left last, and how many more there are. `goOn` makes this window the
+ * one that has it.
+ */
+export async function leftTask(account: string): Promise<{ task: KeptTask; others: number; goOn: () => void } | null> {
+  if (!isNewWindow) return null;
+  isNewWindow = false;
   const { held = [], pending = [] } = await navigator.locks.query();
-  const open = new Set([...held, ...pending].map(({ name }) => keyOf(account, name)));
-  return localStore
-    .keys(keyOf(account, ""))
-    .filter((key) => !open.has(key))
-    .flatMap((key) => {
-      const task = read(key);
-      return task ? [{ task, take: () => localStore.remove(key) }] : [];
-    })
-    .toSorted((a, b) => b.task.at - a.task.at);
+  const open = new Set([...held, ...pending].map(({ name }) => name));
+  const start = keyOf(account, "");
+  const left = localStore
+    .keys(start)
+    .map((key) => key.slice(start.length))
+    .filter((name) => !open.has(name))
+    .toSorted((a, b) => (read(keyOf(account, b))?.at ?? 0) - (read(keyOf(account, a))?.at ?? 0));
+  for (const [place, name] of left.entries()) {
+    // Windows that open at once each get another one.
+    const task = (await holdName(name)) && read(keyOf(account, name));
+    if (!task) continue;
+    const goOn = () => {
+      ownWindow = name;
+    };
+    return { task, others: left.length - place - 1, goOn };
+  }
+  return null;
 }

@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { saveAgentMode } from "../../chat/agent-modes.ts";
 import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
@@ -14,10 +14,9 @@ import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
 import { startInCloud, startOnThisComputer } from "./start-task.ts";
-import { choicesSoFar, type TaskInHand, tellWhetherItRunsHere, useTaskInHand } from "./task-in-hand.ts";
+import { type TaskInHand, tellWhetherItRunsHere, useChoices, useTaskInHand } from "./task-in-hand.ts";
 import {
   CLOUD,
-  initialTaskPlace,
   isAutomationPrompt,
   isCloudOnlyFormat,
   NEW_FOLDER,
@@ -71,41 +70,29 @@ function TaskComposer({
   const { workspace } = task;
   const isHere = useIsMounted();
 
-  const [before] = useState(() => choicesSoFar(task));
+  const chosen = useChoices(task);
   useEffect(() => task.choose({ page: window.location.pathname }), [task]);
-  const [mode, setMode] = useState(before.mode);
+  const { mode } = chosen;
   function changeMode(next: AgentMode) {
     task.choose({ mode: next });
-    setMode(next);
     saveAgentMode(next);
   }
-  const [projectId, setProjectId] = useState(givenProjectId ?? before.projectId);
+  const [pageProjectId, setPageProjectId] = useState(givenProjectId);
+  const projectId = pageProjectId ?? chosen.projectId;
   function chooseProject(next: string | null) {
+    setPageProjectId(null);
     task.choose({ projectId: next });
-    setProjectId(next);
   }
 
   const formatId = kind?.formatId ?? givenFormatId;
   const automation = isAutomationPrompt(seed?.text);
+  useEffect(() => {
+    if (automation) task.choose({ place: CLOUD });
+  }, [automation, task]);
   // A project holds tasks of the cloud.
   const cloudOnly = automation || isCloudOnlyFormat(formatId) || givenProjectId !== null;
-  const [place, setPlaceAlone] = useState<TaskPlace>(() => (cloudOnly ? CLOUD : before.place));
-  const setPlace = useCallback(
-    (next: TaskPlace) => {
-      task.choose({ place: next });
-      setPlaceAlone(next);
-    },
-    [task],
-  );
-  const placedFor = useRef(formatId);
-  useEffect(() => {
-    if (placedFor.current === formatId) return;
-    placedFor.current = formatId;
-    setPlaceAlone(initialTaskPlace(formatId, hasLocalBridge()));
-  }, [formatId]);
-  useEffect(() => {
-    if (automation) setPlace(CLOUD);
-  }, [automation, seed?.nonce, setPlace]);
+  const place = cloudOnly ? CLOUD : chosen.place;
+  const setPlace = (next: TaskPlace) => task.choose({ place: next });
   const here = place.kind === "local";
   // In a browser nobody accepts changes by themselves, and a conversation's mode can't be changed there.
   const hasModes = !here && isDesktop();

@@ -94,6 +94,8 @@ export function useHomeSeed(prompt: string | undefined): ComposerSeed {
   useEffect(() => {
     const text = prompt ?? takePendingHomePrompt()?.text;
     if (!text) {
+      // Who comes from another page begins something new.
+      if (history.canGoBack()) return;
       void goOnWithLeftTask().then((page) => page && page !== window.location.pathname && history.replace(page));
       return;
     }

@@ -2,7 +2,7 @@
  * What a person is about to have made: their message with its files, and where it is to run. It is theirs and not a page's:
  * every page that starts tasks shows it, until it is sent or cleared.
  */
-import { useSyncExternalStore } from "react";
+import { useState, useSyncExternalStore } from "react";
 import { loadAgentMode } from "../../chat/agent-modes.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessage, ownWords } from "../../chat/message.ts";
@@ -11,11 +11,13 @@ import { LOGO_SPACER } from "../../chat/tokens.ts";
 import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
 import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
+import { openWindow } from "../../foundation/desktop.ts";
 import { mayBeKept } from "../../foundation/may-be-kept.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { getSessionToken } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";
-import { type Choices, type KeptTask, keepTask, keptTask, leftTasks } from "./kept-task.ts";
+import { readStudioProjects } from "../projects.ts";
+import { type Choices, type KeptTask, keepTask, keptTask, leftTask } from "./kept-task.ts";
 import { createNewWorkspace } from "./new-workspace.ts";
 import { initialTaskPlace } from "./task-place.ts";
 
@@ -52,8 +54,10 @@ function begin(kept: KeptTask | null) {
     choose(choice: Partial<Choices>) {
       task.chosen = { ...task.chosen, ...choice };
       keepSoon();
+      tellWatchers();
     },
   };
+  if (kept) openChoicesForOtherWords(task, kept.text);
   return task;
 }
 export type TaskInHand = ReturnType<typeof begin>;
@@ -63,6 +67,17 @@ const nothingChosen = (): Choices => ({
   mode: loadAgentMode(),
   page: "/",
 });
+/** A folder that came back with its words is not meant for others that take their place. */
+function openChoicesForOtherWords(task: TaskInHand, before: string) {
+  const stop = task.message.subscribe(() => {
+    const { text } = ownWords(task.message);
+    const goesOn = text.slice(0, 3) === before.slice(0, 3) || text.slice(-3) === before.slice(-3);
+    before = text;
+    if (goesOn) return;
+    stop();
+    task.choose({ ...nothingChosen(), page: task.chosen.page });
+  });
+}
 const isUntouched = ({ message }: TaskInHand) => !ownWords(message).text.trim() && !message.tray.get().length;
 
 let inHand: TaskInHand | null = null;
@@ -91,10 +106,12 @@ async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
   }
 }
 
-/** What was chosen for words or files that are there already; with neither, everything is open again. */
-export function choicesSoFar(task: TaskInHand) {
-  if (isUntouched(task)) task.chosen = nothingChosen();
-  return task.chosen;
+/** What is chosen for the words or files that are there; a page that finds neither begins with everything open again. */
+export function useChoices(task: TaskInHand): Choices {
+  useState(() => {
+    if (isUntouched(task)) task.chosen = nothingChosen();
+  });
+  return useSyncExternalStore(watch, () => task.chosen);
 }
 
 /** The one that is being written, or a new one. */
@@ -107,21 +124,21 @@ export function useTaskInHand(now: Around): TaskInHand {
   });
 }
 
-/** Goes on with what a window left that is gone, unless something is written here, and answers the page that it belongs to. */
+/** In a window that has just opened: goes on with what one left that is gone, and answers the page that it belongs to. */
 export async function goOnWithLeftTask(): Promise<string | null> {
   const before = inHand;
-  if (!before || !isUntouched(before)) return null;
-  const [left, ...others] = await leftTasks(before.account);
+  const left = before && (await leftTask(before.account));
   if (!left || inHand !== before || !isUntouched(before)) return null;
+  left.goOn();
   takeInHand(left.task);
-  keep();
-  left.take();
   tellWatchers();
-  if (others.length) {
+  if (left.others) {
     const title = "What you wrote in another window is kept, too";
-    addToast({ title, description: "It comes back here once this is sent.", variant: "info" });
+    addToast({ title, variant: "info", action: { label: "Open it", onClick: () => openWindow("/") } }, { timeout: 0 });
   }
-  return left.task.chosen.page;
+  const { page } = left.task.chosen;
+  const isGone = page.startsWith("/projects/") && !readStudioProjects().some(({ id }) => page === `/projects/${id}`);
+  return isGone ? null : page;
 }
 
 let isWithEngine = false;

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { getDesktopBridge } from "../../foundation/desktop.ts";
+import { openWindow } from "../../foundation/desktop.ts";
 
 const FRAGMENT = "#fullscreen";
 const HINT_TIME = 4_000;
@@ -59,8 +59,5 @@ export function useFullScreen() {
 /** This app in a window of its own, over all of it. */
 export function openInNewWindow(workspaceId: string, chatId: number | null, appId: number) {
   const search = new URLSearchParams({ ...(chatId === null ? {} : { chat: String(chatId) }), w: String(appId) });
-  const path = `/workspace/${encodeURIComponent(workspaceId)}?${search}${FRAGMENT}`;
-  const open = getDesktopBridge()?.openWindow;
-  if (open) open(path);
-  else window.open(window.location.origin + path, "_blank", "noopener,noreferrer");
+  openWindow(`/workspace/${encodeURIComponent(workspaceId)}?${search}${FRAGMENT}`);
 }

@@ -112,6 +112,11 @@ test("whoever writes a list stays in it, also while Velmo writes in the document
   await paper(page).getByText("Our offer").waitFor();
   await page.keyboard.type(", warm");
   await haveBlocks("<p>Our offer</p>", ...blocks.with(1, "<p>Rolls 0.60 each, warm</p>"));
+
+  await page.keyboard.press("Control+a");
+  await list.click();
+  await list.click();
+  await haveBlocks("<p>Our offer</p>", "<p>Bread of rye</p>", "<p>Rolls 0.60 each, warm</p>", "<p>Cakes</p>");
 });
 
 let tries = 0;

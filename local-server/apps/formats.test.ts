@@ -91,6 +91,7 @@ test.each([
     "Offer|Cakes|Bread and rolls",
   ],
   ["a line that came back", "Offer|Bread|Rolls", "Offer|Rolls", "Offer|Bread comes warm|Rolls", "Offer|Bread comes warm|Rolls"],
+  ["a line that came back, deleted within a word", "Offer|Bread co", "Offer", "Offer|Bread comes warm", "Offer|Bread comes warm"],
   ["all lines, which came back", "Offer|Bread|Rolls", "", "Offer|Bread comes warm|Rolls", "Offer|Bread comes warm|Rolls"],
   [
     "words of a line that was rewritten",

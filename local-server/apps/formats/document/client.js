@@ -11,6 +11,7 @@ const KEPT_ELEMENTS =
   "a,b,blockquote,br,code,div,em,figcaption,figure,font,h1,h2,h3,h4,h5,h6,hr,i,img,li,mark,ol,p,pre,s,section,span,strike,strong,sub,sup,table,tbody,td,tfoot,th,thead,tr,u,ul".split(
     ",",
   );
+const IN_A_LINE = "a, b, br, code, em, font, i, mark, s, span, strike, strong, sub, sup, u";
 const KEPT_ATTRIBUTES = ["align", "alt", "class", "color", "colspan", "face", "href", "rowspan", "size", "src", "style"];
 
 const make = (name, fields = {}, ...children) => {
@@ -296,11 +297,29 @@ function leave() {
 for (const event of ["blur", "beforeunload", "pagehide"]) addEventListener(event, leave);
 addEventListener("visibilitychange", () => document.visibilityState === "hidden" && leave());
 
+/** Only what stands in a block is part of the document. The browser leaves the lines of a former list loose. */
+function gather() {
+  const loose = [...paper.childNodes].filter((node) => !(node instanceof Element) || node.matches(IN_A_LINE));
+  if (!loose.length) return;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection();
+  const inNode = (node, offset) => (node === paper ? [paper.childNodes[offset] ?? paper.lastChild, 0] : [node, offset]);
+  const places = [...inNode(anchorNode, anchorOffset), ...inNode(focusNode, focusOffset)];
+  let line = null;
+  for (const node of loose) {
+    if (!line || line.nextSibling !== node) {
+      line = make("p");
+      node.before(line);
+    }
+    const isEnd = node.nodeName === "BR";
+    if (isEnd && line.firstChild) node.remove();
+    else line.append(node);
+    if (isEnd) line = null;
+  }
+  getSelection().setBaseAndExtent(...places);
+}
 paper.addEventListener("input", () => {
   if (!paper.firstChild) show([]);
-  // Only what stands in a block is part of the document.
-  else if (getSelection().anchorNode instanceof Text && getSelection().anchorNode.parentNode === paper)
-    document.execCommand("formatBlock", false, "p");
+  else gather();
   stepPlace = caretNow();
   changed = true;
   saved = "";
@@ -316,20 +335,17 @@ paper.addEventListener("paste", (event) => {
 });
 
 function run(command, value) {
+  if (!paper.isContentEditable) return;
   paper.focus();
   beginStep();
   if (command.endsWith("List")) toggleList(command);
   else document.execCommand(command, false, value);
   mark();
 }
-/**
- * The browser puts a list into the paragraph that it was, leaves the lines of a former list loose, and keeps the place of a selection,
- * but not of a caret.
- */
+/** The browser puts a list into the paragraph that it was, and keeps the place of a selection, but not of a caret. */
 function toggleList(command) {
   const selection = getSelection();
   const isCaret = selection.isCollapsed;
-  if (document.queryCommandState(command)) document.execCommand("formatBlock", false, "p");
   const { anchorNode } = selection;
   const line = (anchorNode.closest ? anchorNode : anchorNode.parentNode).closest("li, .paper > *");
   if (isCaret && line) selection.extend(line, 0);

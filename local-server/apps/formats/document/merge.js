@@ -29,11 +29,10 @@ export function unmake(before, after, now) {
     return isLeft ? since : blocksIn(words);
   });
 }
-/** Deleted lines come back by themselves when somebody else wrote in them. */
+/** Deleted lines come back by themselves when somebody else wrote in them, maybe in the middle of a word. */
 function areAgainIn(blocks, deleted) {
-  const there = new Set(wordsIn(blocks));
-  const words = wordsIn(deleted).filter(isWord);
-  return words.filter((word) => there.has(word)).length > words.length / 2;
+  const [there, words] = [blocks, deleted].map((list) => wordsIn(list).filter(isWord));
+  return words.filter((word) => there.some((other) => other.startsWith(word))).length > words.length / 2;
 }
 const blocksIn = (words) => words.join("").split(BREAK).filter(Boolean).map(closed);
 const wordsIn = (blocks) => wordsOf(blocks.join(BREAK));

@@ -59,7 +59,8 @@ export class Chromium {
         "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades,AutofillServerCommunication,OptimizationHints,NetworkTimeServiceQuerying",
         ...(options.args ?? []),
       ],
-      { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], detached: false },
+      // Marked, since the shell tells its own pages from the person's browser.
+      { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: { ...process.env, VELMO_PAGES: "1" } },
     );
     this.process.stderr!.setEncoding("utf8").on("data", (text: string) => {
       this.#said = (this.#said + text).slice(-4_000);

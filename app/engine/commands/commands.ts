@@ -84,9 +84,9 @@ export function createCommands({
   async function run(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
     if (allowed.get(keyOf(request)) === null) await turns.wait(request.session, signal);
     const writes = allowed.get(keyOf(request));
-    if (writes === undefined) return refusal("This command was not allowed.", 126);
     allowed.delete(keyOf(request));
     if (signal.aborted) return refusal("Stopped before it began.", 130);
+    if (writes === undefined) return refusal("This command was not allowed.", 126);
     const start = Date.now();
     const over = runNow(request, signal);
     if (writes === null) turns.begin(request.session, over);

@@ -5,7 +5,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import { type Asked, type Count, type Look, TICK_MS, type Written, writersOf } from "./who-wrote.ts";
-import { createPageCounter } from "./written-pages.ts";
+import { createPageCounter, type Program } from "./written-pages.ts";
 
 const OWN = String(process.pid);
 const INTERVAL_MS = 50;
@@ -21,17 +21,16 @@ export type Activity = {
 
 /** In the environment of whatever a command of the agent started, with the session that it belongs to. */
 const MARK = /(?:^|\0)VELMO_COMMAND=(?:[^\0:]*:)?([^\0]*)/;
-/** The engine writes no files but those that its tools name, and the built-in server only its own. */
-const OWN_SERVICE = /(?:^|\0)VELMO_(?:COMMANDS_URL|LOCAL_SERVER)=/;
-/** What writes all day long, and nothing into a project: browsers, chats, players, and what draws the screen. By their first 15 letters. */
-const WRITES_ELSEWHERE = new RegExp(
+/** The engine writes no files but those that its tools name; the built-in server and the application's pages only their own. */
+const OWN_SERVICE = /(?:^|\0)VELMO_(?:COMMANDS_URL|LOCAL_SERVER|PAGES)=/;
+/** Browsers, chats, players and the desktop write all day long. They may save a new file into a project, and change none there. */
+const SAVES_ONLY = new RegExp(
   `^(?:${[
     "chrome|chromium|brave|msedge|vivaldi|opera|firefox|Isolated Web Co|Web Content|Socket Process|epiphany",
     "slack|discord|Discord|teams|signal-desktop|telegram|Telegram|zoom|thunderbird|spotify|vlc|mpv",
     "Xorg|Xwayland|gnome-shell|plasmashell|kwin|dbus|pipewire|wireplumber|pulseaudio|systemd|tracker|baloo",
   ].join("|")})`,
 );
-/** Nor do the processes that show the application's own pages. */
 const showsOwnPage = (line: string) => line.startsWith(`${process.execPath}\0`) && line.includes("\0--type=");
 
 /** Disks for which Linux tells which program wrote: ext4, XFS, Btrfs and F2FS. */
@@ -54,6 +53,7 @@ export function createActivityWatch() {
     isMarked: boolean;
     session: string | undefined;
     isCounted: boolean;
+    savesOnly: boolean;
     reads: number;
     isSure: boolean;
     unseenAt: number;
@@ -105,10 +105,11 @@ export function createActivityWatch() {
         // One that has only just been made may still have the environment of the one that made it, or none for a moment.
         const reads = (process?.reads ?? 0) + 1;
         const unseenAt = process?.unseenAt ?? last?.at ?? 0;
-        const isElsewhere = WRITES_ELSEWHERE.test(name) || showsOwnPage(readOrNothing(`/proc/${pid}/cmdline`));
-        const isCounted = environment !== "" && pid !== OWN && !OWN_SERVICE.test(environment) && !isElsewhere;
+        const isOwn = pid === OWN || OWN_SERVICE.test(environment) || showsOwnPage(readOrNothing(`/proc/${pid}/cmdline`));
+        const isCounted = environment !== "" && !isOwn;
+        const savesOnly = SAVES_ONLY.test(name);
         const isSure = isMarked || reads > (environment ? 2 : 10);
-        process = { parent, isMarked, session, isCounted, reads, isSure, unseenAt };
+        process = { parent, isMarked, session, isCounted, savesOnly, reads, isSure, unseenAt };
         if (isMarked) foundSince = Math.min(foundSince, unseenAt);
       }
       present.set(pid, process);
@@ -140,11 +141,11 @@ export function createActivityWatch() {
   }
 
   function countPages(at: number) {
-    const writers = new Map<string, { parent: string; session: string | undefined }>();
-    for (const [pid, { parent, isCounted }] of processes) {
+    const writers = new Map<string, Program>();
+    for (const [pid, { parent, isCounted, savesOnly }] of processes) {
       const command = commands.get(pid);
       const session = command && processes.get(command)!.session;
-      if (command === undefined ? isCounted : session !== undefined) writers.set(pid, { parent, session });
+      if (command === undefined ? isCounted : session !== undefined) writers.set(pid, { parent, session, savesOnly });
     }
     const count = pages.look(at, writers);
     if (count) counts.push(count);

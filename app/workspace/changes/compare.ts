@@ -115,8 +115,9 @@ function writingOf(item: Item | undefined, last: Item | undefined, before: Folde
   // What the disk has not taken yet is not counted a second time.
   const { mtimeMs: at, birthtimeMs, size } = item;
   if (!last || identityOf(item) !== identityOf(last))
-    return { written: { from: Math.min(birthtimeMs || at, at), at, least: size } };
-  return { written: { from: at, at, least: mayBePart(item, last) ? 0 : size, isRecent: at - last.mtimeMs < UNSAVED_MS } };
+    return { written: { from: Math.min(birthtimeMs || at, at), at, least: size, isNew: !last } };
+  const isRecent = at - last.mtimeMs < UNSAVED_MS;
+  return { written: { from: at, at, least: mayBePart(item, last) ? 0 : size, isNew: false, isRecent } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */

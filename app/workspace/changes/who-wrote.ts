@@ -8,8 +8,11 @@ export const TICK_MS = 5;
 const PIECE = 16;
 
 export type Look = { from: number; to: number };
-/** What a program wrote, the session whose command it belongs to, if it is the agent's, and the folder that it works in. */
-export type Share = { session: string | undefined; folder: string; pages: number };
+/**
+ * What a program wrote, the session whose command it belongs to, if it is the agent's, and the folder that it works in. `savesOnly`: it
+ * may put a new file there, and changes none.
+ */
+export type Share = { session: string | undefined; folder: string; pages: number; savesOnly: boolean };
 /**
  * What was written between two looks, each of which takes a moment. `cutOff`: sessions of which more was written, as a command ended.
  * `isLate`: some of it is counted only by the next look, as a program was just ending.
@@ -25,7 +28,7 @@ export type Count = {
  * A file that was written, and how much of it was written at least. `from`: what is written twice within a while is counted once only,
  * and that may have been as early as then. `isRecent`: it had been written before within a minute.
  */
-export type Written = { from: number; at: number; least: number; isRecent?: boolean };
+export type Written = { from: number; at: number; least: number; isNew: boolean; isRecent?: boolean };
 /** "either": both wrote then, and it may have been this file or another one. */
 export type Writer = "command" | "other" | "either";
 /** Whose work is looked for. `rivals`: other sessions whose commands were at work in that folder, too. */
@@ -35,7 +38,7 @@ export type Asked = { session: string; dir: string; rivals: readonly string[] };
 export function writersOf(files: readonly Written[], counts: readonly Count[], asked: Asked): (Writer | null)[] {
   return files.map((file) => {
     const near = countsNear(file, counts);
-    return near.length > 0 ? writerOf(file, pagesIn(near, asked)) : null;
+    return near.length > 0 ? writerOf(file, pagesIn(near, file, asked)) : null;
   });
 }
 
@@ -58,7 +61,7 @@ function writerOf({ least }: Written, { own, others }: ReturnType<typeof pagesIn
 const UNKNOWN = Number.POSITIVE_INFINITY;
 const pagesOf = (bytes: number) => Math.ceil(bytes / PAGE);
 
-function pagesIn(counts: readonly Count[], { session, dir, rivals }: Asked): { own: number; others: number } {
+function pagesIn(counts: readonly Count[], { isNew }: Written, { session, dir, rivals }: Asked): { own: number; others: number } {
   let [own, others] = [0, 0];
   for (const { written, cutOff } of counts) {
     // Of a command that began or ended meanwhile, nobody tells how much it wrote.
@@ -67,7 +70,7 @@ function pagesIn(counts: readonly Count[], { session, dir, rivals }: Asked): { o
     if (rivals.some(isUnknown)) others = UNKNOWN;
     for (const share of written) {
       if (share.session === session) own += share.pages;
-      else if (areNested(share.folder, dir)) others += share.pages;
+      else if (areNested(share.folder, dir) && (isNew || !share.savesOnly)) others += share.pages;
     }
   }
   return { own, others };

@@ -48,5 +48,7 @@ test.each([
   ["pics/a.png", 'for f in pics/*.png; do mv "$f" out; done', true],
   ["notes/a.md", 'for f in pics/*.png; do mv "$f" out; done', false],
   ["old/d.txt", "rm -r ./o*", true],
-  ["src/a.js", "npm test && git stash", true],
+  ["src/a.js", "rm -f src/*.tmp; sh build.sh", false],
+  ["src/a.js", "cd shop && git stash", true],
+  ["src/a.js", "git stash; npm test; git stash pop", false],
 ])("%s may be removed by %j", (path, text, may) => expect(mayRemove(path, text)).toBe(may));

@@ -108,24 +108,19 @@ const runs = (...programs: string[]) => new RegExp(`(?<![\\w./-])(?:${programs.j
 /** Programs that may be told only the folder of the files that they remove or rename, or that they make or give permissions. */
 const REMOVERS = runs("rm|mv|rmdir|unlink|rename|trash|clean|find .*-delete", GIT);
 const MAKERS = runs("cp|ln|chmod|tar|unzip|rsync", GIT);
-const GIT_CHANGES = runs(GIT);
-/** Git changes files all over the folder; other programs are told at least of a folder, or of a pattern. */
+/** Programs are told at least of a folder or a pattern. Only Git changes files all over, and is at work all the time if nothing else is. */
 function speaksOf(path: string, command: string): boolean {
   const names = path.split("/");
   const places = names.map((_, at) => names.slice(0, at + 1).join("/"));
-  const isMeant = (pattern: RegExp) => places.some((place) => pattern.test(place));
-  return (
-    GIT_CHANGES.test(command) || names.slice(0, -1).some((name) => holdsWord(command, name)) || patternsIn(command).some(isMeant)
-  );
+  const words = command.split(/[\s"'`;|&()<>]+/).map((word) => word.replace(/^\.\/|\/$/g, ""));
+  const isMeant = (word: string) =>
+    /[*?]/.test(word) ? places.some((place) => patternOf(word).test(place)) : names.slice(0, -1).includes(posix.basename(word));
+  return words.some(isMeant) || command.split(/[;|&\n]+/).every((part) => /^\s*(?:git|cd|echo)\b|^\s*$/.test(part));
 }
-const patternsIn = (command: string) =>
-  command
-    .split(/[\s"'`;|&()<>]+/)
-    .filter((word) => /[*?]/.test(word))
-    .map((word) => {
-      const exact = word.replace(/^\.\//, "").replace(/[.+^${}()|[\]\\]/g, "\\$&");
-      return new RegExp(`^${exact.replaceAll("?", "[^/]").replace(/\*+/g, "[^/]*")}$`);
-    });
+function patternOf(word: string): RegExp {
+  const exact = word.replace(/[.+^${}()|[\]\\]/g, "\\$&");
+  return new RegExp(`^${exact.replaceAll("?", "[^/]").replace(/\*+/g, "[^/]*")}$`);
+}
 export const mayRemove = (path: string, command: string) => REMOVERS.test(command) && speaksOf(path, command);
 export const mayMake = (path: string, command: string) => MAKERS.test(command) && speaksOf(path, command);
 

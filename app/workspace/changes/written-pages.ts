@@ -2,8 +2,9 @@
 import { closeSync, openSync, readlinkSync, readSync } from "node:fs";
 import { type Count, type Look, PAGE, type Share } from "./who-wrote.ts";
 
-/** `session`: whose command it belongs to, if it is the agent's. `known`: how much of what it wrote, or what ended in it, is no news. */
-type Counted = { counter: number; parent: string; session: string | undefined; known: number };
+export type Program = Pick<Share, "session" | "savesOnly"> & { parent: string };
+/** `known`: how much of what it wrote, or what ended in it, is no news. */
+type Counted = Program & { counter: number; known: number };
 
 export function createPageCounter() {
   let counted: ReadonlyMap<string, Counted> = new Map();
@@ -19,14 +20,14 @@ export function createPageCounter() {
 
   return {
     /** What was written since the last look, if there was one. */
-    look(at: number, processes: ReadonlyMap<string, Pick<Counted, "parent" | "session">>): Count | null {
+    look(at: number, processes: ReadonlyMap<string, Program>): Count | null {
       const now = new Map<string, Counted & { pages: number }>();
-      for (const [pid, { parent, session }] of processes) {
+      for (const [pid, program] of processes) {
         const before = counted.get(pid);
         const counter = before?.counter ?? orNull(() => openSync(`/proc/${pid}/io`, "r"));
         const pages = counter === null ? null : pagesOf(counter);
         const known = before?.known ?? (lastLook ? 0 : (pages ?? 0));
-        if (pages !== null) now.set(pid, { counter: counter!, parent, session, pages, known });
+        if (pages !== null) now.set(pid, { ...program, counter: counter!, pages, known });
         else if (counter !== null && !before) closeSync(counter);
       }
       // A process that is over is counted with the one that waited for it, as soon as that hears of its end.
@@ -42,11 +43,11 @@ export function createPageCounter() {
       const isLate = [...now.values()].some(({ pages, known }) => pages < known);
       const written: Share[] = [];
       for (const [pid, process] of now) {
-        const { session, pages, known } = process;
+        const { session, savesOnly, pages, known } = process;
         const more = Math.max(0, pages - known);
         // Somebody's editor may have been started anywhere, but the agent's commands write where they run.
         const folder = (more > 0 && session !== undefined && orNull(() => readlinkSync(`/proc/${pid}/cwd`))) || "/";
-        if (more > 0 || session !== undefined) written.push({ session, folder, pages: more });
+        if (more > 0 || session !== undefined) written.push({ session, savesOnly, folder, pages: more });
         process.known = Math.max(known, pages);
       }
       const after = lastLook;

@@ -335,7 +335,6 @@ async function opened(deed: () => unknown) {
   return { other, words };
 }
 const openWindow = (path: string) => opened(() => page.evaluate((path) => velmoDesktop.openWindow(path), path));
-const newTask = () => page.getByRole("link", { name: "New task" }).first().click();
 
 test("what each window had written comes back after a crash, each in a window, with its page and folder", async () => {
   const dir = (await page.evaluate(() => velmoDesktop.local.newTaskFolder("Shop"))) as string;
@@ -359,13 +358,8 @@ test("what each window had written comes back after a crash, each in a window, w
   await next.other.keyboard.type("A letter");
   await next.other.getByRole("button", { name: /New folder/ }).waitFor();
   expect(await next.words.inputValue()).toBe("A letter");
+  await next.words.fill("");
   await next.other.close();
-
-  await send();
-  await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
-  await newTask();
-  await page.waitForTimeout(1_000);
-  expect([page.url(), await box().inputValue()]).toEqual([HOME, ""]);
 });
 
 test("windows that open at once don't share what others left; words for a project that is gone are on the home", async () => {
@@ -378,6 +372,11 @@ test("windows that open at once don't share what others left; words for a projec
   await page.waitForTimeout(1_000);
   for (const { other } of windows) await other.close();
   await page.evaluate(() => localStorage.removeItem("velmo:studio-projects"));
+  // What is begun anew here is none of theirs.
+  await page.getByRole("link", { name: /^Create your video/ }).click();
+  await page.getByRole("link", { name: "New task" }).first().click();
+  await page.waitForTimeout(500);
+  expect([page.url(), await box().inputValue()]).toEqual([HOME, ""]);
 
   const before = new Set(pages());
   await page.evaluate(() => {
@@ -391,15 +390,28 @@ test("windows that open at once don't share what others left; words for a projec
       [`${HOME}studio/video`, "Opening hours"],
     ]);
   });
-  for (const item of pages()) if (!before.has(item)) await item.close();
+  for (const item of pages().filter((item) => !before.has(item))) {
+    await item.getByRole("combobox", { name: "Message" }).fill("");
+    await item.close();
+  }
 });
 
-test("a task that was just begun when the application crashed is in the list", async () => {
-  await choosePlace("Cloud", "New folder");
-  await box().fill("Count the loaves");
-  await send();
-  await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
-  const task = new URL(page.url()).pathname;
-  await crash();
-  await page.getByRole("navigation", { name: "Primary" }).locator(`a[href="${task}"]`).waitFor();
+test("a task that was just begun when the application crashed is in the list, and its words are not in the box", async () => {
+  for (const [from, to, address] of [
+    ["Cloud", "New folder", /\/local\/ses/],
+    [/New folder/, "Cloud", /\/workspace\//],
+  ] as const) {
+    await choosePlace(from, to);
+    await box().fill("Count the loaves");
+    // Long enough for the disk to have them.
+    await page.waitForTimeout(2_000);
+    await send();
+    await page.waitForURL(address, { timeout: 60_000 });
+    const task = new URL(page.url()).pathname;
+    await page.waitForTimeout(300);
+    await crash();
+    await page.getByRole("navigation", { name: "Primary" }).locator(`a[href="${task}"]`).waitFor();
+    await page.waitForTimeout(1_000);
+    expect([page.url(), await box().inputValue()]).toEqual([HOME, ""]);
+  }
 });

@@ -44,8 +44,33 @@ function read(key: string): KeptTask | null {
 
 export const keptTask = (account: string) => read(keyOf(account));
 export function keepTask(account: string, task: KeptTask | null) {
-  if (task) localStore.set(keyOf(account), JSON.stringify(task));
-  else localStore.remove(keyOf(account));
+  const key = keyOf(account);
+  if (task) localStore.set(key, JSON.stringify(task));
+  else if (localStore.take(key))
+    noteEnd(key).catch((error) => console.warn("A crash now may bring back words that were sent:", error));
+}
+
+const answerOf = <T>(request: IDBRequest<T>) =>
+  new Promise<T>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+/** Since when a key is gone. The local storage itself has that on the disk a second later, and a crash would bring the words back. */
+type Ending = { key: string; at: number };
+async function endings(): Promise<IDBObjectStore> {
+  const opening = indexedDB.open("velmo:ended-tasks");
+  opening.onupgradeneeded = () => opening.result.createObjectStore("endings", { keyPath: "key" });
+  const database = await answerOf(opening);
+  const store = database.transaction("endings", "readwrite").objectStore("endings");
+  database.close();
+  return store;
+}
+const noteEnd = async (key: string) => answerOf((await endings()).put({ key, at: Date.now() } satisfies Ending));
+async function removeEnded() {
+  const store = await endings();
+  const ended: Ending[] = await answerOf(store.getAll());
+  for (const { key, at } of ended) if ((read(key)?.at ?? 0) <= at) localStore.remove(key);
+  store.clear();
 }
 
 let isNewWindow = nameBefore === null;
@@ -56,6 +81,7 @@ let isNewWindow = nameBefore === null;
 export async function leftTask(account: string): Promise<{ task: KeptTask; others: number; goOn: () => void } | null> {
   if (!isNewWindow) return null;
   isNewWindow = false;
+  await removeEnded().catch((error) => console.warn("Words that were sent may come back:", error));
   const { held = [], pending = [] } = await navigator.locks.query();
   const open = new Set([...held, ...pending].map(({ name }) => name));
   const start = keyOf(account, "");

@@ -17,7 +17,7 @@ import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withKindInstruction } from "./kind-request.ts";
 import type { StudioKind } from "./kinds.ts";
-import { setWithEngine } from "./task-in-hand.ts";
+import { setInTask } from "./task-in-hand.ts";
 import type { TaskPlace } from "./task-place.ts";
 
 const NOT_STARTED = "Could not start the task";
@@ -49,6 +49,7 @@ export async function startInCloud(request: Outgoing, { kind, workspace, mode, p
       stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode),
       stub.getMetadata(),
     ]);
+    setInTask(true);
     workspace.release();
     if (projectId) moveTaskToProject(id, projectId);
     return { id, chat };
@@ -57,6 +58,8 @@ export async function startInCloud(request: Outgoing, { kind, workspace, mode, p
     // What was uploaded or connected is there for the next try.
     if (!attachments?.length && !capsules?.length) workspace.release();
     return refuse(NOT_STARTED, messageLimitDetail(error) ?? undefined);
+  } finally {
+    setInTask(false);
   }
 }
 
@@ -91,12 +94,12 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
   onStarting(true);
   try {
     const files = await copyInto(folder, request.attachments);
-    return await startLocalTask(folder, text, [...parts, ...files], () => setWithEngine(true));
+    return await startLocalTask(folder, text, [...parts, ...files], () => setInTask(true));
   } catch (error) {
     console.error("Failed to start local task:", error);
     return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
   } finally {
-    setWithEngine(false);
+    setInTask(false);
     onStarting(false);
   }
 }

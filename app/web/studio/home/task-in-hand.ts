@@ -41,7 +41,8 @@ function begin(kept: KeptTask | null) {
   });
   const message = createMessage(toCloud);
   if (kept) message.set({ draft: { text: kept.text, tokens: [] } });
-  message.subscribe(keepSoon);
+  // What was sent or cleared is gone at once.
+  message.subscribe(() => (isUntouched(task) ? keep() : keepSoon()));
   message.tray.subscribe(keepSoon);
   const task = {
     id: crypto.randomUUID(),
@@ -141,10 +142,10 @@ export async function goOnWithLeftTask(): Promise<string | null> {
   return isGone ? null : page;
 }
 
-let isWithEngine = false;
-/** The engine has the words, which the page still shows until it has answered. */
-export function setWithEngine(isThere: boolean) {
-  isWithEngine = isThere;
+let isInTask = false;
+/** The task has the words, which the page still shows for a moment. */
+export function setInTask(isThere: boolean) {
+  isInTask = isThere;
   if (isThere) keep();
 }
 
@@ -160,7 +161,7 @@ function keep() {
   const { message, chosen } = inHand;
   const text = ownWords(message).text.replaceAll(LOGO_SPACER, "");
   const files = namesInTray(message.tray);
-  const isKept = !isWithEngine && (text.trim() || files.length) && mayBeKept(text);
+  const isKept = !isInTask && (text.trim() || files.length) && mayBeKept(text);
   keepTask(inHand.account, isKept ? { text, files, chosen, at: Date.now() } : null);
 }
 globalThis.window?.addEventListener("pagehide", keep);

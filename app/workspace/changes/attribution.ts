@@ -124,7 +124,7 @@ export function createAttribution({ records, activity, keep }: Collaborators) {
         if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
         // Whoever else had written it a moment ago may have done so again, which nobody counts.
         const isOwnAgain = entry !== undefined && sameContent(entry.after, change.before);
-        if (change.written?.isRecent && !isOwnAgain) change.written.least = 0;
+        if (change.written?.isRecent && !isOwnAgain) change.written.isTheirs = true;
       }
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { authorOf, isNamed, mayRemove, printsInto, type Writing } from "./writing.ts";
+import { authorOf, changesWhatItNames, isNamed, mayRemove, printsInto, type Writing } from "./writing.ts";
 
 const command = (more: Partial<Writing> = {}): Writing => ({
   task: "ses_1",
@@ -52,3 +52,11 @@ test.each([
   ["src/a.js", "cd shop && git stash", true],
   ["src/a.js", "git stash; npm test; git stash pop", false],
 ])("%s may be removed by %j", (path, text, may) => expect(mayRemove(path, text)).toBe(may));
+
+test.each([
+  ["sed -i s/a/b/ src/app.js", true],
+  ["npx prettier --write src", true],
+  ["npm install left-pad", true],
+  ["node --test cart.test.js", false],
+  ["python3 gen.py menu.csv", false],
+])("a command changes what it names: %j", (text, changes) => expect(changesWhatItNames(text)).toBe(changes));

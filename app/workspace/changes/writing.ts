@@ -124,6 +124,11 @@ function patternOf(word: string): RegExp {
 export const mayRemove = (path: string, command: string) => REMOVERS.test(command) && speaksOf(path, command);
 export const mayMake = (path: string, command: string) => MAKERS.test(command) && speaksOf(path, command);
 
+const CHANGES_FILES = /\s(?:-i\b|--(?:write|fix|in-place))|>|\b(?:tee|touch|truncate|patch)\b/;
+/** Whether what a command names is likely changed by it, and not only read, or run. */
+export const changesWhatItNames = (command: string) =>
+  [CHANGES_FILES, REMOVERS, MAKERS, ...MANIFESTS.map(([manager]) => manager)].some((sign) => sign.test(command));
+
 /** Whether a command sends what its programs print into this very file. */
 export function printsInto(path: string, command: string): boolean {
   const name = posix.basename(path);

@@ -1,6 +1,6 @@
 /** What happened in a folder in which tasks work, and whose work it was. */
 import { sameFolder } from "../../common/folders.ts";
-import { contentsIn, movedPath, sameContent } from "./change.ts";
+import { contentsIn, movedPath } from "./change.ts";
 import type { createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
 import type { createGuesses } from "./guesses.ts";
@@ -122,9 +122,6 @@ export function createAttribution({ records, activity, keep }: Collaborators) {
       for (const change of own) {
         const entry = changes.entries.get(change.path);
         if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
-        // Whoever else had written it a moment ago may have done so again, which nobody counts.
-        const isOwnAgain = entry !== undefined && sameContent(entry.after, change.before);
-        if (change.written?.isRecent && !isOwnAgain) change.written.isTheirs = true;
       }
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;

@@ -6,8 +6,6 @@ import type { Written } from "./who-wrote.ts";
 
 /** The disk's clock ticks a little behind the computer's. */
 const CLOCK_LAG_MS = 30;
-/** By then Linux has everything on the disk that was written. */
-const UNSAVED_MS = 60_000;
 
 /** When something happened: not before `since`, and `at` the latest. */
 type Moment = { since: number; at: number };
@@ -116,8 +114,7 @@ function writingOf(item: Item | undefined, last: Item | undefined, before: Folde
   const { mtimeMs: at, birthtimeMs, size } = item;
   if (!last || identityOf(item) !== identityOf(last))
     return { written: { from: Math.min(birthtimeMs || at, at), at, least: size, isNew: !last } };
-  const isRecent = at - last.mtimeMs < UNSAVED_MS;
-  return { written: { from: at, at, least: mayBePart(item, last) ? 0 : size, isNew: false, isRecent } };
+  return { written: { from: at, at, least: mayBePart(item, last) ? 0 : size, isNew: false } };
 }
 
 /** Something may have been added to it, or written into it, without the rest. */

@@ -78,7 +78,7 @@ function addSeries(own: Set<Guess>, inOrder: readonly Guess[]) {
   }
 }
 
-type Change = Omit<Guess, "by"> & { since: number; isMoved: boolean; written?: Written };
+type Change = Omit<Guess, "by"> & { since: number; from?: string; written?: Written };
 type Activity = Pick<ReturnType<typeof createActivityWatch>, "knows" | "writersOf" | "wasProgramsEnd">;
 
 /** What each command did in a folder that nothing but the time ascribes to it. */
@@ -102,8 +102,10 @@ export function createGuesses(dir: string, activity: Activity) {
     const isExact = ({ deed, at }: Change) =>
       deed === "removed" && ![-1, 0, 1].some((step) => times.has(Math.round(at / TOGETHER_MS) + step));
     const isAtEdge = ({ at }: Change) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
-    const isTold = ({ path, deed, isMoved }: Change) =>
-      (deed === "removed" || isMoved ? mayRemove : mayMake)(path, writing.command);
+    const isTold = ({ path, from, deed }: Change) => {
+      if (deed !== "removed" && from === undefined) return mayMake(path, writing.command);
+      return [path, from ?? path].some((name) => mayRemove(name, writing.command));
+    };
     function writerOf(change: Change): Writer | null {
       if (areWritersKnown && change.written) return writers.get(change) ?? "command";
       if (!isKnown || change.written) return isAtEdge(change) ? "command" : null;
@@ -170,7 +172,7 @@ export function createGuesses(dir: string, activity: Activity) {
         sure,
         isOutput: printsInto(path, writing.command),
         deed,
-        isMoved: from !== undefined,
+        ...(from !== undefined && { from }),
         ...(written && { written }),
       });
       guessed.set(writing, guesses);

@@ -26,10 +26,9 @@ export type Count = {
 };
 /**
  * A file that was written, and how much of it was written at least. `from`: what is written twice within a while is counted once only,
- * and that may have been as early as then. `isRecent`: it had been written before within a minute,
- * and `isTheirs` if not by the task that is asked for.
+ * and that may have been as early as then.
  */
-export type Written = { from: number; at: number; least: number; isNew: boolean; isRecent?: boolean; isTheirs?: boolean };
+export type Written = { from: number; at: number; least: number; isNew: boolean };
 /** "either": both wrote then, and it may have been this file or another one. */
 export type Writer = "command" | "other" | "either";
 /** Whose work is looked for. `rivals`: other sessions whose commands were at work in that folder, too. */
@@ -50,10 +49,9 @@ function countsNear({ from, at }: Written, counts: readonly Count[]): readonly C
   return first < 0 || at < counts[first]!.after.from - TICK_MS ? [] : counts.slice(first, last + 1);
 }
 
-function writerOf({ least, isTheirs }: Written, { own, others }: ReturnType<typeof pagesIn>): Writer {
+function writerOf({ least }: Written, { own, others }: ReturnType<typeof pagesIn>): Writer {
   // Linux may have counted it already when something was written there before.
   if (least === 0) return "either";
-  if (isTheirs) return "other";
   if (own === 0 || others === 0) return own === 0 ? "other" : "command";
   const enough = Math.min(pagesOf(least), PIECE);
   if (own < enough === others < enough) return "either";

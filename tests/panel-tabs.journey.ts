@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Locator } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
@@ -107,6 +107,8 @@ test("a review by keyboard goes on at the next file, and what was decided on is 
   const { page } = app;
   const task = await newTask();
   const write = (name: string) => ({ name: "write", args: { filePath: file(name), content: `# ${name}\n` } });
+  // Of an earlier try.
+  for (const name of ["a.md", "b.md", "c.md", "offer.docx", "2025"]) rmSync(file(name), { recursive: true, force: true });
   writeFileSync(file("old.md"), "old\n");
   model.say(
     { calls: ["a.md", "b.md", "c.md"].map(write) },
@@ -122,6 +124,8 @@ test("a review by keyboard goes on at the next file, and what was decided on is 
     ["a.md", "b.md"],
     ["b.md", "c.md"],
   ]) {
+    // Until the last answer is there, no button does anything.
+    await button(`Accept ${name}`).click({ trial: true });
     await button(`Accept ${name}`).press("Enter");
     await until(async () => expect(await focused()).toContain(next));
   }

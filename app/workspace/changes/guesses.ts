@@ -4,7 +4,7 @@ import { countsWrites, type createActivityWatch } from "./command-activity.ts";
 import type { Happening } from "./happenings.ts";
 import { isMade, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
 import type { Writer, Written } from "./who-wrote.ts";
-import { changesWhatItNames, isNamed, mayMake, mayRemove, printsInto, type Writing } from "./writing.ts";
+import { isNamed, isToChange, mayMake, mayRemove, printsInto, type Writing } from "./writing.ts";
 
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
 const MARGIN_MS = 700;
@@ -113,10 +113,9 @@ export function createGuesses(dir: string, activity: Activity) {
       const isEnd = end - change.at <= LAST_WORK_MS || (isTold(change) && activity.wasProgramsEnd(when, LAST_WORK_MS));
       return isEnd ? "command" : "either";
     }
-    const isChanged = changesWhatItNames(writing.command);
     return changes.map((change) => {
       const by = writerOf(change);
-      return { ...change, by, sure: change.sure && (by !== "either" || isChanged) };
+      return { ...change, by, sure: change.sure && (by !== "either" || isToChange(change.path, writing.command)) };
     });
   }
 

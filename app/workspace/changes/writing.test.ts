@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { authorOf, changesWhatItNames, isNamed, mayRemove, printsInto, type Writing } from "./writing.ts";
+import { authorOf, isNamed, isToChange, mayRemove, printsInto, type Writing } from "./writing.ts";
 
 const command = (more: Partial<Writing> = {}): Writing => ({
   task: "ses_1",
@@ -54,9 +54,10 @@ test.each([
 ])("%s may be removed by %j", (path, text, may) => expect(mayRemove(path, text)).toBe(may));
 
 test.each([
-  ["sed -i s/a/b/ src/app.js", true],
-  ["npx prettier --write src", true],
-  ["npm install left-pad", true],
-  ["node --test cart.test.js", false],
-  ["python3 gen.py menu.csv", false],
-])("a command changes what it names: %j", (text, changes) => expect(changesWhatItNames(text)).toBe(changes));
+  ["src/app.js", "sed -i s/a/b/ src/app.js", true],
+  ["src/app.js", "npx prettier --write src/app.js && npm test", true],
+  ["package.json", "npm install left-pad", true],
+  ["prices.txt", "printf tea > prices.txt", true],
+  ["cart.test.js", "node --test cart.test.js", false],
+  ["menu.csv", "rm -rf out && python3 gen.py menu.csv 2>&1 | tail -20", false],
+])("%s is changed by %j", (path, text, isChanged) => expect(isToChange(path, text)).toBe(isChanged));

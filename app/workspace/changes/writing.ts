@@ -124,10 +124,16 @@ function patternOf(word: string): RegExp {
 export const mayRemove = (path: string, command: string) => REMOVERS.test(command) && speaksOf(path, command);
 export const mayMake = (path: string, command: string) => MAKERS.test(command) && speaksOf(path, command);
 
-const CHANGES_FILES = /\s(?:-i\b|--(?:write|fix|in-place))|>|\b(?:tee|touch|truncate|patch)\b/;
-/** Whether what a command names is likely changed by it, and not only read, or run. */
-export const changesWhatItNames = (command: string) =>
-  [CHANGES_FILES, REMOVERS, MAKERS, ...MANIFESTS.map(([manager]) => manager)].some((sign) => sign.test(command));
+const CHANGES_FILES = /\s(?:-i\b|--(?:write|fix|in-place))|\b(?:tee|touch|truncate|patch)\b/;
+/** Whether a command likely changes a file that it names, and does not only read or run it. */
+export const isToChange = (path: string, command: string) =>
+  printsInto(path, command) ||
+  command
+    .split(/[;|&\n]+/)
+    .some(
+      (part) =>
+        isManifest(path, part) || (isNamed(path, part) && [CHANGES_FILES, REMOVERS, MAKERS].some((sign) => sign.test(part))),
+    );
 
 /** Whether a command sends what its programs print into this very file. */
 export function printsInto(path: string, command: string): boolean {

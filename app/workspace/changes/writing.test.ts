@@ -58,6 +58,9 @@ test.each([
   ["src/app.js", "npx prettier --write src/app.js && npm test", true],
   ["package.json", "npm install left-pad", true],
   ["prices.txt", "printf tea > prices.txt", true],
+  ["menu.csv", "cp old.csv menu.csv", true],
+  ["menu.csv", "npm run build && cp menu.csv dist/", false],
+  ["menu.csv", "python3 gen.py -i menu.csv", false],
   ["cart.test.js", "node --test cart.test.js", false],
   ["menu.csv", "rm -rf out && python3 gen.py menu.csv 2>&1 | tail -20", false],
 ])("%s is changed by %j", (path, text, isChanged) => expect(isToChange(path, text)).toBe(isChanged));

@@ -124,16 +124,17 @@ function patternOf(word: string): RegExp {
 export const mayRemove = (path: string, command: string) => REMOVERS.test(command) && speaksOf(path, command);
 export const mayMake = (path: string, command: string) => MAKERS.test(command) && speaksOf(path, command);
 
-const CHANGES_FILES = /\s(?:-i\b|--(?:write|fix|in-place))|\b(?:tee|touch|truncate|patch)\b/;
+const CHANGES_FILES = /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch)\s/;
 /** Whether a command likely changes a file that it names, and does not only read or run it. */
 export const isToChange = (path: string, command: string) =>
-  printsInto(path, command) ||
-  command
-    .split(/[;|&\n]+/)
-    .some(
-      (part) =>
-        isManifest(path, part) || (isNamed(path, part) && [CHANGES_FILES, REMOVERS, MAKERS].some((sign) => sign.test(part))),
-    );
+  printsInto(path, command) || command.split(/[;|&\n]+/).some((part) => isToChangeIn(path, part));
+function isToChangeIn(path: string, part: string): boolean {
+  if (isManifest(path, part)) return true;
+  if (!isNamed(path, part)) return false;
+  // Of a copy, only the last name is written.
+  const target = part.trim().split(/\s+/).at(-1)!;
+  return CHANGES_FILES.test(part) || REMOVERS.test(part) || (MAKERS.test(part) && isNamed(path, target));
+}
 
 /** Whether a command sends what its programs print into this very file. */
 export function printsInto(path: string, command: string): boolean {

@@ -1,5 +1,6 @@
 /** Who was writing when something changed. Only a running tool changes files for a task; the rest is the person's. */
 import { dirname, posix } from "node:path";
+import { matchesPattern } from "../../common/command-pattern.ts";
 import { folderKey } from "../../common/folders.ts";
 import { areNested, contains } from "../files/place.ts";
 import type { Activity } from "./command-activity.ts";
@@ -111,23 +112,23 @@ const MAKERS = runs("cp|ln|chmod|tar|unzip|rsync", GIT);
 /** Programs are told at least of a folder or a pattern. Only Git changes files all over, and is at work all the time if nothing else is. */
 function speaksOf(path: string, command: string): boolean {
   const names = path.split("/");
-  const places = names.map((_, at) => names.slice(0, at + 1).join("/"));
   const words = command.split(/[\s"'`;|&()<>]+/).map((word) => word.replace(/^\.\/|\/$/g, ""));
-  const isMeant = (word: string) =>
-    /[*?]/.test(word) ? places.some((place) => patternOf(word).test(place)) : names.slice(0, -1).includes(posix.basename(word));
-  return words.some(isMeant) || command.split(/[;|&\n]+/).every((part) => /^\s*(?:git|cd|echo)\b|^\s*$/.test(part));
+  function isMeant(word: string): boolean {
+    if (!/[*?]/.test(word)) return names.slice(0, -1).includes(posix.basename(word));
+    const patterns = word.split("/");
+    return patterns.length <= names.length && patterns.every((pattern, at) => matchesPattern(names[at]!, pattern));
+  }
+  return words.some(isMeant) || partsOf(command).every((part) => /^\s*(?:git|cd|echo)\b|^\s*$/.test(part));
 }
-function patternOf(word: string): RegExp {
-  const exact = word.replace(/[.+^${}()|[\]\\]/g, "\\$&");
-  return new RegExp(`^${exact.replaceAll("?", "[^/]").replace(/\*+/g, "[^/]*")}$`);
-}
+/** The programs of a command, each with what it is told. */
+const partsOf = (command: string) => command.split(/[;|&\n]+/);
 export const mayRemove = (path: string, command: string) => REMOVERS.test(command) && speaksOf(path, command);
 export const mayMake = (path: string, command: string) => MAKERS.test(command) && speaksOf(path, command);
 
 const CHANGES_FILES = /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch)\s/;
 /** Whether a command likely changes a file that it names, and does not only read or run it. */
 export const isToChange = (path: string, command: string) =>
-  printsInto(path, command) || command.split(/[;|&\n]+/).some((part) => isToChangeIn(path, part));
+  printsInto(path, command) || partsOf(command).some((part) => isToChangeIn(path, part));
 function isToChangeIn(path: string, part: string): boolean {
   if (isManifest(path, part)) return true;
   if (!isNamed(path, part)) return false;

@@ -2,8 +2,8 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { listProcesses } from "./common/processes.ts";
 import { adoptShellPath, mergePath, parseShellPath, readLoginShellPath } from "./login-path.ts";
+import { listProcesses } from "./programs/processes.ts";
 
 let home: string;
 beforeEach(() => {

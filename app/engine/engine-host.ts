@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import { announce } from "../common/announce.ts";
+import { freePort } from "../programs/ports.ts";
 import { prepareAgentHome } from "./agent-home.ts";
 import { startCommandServer } from "./commands/command-server.ts";
 import type { Commands } from "./commands/commands.ts";
@@ -9,7 +10,7 @@ import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSe
 import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
 import { engineStore } from "./engine-store.ts";
-import { type EngineNote, reserveLoopbackPort, stopEnginesOn } from "./leftover-engines.ts";
+import { type EngineNote, stopEnginesOn } from "./leftover-engines.ts";
 import { FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
 
@@ -149,7 +150,7 @@ export function createEngineHost(collaborators: Collaborators) {
       instructions,
     });
     const spawn = async () => {
-      const port = await reserveLoopbackPort();
+      const port = await freePort();
       signal.throwIfAborted();
       // Noted before it exists: a shell that dies while its engine starts must leave a trace of it.
       note.rememberCodeServer(port);

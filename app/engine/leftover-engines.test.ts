@@ -3,7 +3,8 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { createEngineNote, isStaleServeCommand, reserveLoopbackPort } from "./leftover-engines.ts";
+import { freePort } from "../programs/ports.ts";
+import { createEngineNote, isStaleServeCommand } from "./leftover-engines.ts";
 
 test.each([
   ["opencode serve --hostname=127.0.0.1 --port=4096", 4096, true],
@@ -25,7 +26,7 @@ describe.skipIf(process.platform === "win32")("the note of an engine", () => {
   }
 
   test("ends that engine, whatever it runs, and no other", async () => {
-    const [port, other] = [await reserveLoopbackPort(), await reserveLoopbackPort()];
+    const [port, other] = [await freePort(), await freePort()];
     const [left, own] = [engine(port, { stubborn: true }), engine(other)];
     await new Promise((resolve) => setTimeout(resolve, 100));
     writeFileSync(file, JSON.stringify({ port: String(port) }));

@@ -1,8 +1,7 @@
 /** Engines are known by the port that was noted for them: no engine of the person's own, or of another build, is touched. */
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
-import { endWindowsTree, listProcesses } from "../common/processes.ts";
+import { endWindowsTree, listProcesses } from "../programs/processes.ts";
 
 const GRACE = 2_000;
 
@@ -104,15 +103,3 @@ export function createEngineNote(file: string) {
 }
 
 export type EngineNote = ReturnType<typeof createEngineNote>;
-
-/** A port that is free now. */
-export async function reserveLoopbackPort(host = "127.0.0.1"): Promise<number> {
-  const server = createServer();
-  return new Promise((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(0, host, () => {
-      const { port } = server.address() as { port: number };
-      server.close((error) => (error ? reject(error) : resolve(port)));
-    });
-  });
-}

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { IPty } from "@lydell/node-pty";
-import { systemOutput } from "../common/processes.ts";
+import { systemOutput } from "../programs/processes.ts";
 
 /** Shorter than the moment that an ending application waits. */
 const GRACE_MS = 600;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { spawn } from "@lydell/node-pty";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
-import { listProcesses } from "../common/processes.ts";
+import { listProcesses } from "../programs/processes.ts";
 import { LocalTerminals } from "./local-terminals.ts";
 import { lazySpawn } from "./set-up.ts";
 import { shellChoices, terminalEnv } from "./shells.ts";

@@ -1,10 +1,9 @@
-import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { stripAnsi } from "../../common/redact.ts";
+import { hasKnownOwner, portsOf, takenPorts } from "../../programs/own-processes.ts";
+import { type Answer, ask } from "../../programs/ports.ts";
+import { type Program, startProgram } from "../../programs/program.ts";
 import { findLocalUrl } from "./local-url.ts";
-import { hasKnownOwner, portsOf, RUN_MARK, type Run, takenPorts } from "./own-processes.ts";
-import { type Answer, ask } from "./ports.ts";
-import { type Program, startProgram } from "./program.ts";
 
 const LOOK_EVERY_MS = 500;
 const ASK_LIMIT_MS = 2_000;
@@ -22,8 +21,6 @@ const CRASH_QUIET_MS = 1_200;
 /** The address of the page; or why there will be none, although the command still runs. */
 type Found = { url: string; status: number } | { crashed: true } | { onlyHttps: string };
 export type DevServer = Program & {
-  /** How its processes are known. */
-  run: Run;
   /** Looks for the page among everything that the run's own processes serve; null when the signal ends the search. */
   findPage: (signal: AbortSignal) => Promise<Found | null>;
 };
@@ -38,14 +35,13 @@ type Options = {
   several: boolean;
   /** Where the project itself would open the browser, when that is not the root. */
   startPath: string | null;
-  onLine: (stream: "stdout" | "stderr", line: string) => void;
+  onRawLine: (stream: "stdout" | "stderr", line: string) => void;
 };
 
 /** Starts a project's own dev server, which is told the given port and may use any. The caller ends it. */
-export function startDevServer({ dir, bin, args, port, env, several, startPath, onLine }: Options): DevServer {
+export function startDevServer({ dir, bin, args, port, env, several, startPath, onRawLine }: Options): DevServer {
   // Without CI: Expo stops watching files when it is set.
   const { CI: _ci, ...own } = env;
-  const mark = randomUUID();
   const before = takenPorts();
   let lastWord = Date.now();
   const printed: string[] = [];
@@ -57,10 +53,9 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
       BROWSER: "none",
       FORCE_COLOR: "0",
       EXPO_NO_TELEMETRY: "1",
-      [RUN_MARK]: mark,
     },
-    onLine(stream, line) {
-      onLine(stream, line);
+    onRawLine(stream, line) {
+      onRawLine(stream, line);
       lastWord = Date.now();
       if (printed.length >= MOST_ADDRESSES || !line.includes("://")) return;
       const url = findLocalUrl(line);
@@ -68,11 +63,10 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
       if (url && !/:1900[01]/.test(url) && !printed.includes(url)) printed.push(url);
     },
   });
-  const run: Run = { pid: program.child.pid ?? 0, mark };
 
   /** Every address that may be the page, those that the server names first. None belongs to another program. */
   async function candidates(): Promise<string[]> {
-    const ports = await portsOf(run);
+    const ports = await portsOf(program.run);
     const isOwn = async (url: string) => {
       const number = Number(new URL(url).port || 80);
       if (ports.some((port) => port.number === number)) return true;
@@ -143,7 +137,7 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
     );
   }
 
-  return { ...program, run, findPage };
+  return { ...program, findPage };
 }
 
 type Asked = Answer & { url: string };

@@ -1,10 +1,9 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { expect, test, vi } from "vitest";
-import type { RunningProcess } from "../../common/processes.ts";
+import type { RunningProcess } from "../../programs/processes.ts";
 import { folderWith } from "./fixture.ts";
-import { killLeftovers, matchLeftovers, orphansOf } from "./leftovers.ts";
-import { RUN_MARK, strayMembers } from "./own-processes.ts";
+import { killLeftovers, matchLeftovers } from "./leftovers.ts";
 
 const noted = { pid: 10, port: 5173, dir: "C:\\Work\\Shop" };
 const proc = (pid: number, ppid: number, cmd: string, cwd?: string): RunningProcess & { cwd?: string } => ({
@@ -31,12 +30,6 @@ test.each<[string, RunningProcess[], number[], number[]]>([
   ["a program that got the number since", [proc(10, 1, "editor")], [], []],
 ])("%s", (_name, procs, listening, expected) => {
   expect(matchLeftovers([noted], { procs, listeners: new Map([[5173, listening]]) })).toEqual(expected);
-});
-
-test("an exited shell's processes are those made while its number was its own", () => {
-  const shell = { pid: 7, startedAt: 1_000, exitedAt: 2_000 };
-  const made = [999, 1_000, 2_000, 2_001, null].map((created, at) => ({ ...proc(at, 7, ""), created }));
-  expect(orphansOf(shell, made)).toEqual([1, 2]);
 });
 
 const SERVER = `process.on("SIGTERM", () => {});require("http").createServer().listen(0,"127.0.0.1",function(){console.log(this.address().port)})`;
@@ -67,9 +60,3 @@ test.runIf(process.platform !== "win32")(
     other.child.kill("SIGKILL");
   },
 );
-
-test.runIf(process.platform === "linux")("a process whose parent has gone belongs to its run, whoever took it in", () => {
-  const left = spawn("sleep", ["60"], { env: { ...process.env, [RUN_MARK]: "gone" }, detached: true, stdio: "ignore" });
-  expect(strayMembers({ pid: 0, mark: "gone" })).toEqual([left.pid]);
-  left.kill();
-});

@@ -1,38 +1,9 @@
 import { realpathSync } from "node:fs";
-import { win32 } from "node:path";
-import { SYSTEM32 } from "../../common/commands.ts";
-import { endProcesses, endWindowsTree, listProcesses, type RunningProcess, systemOutput } from "../../common/processes.ts";
+import { eachName, type ProcessTable, processTable } from "../../programs/process-table.ts";
+import { endProcesses, endWindowsTree, type RunningProcess, systemOutput } from "../../programs/processes.ts";
 
 /** A dev server as it was noted when it was started. */
 type NotedServer = { pid: number; port: number; dir: string };
-type ServerProcess = RunningProcess & { cwd?: string };
-type ProcessTable = { procs: ServerProcess[]; listeners: Map<number, number[]> };
-/** A shell that has ended, with the time in which its process number was its own. */
-type ExitedShell = { pid: number; startedAt: number; exitedAt: number };
-
-/** Every process, and who listens on which port. What cannot be read is empty. */
-export function processTable(): Promise<ProcessTable> {
-  return process.platform === "win32" ? windowsTable() : posixTable();
-}
-
-async function windowsTable(): Promise<ProcessTable> {
-  const [procs, sockets] = await Promise.all([
-    listProcesses(),
-    systemOutput(win32.join(SYSTEM32, "netstat.exe"), ["-ano", "-p", "TCP"]),
-  ]);
-  const listeners = new Map<number, number[]>();
-  for (const [, port, pid] of sockets.matchAll(/^\s*TCP\s+\S*:(\d+)\s+\S+\s+LISTENING\s+(\d+)/gm)) {
-    note(listeners, Number(port), Number(pid));
-  }
-  return { procs, listeners };
-}
-
-async function posixTable(): Promise<ProcessTable> {
-  const [procs, sockets] = await Promise.all([listProcesses(), systemOutput("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"])]);
-  const listeners = new Map<number, number[]>();
-  eachName(sockets, (pid, name) => note(listeners, Number(/:(\d+)$/.exec(name)?.[1]), pid));
-  return { procs, listeners };
-}
 
 /** Many servers name neither folder nor port on their command line, but all of them work in their project's folder. */
 async function nameFolders({ procs, listeners }: ProcessTable) {
@@ -42,19 +13,6 @@ async function nameFolders({ procs, listeners }: ProcessTable) {
   const held = await systemOutput("lsof", ["-a", "-d", "cwd", "-p", listening.join(","), "-Fpn"]);
   eachName(held, (pid, name) => folders.set(pid, name));
   for (const found of procs) found.cwd = folders.get(found.pid);
-}
-
-/** lsof names a process on one line and then what it holds on the next ones. */
-function eachName(text: string, take: (pid: number, name: string) => void) {
-  let pid = 0;
-  for (const line of text.split("\n")) {
-    if (line.startsWith("p")) pid = Number(line.slice(1));
-    else if (line.startsWith("n") && pid) take(pid, line.slice(1));
-  }
-}
-
-function note(listeners: Map<number, number[]>, port: number, pid: number) {
-  if (port) listeners.set(port, [...new Set([...(listeners.get(port) ?? []), pid])]);
 }
 
 const normalised = (text: string) => text.replaceAll("\\", "/").toLowerCase();
@@ -113,21 +71,4 @@ function realFolder(dir: string): string {
   } catch {
     return dir;
   }
-}
-
-/** The processes that a shell left running. Windows keeps their parent number, which was the shell's only while it lived. */
-export function orphansOf(shell: ExitedShell, procs: RunningProcess[]): number[] {
-  return procs
-    .filter(
-      ({ ppid, created }) => ppid === shell.pid && created != null && created >= shell.startedAt && created <= shell.exitedAt,
-    )
-    .map(({ pid }) => pid);
-}
-
-/** Ends what an exited shell left on Windows; false when that cannot be made sure of. */
-export async function killOrphans(shell: ExitedShell): Promise<boolean> {
-  const { procs } = await processTable();
-  if (!procs.length) return false;
-  const ended = await Promise.all(orphansOf(shell, procs).map((pid) => endWindowsTree(pid, 4_000)));
-  return ended.every(Boolean);
 }

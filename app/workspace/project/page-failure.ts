@@ -1,8 +1,8 @@
 /** Why a page that is served does not do: one plain sentence for people, and what the agent needs to know. */
 import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
+import type { Answer } from "../../programs/ports.ts";
 import { briefly, errorLine, namedCause } from "./cause.ts";
 import { classifyFailure } from "./failures.ts";
-import type { Answer } from "./ports.ts";
 
 type Failure = Pick<RunFailure, "category" | "summary"> & Partial<RunFailure>;
 

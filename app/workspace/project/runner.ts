@@ -15,8 +15,8 @@ import type {
 } from "../../bridge/runner-records.ts";
 import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
-import { killTree } from "../../common/kill-tree.ts";
-import { endProcesses } from "../../common/processes.ts";
+import { ask, freePort } from "../../programs/ports.ts";
+import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { aroundError } from "./cause.ts";
 import { detectProject, openedPath } from "./detect.ts";
@@ -24,12 +24,8 @@ import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
 import { judgePage, type Verify } from "./judge-page.ts";
-import { killOrphans } from "./leftovers.ts";
-import { strayMembers } from "./own-processes.ts";
 import { installEnv, noteInstalled } from "./packages.ts";
 import { errorPage } from "./page-failure.ts";
-import { ask, freePort } from "./ports.ts";
-import { type ProgramExit, startProgram } from "./program.ts";
 import { checkFailure, runFailure } from "./run-failure.ts";
 import { createRunLog, type LogLine } from "./run-log.ts";
 import { startStaticServer } from "./static-server.ts";
@@ -274,10 +270,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       env,
       several: command.several === true,
       startPath: openedPath(this.dir),
-      onLine: (stream, text) => this.#log.print(stream, text),
+      onRawLine: (stream, text) => this.#log.print(stream, text),
     });
     this.#server = server;
-    if (server.child.pid) this.emit("spawned", { pid: server.child.pid, port, dir: this.dir });
+    if (server.pid) this.emit("spawned", { pid: server.pid, port, dir: this.dir });
 
     const found = new AbortController();
     const searching = AbortSignal.any([signal, found.signal]);
@@ -309,11 +305,11 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   }
 
   /** The server has ended by itself: the preview is no longer the running app, whatever a check under way may still find. */
-  #exited(server: DevServer, { code, exitedAt }: ProgramExit, command: string) {
+  #exited(server: DevServer, { code }: ProgramExit, command: string) {
     // One that was ended is no longer the run's.
     if (this.#server !== server) return;
     this.#server = null;
-    this.#tidy(this.#endServer(server, exitedAt));
+    this.#tidy(this.#endServer(server));
     const { status } = this.state;
     if (status !== "verifying" && !showsPage(this.state)) return;
     this.#takeOver();
@@ -322,17 +318,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     else this.fail("runtime", text, { exitCode: code });
   }
 
-  async #endServer({ child, startedAt, run }: DevServer, exitedAt = Date.now()) {
-    if (!child.pid) return;
-    const strays = strayMembers(run);
-    let ended = await killTree(child);
-    // Those that left the process group, and what they started meanwhile.
-    await endProcesses([...strays, ...strayMembers(run)]);
-    if (!ended && (child.exitCode !== null || child.signalCode !== null)) {
-      // Windows: the shell is gone, and what it had started runs on.
-      ended = await killOrphans({ pid: child.pid, startedAt, exitedAt });
-    }
-    if (ended) this.emit("exited", child.pid);
+  async #endServer({ pid, end }: DevServer) {
+    if ((await end()) && pid) this.emit("exited", pid);
   }
 
   async #endProcesses() {
@@ -443,15 +430,15 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const command = `${manager} install`;
     this.set({ status: "installing", phase: "Installing dependencies", error: undefined });
     this.log("system", `$ ${command}`);
-    const { child, exited, text } = startProgram(manager, ["install"], {
+    const { exited, text, end } = startProgram(manager, ["install"], {
       dir: this.dir,
       env: { ...env, ...installEnv(manager, env) },
-      onLine: (stream, line) => this.#log.print(stream, line),
+      onRawLine: (stream, line) => this.#log.print(stream, line),
     });
     let cutShort = "";
     this.#endInstall = (reason) => {
       cutShort = reason;
-      this.#tidy(killTree(child));
+      this.#tidy(end());
     };
     const timer = setTimeout(this.#endInstall, installTimeoutMs, `Timed out after ${Math.round(installTimeoutMs / 1000)}s.`);
     const { code } = await exited;

@@ -3,8 +3,8 @@
  * was started, and one that went its own way keeps the run's mark in its environment.
  */
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
-import type { RunningProcess } from "../../common/processes.ts";
-import { processTable } from "./leftovers.ts";
+import { processTable } from "./process-table.ts";
+import type { RunningProcess } from "./processes.ts";
 
 /** The variable that marks every process of a run. */
 export const RUN_MARK = "VELMO_RUN";

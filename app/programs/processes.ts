@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { setTimeout as pause } from "node:timers/promises";
-import { POWERSHELL, TASKKILL } from "./commands.ts";
+import { POWERSHELL, TASKKILL } from "../common/commands.ts";
 
 export type RunningProcess = {
   pid: number;

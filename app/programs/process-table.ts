@@ -1,0 +1,42 @@
+import { win32 } from "node:path";
+import { SYSTEM32 } from "../common/commands.ts";
+import { listProcesses, type RunningProcess, systemOutput } from "./processes.ts";
+
+export type ProcessTable = { procs: (RunningProcess & { cwd?: string })[]; listeners: Map<number, number[]> };
+
+/** Every process, and who listens on which port. What cannot be read is empty. */
+export function processTable(): Promise<ProcessTable> {
+  return process.platform === "win32" ? windowsTable() : posixTable();
+}
+
+async function windowsTable(): Promise<ProcessTable> {
+  const [procs, sockets] = await Promise.all([
+    listProcesses(),
+    systemOutput(win32.join(SYSTEM32, "netstat.exe"), ["-ano", "-p", "TCP"]),
+  ]);
+  const listeners = new Map<number, number[]>();
+  for (const [, port, pid] of sockets.matchAll(/^\s*TCP\s+\S*:(\d+)\s+\S+\s+LISTENING\s+(\d+)/gm)) {
+    note(listeners, Number(port), Number(pid));
+  }
+  return { procs, listeners };
+}
+
+async function posixTable(): Promise<ProcessTable> {
+  const [procs, sockets] = await Promise.all([listProcesses(), systemOutput("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"])]);
+  const listeners = new Map<number, number[]>();
+  eachName(sockets, (pid, name) => note(listeners, Number(/:(\d+)$/.exec(name)?.[1]), pid));
+  return { procs, listeners };
+}
+
+/** lsof names a process on one line and then what it holds on the next ones. */
+export function eachName(text: string, take: (pid: number, name: string) => void) {
+  let pid = 0;
+  for (const line of text.split("\n")) {
+    if (line.startsWith("p")) pid = Number(line.slice(1));
+    else if (line.startsWith("n") && pid) take(pid, line.slice(1));
+  }
+}
+
+function note(listeners: Map<number, number[]>, port: number, pid: number) {
+  if (port) listeners.set(port, [...new Set([...(listeners.get(port) ?? []), pid])]);
+}

@@ -2,13 +2,13 @@ import { useState } from "react";
 import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useStored } from "../foundation/use-stored.ts";
+import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { EmptyState, NotebookText, Skeleton, ViewToggle } from "../ui/index.ts";
 import { BlueprintCard, BlueprintRow, featuredBlueprints } from "./featured.tsx";
 
-const VIEW_KEY = "explore-view";
+const viewSetting = defineSetting("explore-view", oneOf("grid", "list"));
 const GRID = "grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-4";
 
 /** The page of `/explore`: the templates that this server's people recommend. */
@@ -18,8 +18,7 @@ export function ExplorePage() {
   const { value: blueprints, loading, failed, reload } = useAnswer(featuredBlueprints, api);
   const { value: vendors } = useGatekeeperVendors(api);
   const [text, setText] = useState("");
-  const [storedView, setView] = useStored(VIEW_KEY);
-  const view = storedView === "list" ? "list" : "grid";
+  const [view, setView] = useSetting(viewSetting);
   const query = text.trim().toLowerCase();
   const found = (blueprints ?? []).filter(({ metadata: { title, description = "" } }) =>
     [title, description].some((words) => words.toLowerCase().includes(query)),

@@ -4,7 +4,7 @@ import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { isAgentSurfacePath } from "../foundation/desktop.ts";
 import { StudioDialogHost } from "../foundation/dialogs.tsx";
 import { useServerConfig } from "../foundation/server-config.tsx";
-import { useStored } from "../foundation/use-stored.ts";
+import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { CommandPalette } from "../studio/palette/command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "../studio/palette/command-palette-event.ts";
 import { usePageWidth, useWindowWidth } from "../studio/room.ts";
@@ -15,14 +15,14 @@ import { AgentChannelsSidebar } from "./agent-channels-sidebar.tsx";
 import { PrimarySidebar, SIDEBAR_WIDTH } from "./primary-sidebar.tsx";
 import "../studio/studio.css";
 
-const COLLAPSED_KEY = "brimlos:sidebar-collapsed";
+const collapsedSetting = defineSetting("brimlos:sidebar-collapsed", oneOf("0", "1"));
 
 /**
  * What stands around every signed-in page in an ordinary browser. `editor` is a page that needs the whole window for its own
  * panels; its keys are its own too.
  */
 export function BrowserFrame({ editor, children }: { editor: boolean; children: ReactNode }) {
-  const [collapsed, storeCollapsed] = useStored(COLLAPSED_KEY);
+  const [collapsed, storeCollapsed] = useSetting(collapsedSetting);
   const isCollapsed = collapsed === "1";
   const toggle = () => storeCollapsed(isCollapsed ? "0" : "1");
   const path = useRouterState({ select: ({ location }) => location.pathname });

@@ -1,7 +1,5 @@
 import { type AgentMode, DEFAULT_AGENT_MODE, isAgentMode } from "../foundation/limits.ts";
-import { localStore } from "../foundation/storage.ts";
-
-const STORAGE_KEY = "lastSelectedAgentMode";
+import { defineSetting } from "../foundation/setting.ts";
 
 /** How much the agent may do by itself, as people choose it. */
 export const AGENT_MODE_CHOICES = [
@@ -11,11 +9,9 @@ export const AGENT_MODE_CHOICES = [
 ] as const satisfies readonly { value: AgentMode; label: string; description: string }[];
 
 /** The mode that was chosen last on this device. */
-export function loadAgentMode(): AgentMode {
-  const stored = localStore.get(STORAGE_KEY);
-  return isAgentMode(stored) ? stored : DEFAULT_AGENT_MODE;
-}
-export const saveAgentMode = (mode: AgentMode) => localStore.set(STORAGE_KEY, mode);
+export const { get: loadAgentMode, set: saveAgentMode } = defineSetting<AgentMode>("lastSelectedAgentMode", (stored) =>
+  isAgentMode(stored) ? stored : DEFAULT_AGENT_MODE,
+);
 
 const LIMIT_SENTENCE = "This message is too long to send:";
 /** What the server says about a message's length, out of the error around it; null for any other error. */

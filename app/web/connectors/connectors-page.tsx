@@ -2,7 +2,7 @@ import { useNavigate, useSearch } from "@tanstack/react-router";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useStored } from "../foundation/use-stored.ts";
+import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { Button, Count, EmptyState, Notice, Plug, Skeleton, ViewToggle } from "../ui/index.ts";
 import { ConnectorAccountDialog } from "./account-dialog.tsx";
@@ -19,7 +19,7 @@ import {
 } from "./directory.ts";
 import { type Deeds, useConnectors, useDeeds } from "./use-connectors.ts";
 
-const VIEW_KEY = "gatekeepers-view";
+const viewSetting = defineSetting("gatekeepers-view", oneOf("grid", "list"));
 
 /** The page of `/gatekeepers`: the person's accounts at outside services, and what else can be connected. */
 export function ConnectorsPage() {
@@ -31,8 +31,7 @@ export function ConnectorsPage() {
   const known = useConnectors(api);
   const deeds = useDeeds(api);
   const [search, setSearch] = useState("");
-  const [storedView, setView] = useStored(VIEW_KEY);
-  const view = storedView === "list" ? "list" : "grid";
+  const [view, setView] = useSetting(viewSetting);
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (shownId) page.current?.scrollTo(0, 0);

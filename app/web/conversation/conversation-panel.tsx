@@ -5,7 +5,7 @@ import type { ComposerProps } from "../chat/composer-props.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useStored } from "../foundation/use-stored.ts";
+import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
 import { ArrowLeft, addToast, Button, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { downloadAttachment } from "./attachments.ts";
@@ -54,10 +54,12 @@ type Props = {
   outputOf: (appId: number) => OutputKind | undefined;
 };
 
-const useSwitch = (key: string) => {
-  const [on, store] = useStored(key);
+const thinkingShown = defineSetting("showThinkingTraces", oneOf("false", "true"));
+const usageShown = defineSetting("showUsage", oneOf("false", "true"));
+const useSwitch = (setting: Setting<"false" | "true">) => {
+  const [on, set] = useSetting(setting);
   const shown = on === "true";
-  return { shown, toggle: () => store(String(!shown)) };
+  return { shown, toggle: () => set(shown ? "false" : "true") };
 };
 
 /** The chats of a cloud workspace: their list, or one of them with its message box. Give it a key for each workspace. */
@@ -125,8 +127,8 @@ export function ConversationPanel(props: Props) {
   const focusBox = () => composerFrame.current?.querySelector("textarea")?.focus();
   const lostByEditing = sending.editing === null ? null : appsMadeSince(messages, sending.editing);
 
-  const thinking = useSwitch("showThinkingTraces");
-  const usage = useSwitch("showUsage");
+  const thinking = useSwitch(thinkingShown);
+  const usage = useSwitch(usageShown);
   const [outOfTokens, setOutOfTokens] = useState(false);
   const last = messages.at(-1);
   const limitAt = last?.type === "error" && last.code === "usage_limit" ? last.sequence : null;

@@ -1,8 +1,8 @@
 /** The models that answer, by the names that the studio gives them, and the one this computer remembers as chosen. */
 import type { Model } from "../../../server-api/index.ts";
-import { localStore } from "./storage.ts";
+import { defineSetting } from "./setting.ts";
 
-export const SELECTED_AGENT_KEY = "lastSelectedModel";
+const lastSelected = defineSetting("lastSelectedModel", (stored) => stored);
 /** Stored when the person chose that no model answers. */
 export const NO_AGENT_SENTINEL = "__brimlos_no_agent__";
 
@@ -30,8 +30,8 @@ export const withAgentDisplayNames = (models: readonly Model[]): Model[] =>
 
 /** The remembered model while the server still lists it, else the server's first; null when the person chose none. */
 export function loadSelectedAgentId(models: readonly Pick<Model, "id">[]): string | null {
-  const stored = localStore.get(SELECTED_AGENT_KEY);
+  const stored = lastSelected.get();
   if (stored === NO_AGENT_SENTINEL) return null;
   return (models.find(({ id }) => id === stored) ?? models[0])?.id ?? null;
 }
-export const saveSelectedAgentId = (id: string | null) => localStore.set(SELECTED_AGENT_KEY, id ?? NO_AGENT_SENTINEL);
+export const saveSelectedAgentId = (id: string | null) => lastSelected.set(id ?? NO_AGENT_SENTINEL);

@@ -3,7 +3,7 @@ import { IconButton, X } from "../ui/index.ts";
 import { InlineMarkdown } from "./inline-markdown.tsx";
 import { DEFAULT_BANNER_TONE } from "./limits.ts";
 import { useServerConfig } from "./server-config.tsx";
-import { useStored } from "./use-stored.ts";
+import { defineSetting, useSetting } from "./setting.ts";
 
 export const BANNER_STYLES: Record<BannerTone, string> = {
   neutral: "bg-tint text-ink",
@@ -13,12 +13,12 @@ export const BANNER_STYLES: Record<BannerTone, string> = {
   danger: "bg-bad-tint text-bad",
   brand: "bg-(--color-accent-100) text-on-accent",
 };
-const DISMISSED_KEY = "dismissedBanner";
+const dismissedBanner = defineSetting("dismissedBanner", (stored) => stored);
 
 /** The deployment's notice above every page, until the person puts it away or its text changes. */
 export function ServerBanner() {
   const config = useServerConfig();
-  const [dismissed, dismiss] = useStored(DISMISSED_KEY);
+  const [dismissed, dismiss] = useSetting(dismissedBanner);
   const text = config?.banner?.trim() ?? "";
   if (!text || text === dismissed) return null;
   const style = BANNER_STYLES[config?.bannerColor ?? DEFAULT_BANNER_TONE] ?? BANNER_STYLES[DEFAULT_BANNER_TONE];

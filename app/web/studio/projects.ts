@@ -1,8 +1,6 @@
 /** Groups of cloud tasks. They live on this computer only, for each account its own, and every window shows the same ones. */
-import { useSyncExternalStore } from "react";
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
-import { keepForAccount } from "../foundation/kept-for-account.ts";
-import { localStore } from "../foundation/storage.ts";
+import { defineSetting, useSetting } from "../foundation/setting.ts";
 
 export type StudioProject = {
   id: string;
@@ -16,56 +14,23 @@ export type StudioProject = {
 export const STUDIO_PROJECTS_KEY = "velmo:studio-projects";
 
 function parse(text: string | null): StudioProject[] {
-  try {
-    const stored: unknown = JSON.parse(text ?? "[]");
-    if (!Array.isArray(stored)) return [];
-    return stored
-      .filter((item) => typeof item?.id === "string" && typeof item.name === "string" && Array.isArray(item.taskIds))
-      .map(({ id, name, created, taskIds }) => ({
-        id,
-        name,
-        created: Number.isFinite(created) ? created : 0,
-        taskIds: taskIds.filter((taskId: unknown) => typeof taskId === "string"),
-      }));
-  } catch {
-    return [];
-  }
+  const stored: unknown = JSON.parse(text ?? "[]");
+  if (!Array.isArray(stored)) return [];
+  return stored
+    .filter((item) => typeof item?.id === "string" && typeof item.name === "string" && Array.isArray(item.taskIds))
+    .map(({ id, name, created, taskIds }) => ({
+      id,
+      name,
+      created: Number.isFinite(created) ? created : 0,
+      taskIds: taskIds.filter((taskId: unknown) => typeof taskId === "string"),
+    }));
 }
 
-// The stored text that the list was read from: when it is another one, another window wrote it.
-let seen: string | null = null;
-let known: StudioProject[] = [];
-const listeners = new Set<() => void>();
-
-/** Newest first. The same list until it changes. */
-export function readStudioProjects(): StudioProject[] {
-  keepForAccount(STUDIO_PROJECTS_KEY);
-  const stored = localStore.get(STUDIO_PROJECTS_KEY);
-  if (stored !== seen) {
-    seen = stored;
-    known = parse(stored);
-  }
-  return known;
-}
-
-/** Shown at once; a storage that refuses only forgets it at the next reload. */
-export function writeStudioProjects(projects: StudioProject[]): void {
-  localStore.set(STUDIO_PROJECTS_KEY, JSON.stringify(projects));
-  seen = localStore.get(STUDIO_PROJECTS_KEY);
-  known = projects;
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void) {
-  listeners.add(listener);
-  window.addEventListener("storage", listener);
-  return () => {
-    listeners.delete(listener);
-    window.removeEventListener("storage", listener);
-  };
-}
-/** Follows changes made here and in every other window. */
-export const useStudioProjects = () => useSyncExternalStore(subscribe, readStudioProjects);
+const projects = defineSetting(STUDIO_PROJECTS_KEY, parse, { forAccount: true });
+/** Newest first. */
+export const readStudioProjects = projects.get;
+export const writeStudioProjects = projects.set;
+export const useStudioProjects = () => useSetting(projects)[0];
 
 export function createStudioProject(name: string): StudioProject {
   const id = Math.random().toString(36).slice(2, 10) || "0";

@@ -4,16 +4,13 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import {
   clampSidebarWidth,
   LAYOUT_RESET_EVENT,
-  readStoredNumber,
-  SIDEBAR_COLLAPSED_KEY,
   SIDEBAR_DEFAULT_WIDTH,
-  SIDEBAR_WIDTH_KEY,
-  writeStoredValue,
+  sidebarCollapsedSetting,
+  sidebarWidthSetting,
 } from "../foundation/layout-sizes.ts";
 import { loadSelectedAgentId, saveSelectedAgentId, withAgentDisplayNames } from "../foundation/selected-model.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { localStore } from "../foundation/storage.ts";
 
 export type Studio = {
   /** Nobody is signed in: what needs an account offers to sign in instead. */
@@ -62,10 +59,10 @@ export function StudioProvider({ children }: { children: ReactNode }) {
   const { value: models = NO_MODELS } = useAnswer(modelList, api);
   const [selectedModel, select] = useState<string | null>(null);
   const { value: billing = null } = useAnswer(billingStatus, api);
-  const [hidden, setHidden] = useState(() => localStore.get(SIDEBAR_COLLAPSED_KEY) === "1");
+  const [hidden, setHidden] = useState(() => sidebarCollapsedSetting.get() === "1");
   const [folds, setFolds] = useState(false);
   const [sidebarOver, setOver] = useState(false);
-  const [sidebarWidth, setWidth] = useState(() => clampSidebarWidth(readStoredNumber(SIDEBAR_WIDTH_KEY) ?? Number.NaN));
+  const [sidebarWidth, setWidth] = useState(() => clampSidebarWidth(sidebarWidthSetting.get() ?? Number.NaN));
   const [topBars, setTopBars] = useState(0);
 
   useEffect(() => {
@@ -92,7 +89,7 @@ export function StudioProvider({ children }: { children: ReactNode }) {
   const toggleSidebar = useCallback(() => {
     if (folds) return setOver((over) => !over);
     setHidden(!hidden);
-    writeStoredValue(SIDEBAR_COLLAPSED_KEY, hidden ? "0" : "1");
+    sidebarCollapsedSetting.set(hidden ? "0" : "1");
   }, [hidden, folds]);
   const setSidebarFolds = useCallback((next: boolean) => {
     setFolds(next);
@@ -101,7 +98,7 @@ export function StudioProvider({ children }: { children: ReactNode }) {
   const setSidebarWidth = useCallback((width: number, persist = false) => {
     const next = clampSidebarWidth(width);
     setWidth(next);
-    if (persist) writeStoredValue(SIDEBAR_WIDTH_KEY, next);
+    if (persist) sidebarWidthSetting.set(next);
   }, []);
   const registerTopBar = useCallback(() => {
     setTopBars((count) => count + 1);

@@ -8,6 +8,7 @@ import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useSetting } from "../foundation/setting.ts";
 import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/room.ts";
 import { addToast, PanelResizeHandle, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
@@ -17,7 +18,7 @@ import { AppPane } from "./pane/app-pane.tsx";
 import { OutputsRail } from "./pane/outputs-rail.tsx";
 import { useAppChoice } from "./pane/use-app-choice.ts";
 import { usePaneSizes } from "./pane/use-pane-sizes.ts";
-import { readRailExpanded, storeRailExpanded } from "./pane/view-mode.ts";
+import { railExpandedSetting } from "./pane/view-mode.ts";
 import { DocumentPreview } from "./preview/document-preview.ts";
 import { useApp } from "./use-app.ts";
 import { useServerLogs } from "./workpieces.ts";
@@ -72,7 +73,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const { chatId, draftChatId, selected, paneOpen } = choice;
   const app = useApp(overseer, selected?.id);
   const sizes = usePaneSizes();
-  const [railExpanded, setRailExpanded] = useState(readRailExpanded);
+  const [railExpanded, setRailExpanded] = useSetting(railExpandedSetting);
 
   const [logs] = useState(() => new ConsoleLogs());
   const shownChat = useRef(chatId);
@@ -218,11 +219,8 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             apps={apps}
             editedId={chats.activeFile?.workpieceId ?? null}
             hooked={hooked}
-            expanded={railExpanded}
-            onExpandedChange={(expanded) => {
-              setRailExpanded(expanded);
-              storeRailExpanded(expanded);
-            }}
+            expanded={railExpanded === "true"}
+            onExpandedChange={(expanded) => setRailExpanded(expanded ? "true" : "false")}
             onSelect={choice.selectApp}
             onRename={(id, title) => void renameApp(id, title)}
           />

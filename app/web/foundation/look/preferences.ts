@@ -1,4 +1,4 @@
-import { localStore } from "../storage.ts";
+import { defineSetting } from "../setting.ts";
 
 export const SPEECH_LANGUAGES = [
   { tag: "", label: "Same as this computer" },
@@ -37,7 +37,8 @@ export function normalizePreferences(value: unknown): Preferences {
   };
 }
 
-export const readPreferences = (): Preferences => normalizePreferences(localStore.read(PREFERENCES_KEY));
+const preferences = defineSetting(PREFERENCES_KEY, (stored) => normalizePreferences(JSON.parse(stored ?? "null")));
+export const readPreferences = preferences.get;
 
 /** Whether people mostly touch this device: its on-screen Enter key must be able to begin a line. */
 export const isCoarsePointer = () => typeof window !== "undefined" && !!window.matchMedia?.("(pointer: coarse)").matches;

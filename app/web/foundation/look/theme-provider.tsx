@@ -1,18 +1,15 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
+import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo, useState } from "react";
 import { IconButton, Monitor, Moon, Sun } from "../../ui/index.ts";
+import { useSetting } from "../setting.ts";
 import {
-  ACCENT_COLOR_KEY,
+  accentSetting,
   applySiteAccentColor,
   applyThemeMode,
   darkPreference,
   type ResolvedThemeMode,
-  readPersonalAccent,
-  readThemeMode,
   resolveThemeMode,
-  savePersonalAccent,
-  saveThemeMode,
-  THEME_MODE_KEY,
   type ThemeMode,
+  themeModeSetting,
 } from "./theme.ts";
 
 export type Theme = {
@@ -35,52 +32,23 @@ export function useTheme(): Theme {
 
 /** Follows the person's choices here and in every other window, and the computer's mode while that is the choice. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  const [themeMode, setMode] = useState(readThemeMode);
-  const [resolvedThemeMode, setResolved] = useState(() => resolveThemeMode(readThemeMode()));
-  const [accentColor, setAccent] = useState(readPersonalAccent);
+  const [themeMode, setThemeMode] = useSetting(themeModeSetting);
+  const [accentColor, setAccentColor] = useSetting(accentSetting);
+  const [resolvedThemeMode, setResolved] = useState(() => resolveThemeMode(themeMode));
 
-  useEffect(() => {
-    if (themeMode !== "system") return void applyThemeMode(themeMode);
+  // Before the browser paints: no frame shows half of a choice.
+  useLayoutEffect(() => {
+    const apply = () => setResolved(applyThemeMode(themeMode));
+    apply();
     const preference = darkPreference();
-    const follow = () => setResolved(applyThemeMode("system"));
-    preference.addEventListener("change", follow);
-    // It may have changed since the page began to load.
-    follow();
-    return () => preference.removeEventListener("change", follow);
+    preference.addEventListener("change", apply);
+    return () => preference.removeEventListener("change", apply);
   }, [themeMode]);
-
-  useEffect(() => {
-    // Only the other windows hear of a change.
-    const follow = ({ key }: StorageEvent) => {
-      if (key === ACCENT_COLOR_KEY) {
-        setAccent(readPersonalAccent());
-        applySiteAccentColor();
-      } else if (key === THEME_MODE_KEY) {
-        setMode(readThemeMode());
-        setResolved(applyThemeMode(readThemeMode()));
-      }
-    };
-    window.addEventListener("storage", follow);
-    return () => window.removeEventListener("storage", follow);
-  }, []);
+  useLayoutEffect(() => applySiteAccentColor(), [accentColor]);
 
   const theme = useMemo<Theme>(
-    () => ({
-      themeMode,
-      resolvedThemeMode,
-      setThemeMode(mode) {
-        saveThemeMode(mode);
-        setMode(mode);
-        setResolved(applyThemeMode(mode));
-      },
-      accentColor,
-      setAccentColor(color) {
-        savePersonalAccent(color);
-        setAccent(readPersonalAccent());
-        applySiteAccentColor();
-      },
-    }),
-    [themeMode, resolvedThemeMode, accentColor],
+    () => ({ themeMode, resolvedThemeMode, setThemeMode, accentColor, setAccentColor }),
+    [themeMode, resolvedThemeMode, setThemeMode, accentColor, setAccentColor],
   );
   return <ThemeContext value={theme}>{children}</ThemeContext>;
 }

@@ -1,12 +1,11 @@
 /** Light or dark, and the accent colour: chosen by the person, else by the deployment. Applied on the page's root element. */
-import { localStore } from "../storage.ts";
+import { defineSetting, oneOf } from "../setting.ts";
 
 export type ThemeMode = "system" | "light" | "dark";
 export type ResolvedThemeMode = "light" | "dark";
 
 // index.html reads the mode under the same key, so that the first frame is right.
-export const THEME_MODE_KEY = "brimlos:theme-mode";
-export const ACCENT_COLOR_KEY = "velmo:accent-color";
+export const themeModeSetting = defineSetting("brimlos:theme-mode", oneOf<ThemeMode>("system", "light", "dark"));
 /** The deployment's accent when an administrator starts to choose one. */
 export const DEFAULT_ACCENT_COLOR = "#171717";
 
@@ -15,12 +14,6 @@ export const isHexColor = (value: unknown): value is string =>
 
 const root = () => document.documentElement;
 export const darkPreference = () => window.matchMedia("(prefers-color-scheme: dark)");
-
-export function readThemeMode(): ThemeMode {
-  const mode = localStore.get(THEME_MODE_KEY);
-  return mode === "light" || mode === "dark" ? mode : "system";
-}
-export const saveThemeMode = (mode: ThemeMode) => localStore.set(THEME_MODE_KEY, mode);
 
 export function resolveThemeMode(mode: ThemeMode): ResolvedThemeMode {
   if (mode !== "system") return mode;
@@ -33,16 +26,10 @@ export function applyThemeMode(mode: ThemeMode): ResolvedThemeMode {
   root().style.colorScheme = resolved;
   return resolved;
 }
-export const applyStoredThemeMode = () => applyThemeMode(readThemeMode());
+export const applyStoredThemeMode = () => applyThemeMode(themeModeSetting.get());
 
-export function readPersonalAccent(): string | null {
-  const color = localStore.get(ACCENT_COLOR_KEY);
-  return isHexColor(color) ? color : null;
-}
-export function savePersonalAccent(color: string | null): void {
-  if (isHexColor(color)) localStore.set(ACCENT_COLOR_KEY, color);
-  else localStore.remove(ACCENT_COLOR_KEY);
-}
+/** The person's own; null for the deployment's. */
+export const accentSetting = defineSetting("velmo:accent-color", (stored) => (isHexColor(stored) ? stored : null));
 
 /** A colour made from the accent, one for each mode: lightness and chroma as CSS, the hue always the accent's. */
 const pair = (light: string, dark: string) => `light-dark(${light}, ${dark})`;
@@ -106,7 +93,7 @@ let siteAccent: string | null = null;
 export function applySiteAccentColor(...site: [color?: string | null]): void {
   if (site.length) siteAccent = isHexColor(site[0]) ? site[0] : null;
   removeVariables(personalAccentVariables(DEFAULT_ACCENT_COLOR));
-  const own = readPersonalAccent();
+  const own = accentSetting.get();
   if (own) {
     setVariables(personalAccentVariables(own));
     root().dataset.accent = "personal";

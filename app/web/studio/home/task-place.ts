@@ -1,5 +1,5 @@
 import { isMacDesktop } from "../../foundation/desktop.ts";
-import { localStore } from "../../foundation/storage.ts";
+import { defineSetting, oneOf } from "../../foundation/setting.ts";
 import type { StudioKind } from "./kinds.ts";
 
 /** Where a task runs. On this computer `dir` is its folder; without one a new folder is made when the task is sent. */
@@ -7,7 +7,7 @@ export type TaskPlace = { kind: "cloud" } | { kind: "local"; dir?: string };
 export const CLOUD: TaskPlace = { kind: "cloud" };
 export const NEW_FOLDER: TaskPlace = { kind: "local" };
 
-const STORAGE_KEY = "velmo:task-place-kind";
+const lastPlace = defineSetting("velmo:task-place-kind", oneOf("cloud", "local"));
 
 /** These are made with the cloud's own editors. */
 const CLOUD_ONLY_FORMATS: ReadonlySet<string> = new Set([
@@ -32,9 +32,9 @@ export const thisComputerInside = () => (isMacDesktop() ? "this Mac" : "this PC"
 /** Where the person's last task ran, as far as it can run there. Which folder it was is not brought back. */
 export function initialTaskPlace(formatId: string | undefined, hasLocalBridge: boolean): TaskPlace {
   if (!hasLocalBridge || isCloudOnlyFormat(formatId)) return CLOUD;
-  return localStore.get(STORAGE_KEY) === "local" ? NEW_FOLDER : CLOUD;
+  return lastPlace.get() === "local" ? NEW_FOLDER : CLOUD;
 }
-export const rememberTaskPlace = ({ kind }: TaskPlace) => localStore.set(STORAGE_KEY, kind);
+export const rememberTaskPlace = ({ kind }: TaskPlace) => lastPlace.set(kind);
 
 /** Only a computer of the person's makes an app that Android installs. */
 export const needsApkNote = (kind: Pick<StudioKind, "id"> | undefined, place: TaskPlace) =>

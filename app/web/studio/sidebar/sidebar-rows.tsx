@@ -1,6 +1,6 @@
 import { Link, type LinkProps } from "@tanstack/react-router";
 import { type ReactNode, useId, useState } from "react";
-import { useStored } from "../../foundation/use-stored.ts";
+import { defineSetting, oneOf, useSetting } from "../../foundation/setting.ts";
 import { ChevronRight, ContextMenu, Count, Ellipsis, Menu, Row, SectionLabel } from "../../ui/index.ts";
 import type { PlacedTask } from "./task-order.ts";
 
@@ -67,7 +67,8 @@ export function FoldingSection({ name, icon, count, folded, onFold, children }: 
 
 /** One that this computer remembers as it was left. */
 export function SidebarSection({ name, children }: { name: string; children: ReactNode }) {
-  const [stored, store] = useStored(`velmo:studio-sidebar-folded:${name}`);
+  const [setting] = useState(() => defineSetting(`velmo:studio-sidebar-folded:${name}`, oneOf("0", "1")));
+  const [stored, store] = useSetting(setting);
   return (
     <FoldingSection name={name} folded={stored === "1"} onFold={(folded) => store(folded ? "1" : "0")}>
       {children}

@@ -1,10 +1,10 @@
 import { type NavigateOptions, useNavigate } from "@tanstack/react-router";
 import { DEFAULT_BRAND_ICON_URL } from "../../foundation/look/site-logo.tsx";
 import { useHasPage } from "../../foundation/open-pages.ts";
-import { useStored } from "../../foundation/use-stored.ts";
+import { defineSetting, oneOf, useSetting } from "../../foundation/setting.ts";
 import { ArrowRight, Dialog, IconButton, X } from "../../ui/index.ts";
 
-export const WHATS_NEW_DISMISSED_KEY = "velmo:studio-whats-new-dismissed";
+const dismissedSetting = defineSetting("velmo:studio-whats-new-dismissed", oneOf("0", "1"));
 
 const WHATS_NEW_ITEMS: readonly { title: string; text: string; link: NavigateOptions & { to: string } }[] = [
   {
@@ -34,7 +34,7 @@ const BrandIcon = () => <img src={DEFAULT_BRAND_ICON_URL} alt="" width={20} heig
 
 /** Stands above the sidebar's foot until the person puts it away, for good. */
 export function WhatsNewCard({ onShow }: { onShow: () => void }) {
-  const [dismissed, store] = useStored(WHATS_NEW_DISMISSED_KEY);
+  const [dismissed, store] = useSetting(dismissedSetting);
   if (dismissed === "1") return null;
   return (
     <aside aria-label="What’s new" className="ui-card group relative mx-2 mb-2 flex-none rounded-[10px] px-3 py-2.5">

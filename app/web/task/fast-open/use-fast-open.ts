@@ -1,7 +1,7 @@
 /** Opens the page that a short message asks for, and the links of the chat, beside the chat. */
 import { useCallback, useMemo, useRef, useState } from "react";
 import { type EngineMessage, isVisibleText } from "../../engine/engine-records.ts";
-import { localStore } from "../../foundation/storage.ts";
+import { defineSetting, oneOf } from "../../foundation/setting.ts";
 import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
 import { addToast } from "../../ui/index.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
@@ -10,7 +10,7 @@ import { parseOpenIntent, routeLink } from "./open-intent.ts";
 import { useSiteOffers } from "./use-site-offers.ts";
 
 /** "off" sends every message to the agent. */
-const FAST_OPEN_KEY = "velmo:fast-open";
+const fastOpen = defineSetting("velmo:fast-open", oneOf("on", "off"));
 const MOST_NOTES = 10;
 
 type Task = { id: string; busy: boolean; messages: readonly EngineMessage[] };
@@ -38,7 +38,7 @@ export function useFastOpen({ id, busy, messages }: Task) {
   const tryFastOpen = useCallback(
     async (text: string): Promise<boolean> => {
       const { offers, workbench, messages } = latest.current;
-      const intent = localStore.get(FAST_OPEN_KEY) === "off" ? null : parseOpenIntent(text, offers, latestReply(messages));
+      const intent = fastOpen.get() === "off" ? null : parseOpenIntent(text, offers, latestReply(messages));
       const asked = `“${text.trim()}”`;
       const note = (text: string, more: Pick<FastOpenNote, "offers"> = {}) => {
         const added = { id: performance.now(), after: lastTurn.current, text, ...more };

@@ -1,5 +1,5 @@
 /** When the side panel moves by itself to what the agent does, and when it leaves the person in peace. */
-import { localStore } from "../../foundation/storage.ts";
+import { defineSetting, oneOf } from "../../foundation/setting.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
 /** What the agent began: a command, a change of a file here, or a page that is shown. */
@@ -9,10 +9,7 @@ export const TAB_OF_SIGN: Readonly<Record<Sign, TaskPanelTab>> = { preview: "pre
 
 /** How long a tab that the person chose stays. */
 export const FOLLOW_HOLD_MS = 30_000;
-const FOLLOW_KEY = "velmo:panel-follow";
-
-export const readFollowing = () => localStore.get(FOLLOW_KEY) !== "off";
-export const writeFollowing = (following: boolean) => localStore.set(FOLLOW_KEY, following ? "on" : "off");
+export const followSetting = defineSetting("velmo:panel-follow", oneOf("on", "off"));
 
 export type Standing = {
   following: boolean;

@@ -1,8 +1,8 @@
 import { useMemo, useRef, useState } from "react";
-import { MIN_CHAT_WIDTH, readStoredNumber } from "../../foundation/layout-sizes.ts";
-import { localStore } from "../../foundation/storage.ts";
+import { MIN_CHAT_WIDTH } from "../../foundation/layout-sizes.ts";
+import { defineSetting, numberOrNull } from "../../foundation/setting.ts";
 
-export const TASK_PANEL_WIDTH_KEY = "velmo:task-panel-width";
+const widthSetting = defineSetting("velmo:task-panel-width", numberOrNull);
 export const MIN_TASK_PANEL_WIDTH = 360;
 export const MAX_TASK_PANEL_WIDTH = 1600;
 
@@ -21,7 +21,7 @@ const USUAL_SHARE = 0.46;
 /** The width of a task's side panel, kept on this computer; its members are those of the handle that changes it. */
 export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number | null) {
   // What the person chose comes back when a window that became too small for it grows again.
-  const [chosen, setChosen] = useState(() => readStoredNumber(TASK_PANEL_WIDTH_KEY));
+  const [chosen, setChosen] = useState(widthSetting.get);
   const [row, setRow] = useState(innerWidth);
   const width = clampTaskPanelWidth(chosen ?? row * USUAL_SHARE, row);
   const latest = useRef({ width, rowWidth, rowRight });
@@ -35,7 +35,7 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
       setChosen(next);
       measure();
     };
-    const store = () => localStore.set(TASK_PANEL_WIDTH_KEY, String(latest.current.width));
+    const store = () => widthSetting.set(latest.current.width);
     return {
       measure,
       /** To where the pointer is across the window. */
@@ -47,7 +47,7 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
         store();
       },
       reset() {
-        localStore.remove(TASK_PANEL_WIDTH_KEY);
+        widthSetting.set(null);
         setChosen(null);
       },
     };

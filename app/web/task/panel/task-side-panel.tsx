@@ -4,6 +4,7 @@ import { samePath } from "../../engine/paths.ts";
 import { filesVersionOf } from "../../engine/use-workspace-state.ts";
 import { getLocalFilesBridge } from "../../files/files-bridge.ts";
 import { LocalFileBrowser } from "../../files/local-file-browser.tsx";
+import { useSetting } from "../../foundation/setting.ts";
 import { IconButton, Pin, Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
@@ -11,7 +12,7 @@ import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
 import { ChangesPane } from "./changes/changes-pane.tsx";
-import { createFollower, readFollowing, type Sign, writeFollowing } from "./follow.ts";
+import { createFollower, followSetting, type Sign } from "./follow.ts";
 import { PanelTabButton } from "./panel-tab-button.tsx";
 import { type Asked, PANEL_TABS, type TaskPanelTab } from "./panel-tabs.ts";
 import { PlanTab } from "./plan-tab.tsx";
@@ -56,7 +57,8 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
   const { sessionId, folder, workspace, todos, task, working, tabRequest, focusChange } = props;
   const { state } = workspace;
   const [active, setActive] = useState<TaskPanelTab>(props.initialTab ?? "preview");
-  const [following, setFollowing] = useState(readFollowing);
+  const [follow, setFollow] = useSetting(followSetting);
+  const following = follow === "on";
   const [pinned, setPinned] = useState(false);
   const [dirty, setDirty] = useState(false);
   const [changes, setChanges] = useState(0);
@@ -195,14 +197,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
         <TabPanel value="activity" className="flex flex-1 flex-col data-[state=inactive]:hidden">
           <div className="flex flex-none items-center gap-3 border-b border-line px-4 py-2 text-small text-ink-soft">
             <span className="flex-1">Follow the agent: the panel moves to what Velmo is doing.</span>
-            <Switch
-              aria-label="Follow the agent"
-              checked={following}
-              onCheckedChange={(on) => {
-                setFollowing(on);
-                writeFollowing(on);
-              }}
-            />
+            <Switch aria-label="Follow the agent" checked={following} onCheckedChange={(on) => setFollow(on ? "on" : "off")} />
           </div>
           <div className="min-h-0 flex-1">
             <ActivityFeed

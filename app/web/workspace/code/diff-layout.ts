@@ -1,20 +1,13 @@
-import { useCallback, useEffect, useState } from "react";
-import { localStore } from "../../foundation/storage.ts";
+import { useCallback, useState } from "react";
+import { defineSetting, oneOf, useSetting } from "../../foundation/setting.ts";
 
-type DiffLayout = "stacked" | "split";
-const DIFF_LAYOUT_KEY = "brimlos:tessaron:diffLayout";
+const layoutSetting = defineSetting("brimlos:tessaron:diffLayout", oneOf("split", "stacked"));
 /** The narrowest view in which two texts stand side by side. */
 const SPLIT_MIN_WIDTH = 1100;
 
-function readDiffLayout(): DiffLayout {
-  const stored = localStore.get(DIFF_LAYOUT_KEY);
-  return stored === "stacked" ? stored : "split";
-}
-
 /** How a diff is laid out: as the person chose, where there is room for that. */
 export function useDiffLayout() {
-  const [chosen, setChosen] = useState(readDiffLayout);
-  useEffect(() => localStore.set(DIFF_LAYOUT_KEY, chosen), [chosen]);
+  const [chosen, choose] = useSetting(layoutSetting);
   const [isWide, setIsWide] = useState(false);
   /** Goes on the view's own box. */
   const measure = useCallback((box: HTMLElement | null) => {
@@ -30,6 +23,6 @@ export function useDiffLayout() {
     isWide,
     split: isWide && chosen === "split",
     measure,
-    choose: setChosen,
+    choose,
   };
 }

@@ -9,11 +9,10 @@ import {
   isAppCodeFile,
   newTurn,
   type PaneTab,
-  readViewMode,
-  storeViewMode,
   type TurnTracker,
   tabAfterTurn,
   type ViewMode,
+  viewModeSetting,
 } from "./view-mode.ts";
 
 type Given = {
@@ -32,7 +31,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const { id } = metadata;
   const { chat: routeChat, w, m } = useSearch({ from: "/workspace/$id" });
   const navigate = useNavigate({ from: "/workspace/$id" });
-  const [mode, setMode] = useState<ViewMode>(() => readViewMode(id));
+  const [mode, setMode] = useState<ViewMode>(() => viewModeSetting(id).get());
   const [tab, setTab] = useState<PaneTab>("app");
   const [leftChats, setLeftChats] = useState(false);
   const turn = useRef<TurnTracker | null>(null);
@@ -58,7 +57,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
 
   const remember = (next: ViewMode) => {
     setMode(next);
-    storeViewMode(id, next);
+    viewModeSetting(id).set(next);
   };
   const showApp = useCallback(
     (appId: number, { chat, replace = true }: { chat?: number; replace?: boolean } = {}) => {
@@ -75,7 +74,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   useEffect(() => {
     if (mode?.mode !== "app" || (confirmed?.mode === "app" && !lasts)) return;
     setMode(confirmed);
-    storeViewMode(id, confirmed);
+    viewModeSetting(id).set(confirmed);
   }, [id, mode?.mode, confirmed?.mode, confirmedId, lasts]);
 
   // An address that names an app opens it, once.

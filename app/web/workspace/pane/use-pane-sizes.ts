@@ -1,22 +1,19 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import {
-  CHAT_WIDTH_KEY,
+  chatWidthSetting,
   clampChatWidth,
   defaultChatWidth,
   LAYOUT_RESET_EVENT,
   MIN_CHAT_WIDTH,
   MIN_PREVIEW_WIDTH,
-  PREVIEW_MAXIMIZED_KEY,
-  readStoredNumber,
-  writeStoredValue,
+  previewMaximizedSetting,
 } from "../../foundation/layout-sizes.ts";
-import { localStore } from "../../foundation/storage.ts";
 
 /** How the page is shared between the chat and the app, as the person left it. */
 export function usePaneSizes() {
   const [width, setWidth] = useState(window.innerWidth);
-  const [chosen, setChosen] = useState(() => readStoredNumber(CHAT_WIDTH_KEY));
-  const [maximized, setMaximized] = useState(() => localStore.get(PREVIEW_MAXIMIZED_KEY) === "1");
+  const [chosen, setChosen] = useState(chatWidthSetting.get);
+  const [maximized, setMaximized] = useState(() => previewMaximizedSetting.get() === "1");
   const element = useRef<HTMLDivElement | null>(null);
   const container = useCallback((node: HTMLDivElement | null) => {
     element.current = node;
@@ -39,7 +36,7 @@ export function usePaneSizes() {
   latest.current = chatWidth;
   const store = (next: number) => {
     setChosen(next);
-    writeStoredValue(CHAT_WIDTH_KEY, next);
+    chatWidthSetting.set(next);
   };
   return {
     container,
@@ -47,7 +44,7 @@ export function usePaneSizes() {
     maximized,
     toggleMaximized() {
       setMaximized(!maximized);
-      writeStoredValue(PREVIEW_MAXIMIZED_KEY, maximized ? "0" : "1");
+      previewMaximizedSetting.set(maximized ? "0" : "1");
     },
     handle: {
       value: chatWidth,

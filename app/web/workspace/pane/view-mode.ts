@@ -1,34 +1,25 @@
 /** What the workspace's page shows beside the chat, and what of it this computer remembers. */
 import type { Workpiece } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
-import { localStore } from "../../foundation/storage.ts";
+import { defineSetting, oneOf } from "../../foundation/setting.ts";
 
 /** Null: nobody has chosen, so the page decides. */
 export type ViewMode = { mode: "chat" } | { mode: "app"; appId?: number } | null;
 export type PaneTab = "app" | "code" | "connections";
 
-const WORKSPACE_VISIBILITY_KEY_PREFIX = "brimlos:tessaron:workspaceVisibility:";
-const APP_RAIL_EXPANDED_KEY = "brimlos:tessaron:appRailExpanded";
-
-export function storeViewMode(workspaceId: string, mode: ViewMode) {
-  localStore.set(WORKSPACE_VISIBILITY_KEY_PREFIX + workspaceId, JSON.stringify(mode));
-}
-export function readViewMode(workspaceId: string): ViewMode {
-  const key = WORKSPACE_VISIBILITY_KEY_PREFIX + workspaceId;
-  const stored = localStore.get(key);
+export const viewModeSetting = (workspaceId: string) =>
+  defineSetting(`brimlos:tessaron:workspaceVisibility:${workspaceId}`, readViewMode);
+function readViewMode(stored: string | null): ViewMode {
+  // As it was kept before there were several apps.
   if (stored === "open") return { mode: "app" };
-  if (stored === "closed") {
-    storeViewMode(workspaceId, { mode: "chat" });
-    return { mode: "chat" };
-  }
-  const value = localStore.read(key);
+  if (stored === "closed") return { mode: "chat" };
+  const value: unknown = JSON.parse(stored ?? "null");
   if (!isRecord(value)) return null;
   if (value.mode === "chat") return { mode: "chat" };
   return value.mode === "app" && Number.isInteger(value.appId) ? { mode: "app", appId: value.appId as number } : null;
 }
 
-export const readRailExpanded = () => localStore.get(APP_RAIL_EXPANDED_KEY) !== "false";
-export const storeRailExpanded = (expanded: boolean) => localStore.set(APP_RAIL_EXPANDED_KEY, String(expanded));
+export const railExpandedSetting = defineSetting("brimlos:tessaron:appRailExpanded", oneOf("true", "false"));
 
 /** The apps that a chat knows: the workspace's, and those that exist only there. */
 export const appsOfChat = (apps: readonly Workpiece[], chatId: number | null) =>

@@ -55,13 +55,16 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
   }
 }
 
+/** Otherwise the second of two small messages waits for the first one's receipt: 40 ms with each call of a page. */
+const NO_WAITING = { noDelay: true };
+
 /**
  * DevTools does not see WebSocket handshakes either. Stands between Chromium and one server, and gives a handshake the
  * headers that the partition's hook wants; everything else passes as it is.
  */
 export function relaySockets(session: Session, target: { host: string; port: number }): Promise<number> {
   return listen(
-    createServer((client) => {
+    createServer(NO_WAITING, (client) => {
       client.on("error", () => client.destroy());
       let head = Buffer.alloc(0);
       const read = (chunk: Buffer) => {
@@ -77,7 +80,7 @@ export function relaySockets(session: Session, target: { host: string; port: num
 }
 
 function pass(client: Socket, target: { host: string; port: number }, first: Buffer) {
-  const server = connect(target.port, target.host);
+  const server = connect({ ...target, ...NO_WAITING });
   server.on("error", () => client.destroy());
   server.on("close", () => client.destroy());
   client.on("close", () => server.destroy());

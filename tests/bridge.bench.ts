@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { test } from "vitest";
+import { test, vi } from "vitest";
+import { WebSocket as NodeSocket } from "ws";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { Chromium } from "../host/chromium.ts";
 import type { Command, Params } from "../host/devtools.ts";
@@ -58,4 +59,35 @@ test("a request of the page and its answer", async () => {
       }, CALLS),
   });
   await Promise.all([app.stop(), bare.close()]);
+});
+
+/** Calls the server as the studio's session does: a call, the question for its answer, and a word that it came. Runs in a page, too. */
+async function timeServerCalls([address, calls]: [string, number]) {
+  const socket = new WebSocket(address);
+  const next = () => new Promise((resolve) => socket.addEventListener("message", resolve, { once: true }));
+  const send = (...message: unknown[]) => socket.send(JSON.stringify(message));
+  await new Promise((resolve) => socket.addEventListener("open", resolve, { once: true }));
+  const begin = performance.now();
+  for (let call = 1; call <= calls; call++) {
+    send("push", ["pipeline", 0, ["ping"], []]);
+    send("pull", call);
+    await next();
+    send("release", call, 1);
+  }
+  const time = performance.now() - begin;
+  socket.close();
+  return time;
+}
+
+test("a call of the studio to its server", async () => {
+  const app = await launch();
+  vi.stubGlobal("WebSocket", NodeSocket);
+  const what: [string, number] = [`${app.server.replace("http", "ws")}/api`, 100];
+  await compare({
+    name: "A call from the studio's page to the built-in server, against one from a program",
+    limit: 5,
+    bare: () => timeServerCalls(what),
+    ours: () => app.page.evaluate(timeServerCalls, what),
+  });
+  await app.stop();
 });

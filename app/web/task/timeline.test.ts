@@ -95,6 +95,33 @@ test("a streamed word leaves every other block the same object", () => {
   expect(buildTaskTurns([...next.messages], true)[0]!.blocks).toBe(after);
 });
 
+test("a chat that grew step by step looks as if it was read at once", () => {
+  const ask = (words: string) => message("user", [text(words)]);
+  const answer = (words: string, info: object = { time: { created: 1, completed: 2 } }) =>
+    message("assistant", [text(words)], info);
+  const [one, two, three] = [ask("One"), ask("Two"), ask("Three")];
+  const [first, second] = [answer("First."), answer("Second.")];
+  const open = answer("Sec", { time: { created: 1 } });
+  const reminder = message("user", [text("Plan first.", { synthetic: true })]);
+  const steps: [string, EngineMessage[]][] = [
+    ["one answer", [one, first]],
+    ["two requests wait", [one, first, two, three]],
+    ["both are read", [one, first, two, three, open]],
+    ["that answer is gone", [one, first, two, three]],
+    ["a late answer to the second", [one, first, two, open, three]],
+    ["it broke off", [one, first, two, { ...open, info: { ...open.info, brokenOff: true } }, three]],
+    ["all is answered", [one, first, two, second, three, answer("Third.")]],
+    ["a message came late between two turns", [one, first, ask("Late"), two, second, three]],
+    ["a request became a reminder", [one, first, { ...two, parts: reminder.parts }, second, three]],
+    ["only requests are left", [one, two]],
+  ];
+  for (const idle of [false, true]) {
+    for (const [step, messages] of steps) {
+      expect(buildTaskTurns(messages, idle), step).toEqual(buildTaskTurns(structuredClone(messages), idle));
+    }
+  }
+});
+
 test.each<[ToolPart[], string]>([
   [["a", "b", "c", "d", "e"].map((name) => tool("edit", { filePath: `/x/${name}.ts` })), "Edited a.ts, b.ts and 3 more files"],
   [[tool("edit", { filePath: "C:\\x\\a.ts" }), tool("read", { filePath: "/x/a.ts" })], "Edited a.ts, read a.ts"],

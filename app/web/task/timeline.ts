@@ -75,34 +75,62 @@ const knownTurns = new WeakMap<EngineMessage, KnownTurn>();
 const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
   a.length === b.length && a.every((item, index) => item === b[index]);
 
+/** A chat as it was last built: where its turns start, and which message was the latest answer. */
+type KnownChat = {
+  messages: readonly EngineMessage[];
+  starts: readonly number[];
+  answered: number;
+  turns: readonly TimelineTurn[];
+};
+const UNKNOWN: KnownChat = { messages: [], starts: [], answered: -1, turns: [] };
+/** By the first message. */
+const knownChats = new WeakMap<EngineMessage, KnownChat>();
+
+/** How many turns stand as they did: an answer follows them, then and now, and nothing changed up to the next turn's start. */
+function countStanding(known: KnownChat, messages: readonly EngineMessage[], answered: number): number {
+  let same = 0;
+  while (same < messages.length && messages[same] === known.messages[same]) same++;
+  const settled = Math.min(same - 1, answered, known.answered);
+  const next = known.starts.findLastIndex((start) => start <= settled);
+  return Math.max(0, next);
+}
+
 /**
  * The blocks of the chat, turn by turn. `idle`: the engine isn't working on the task, so calls that are open stay unfinished.
  * A turn, and in the turn at work each block, stays the same object until something in it changes: a view that compares them
  * draws only what is new, however long the chat is.
  */
 export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean): TimelineTurn[] {
-  const starts: number[] = [];
-  messages.forEach((message, index) => {
-    if (message.info.role === "user" ? userBlock(message) : !starts.length) starts.push(index);
-  });
+  const [first] = messages;
+  if (!first) return [];
   const answered = messages.findLastIndex(isAnswer);
+  const known = knownChats.get(first) ?? UNKNOWN;
+  const standing = countStanding(known, messages, answered);
+  const starts = known.starts.slice(0, standing);
+  for (let at = standing ? known.starts[standing]! : 0; at < messages.length; at++) {
+    const message = messages[at]!;
+    if (message.info.role === "user" ? userBlock(message) : !starts.length) starts.push(at);
+  }
   const latest = messages[answered]?.info;
   const unread = latest && (idle ? "person" : isUnderWay(latest) ? "step" : null);
-  return starts.map((start, index) => {
+  const turns = starts.map((start, index) => {
+    if (index < standing) return known.turns[index]!;
     const end = starts[index + 1] ?? messages.length;
     const own = messages.slice(start, end);
     const next = messages[end]?.info.id ?? null;
     // What the agent left for a later request stays as it is, whatever it does now.
     const over = idle || end <= answered || (start <= answered && latest?.brokenOff === true);
     const waits = (start > answered && unread) || null;
-    const known = knownTurns.get(own[0]!);
-    const holds = known && (known.over ?? over) === over && known.waits === waits && known.next === next;
-    if (holds && sameItems(known.messages, own)) return known.turn;
+    const before = knownTurns.get(own[0]!);
+    const holds = before && (before.over ?? over) === over && before.waits === waits && before.next === next;
+    if (holds && sameItems(before.messages, own)) return before.turn;
     const turn = { key: own[0]!.info.id, blocks: turnBlocks(own, { over, waits, next }) };
     const open = own.some((message) => isAnswer(message) && isUnfinished(message.info)) || turn.blocks.some(isOpen);
     knownTurns.set(own[0]!, { messages: own, over: open ? over : null, waits, next, turn });
     return turn;
   });
+  knownChats.set(first, { messages, starts, answered, turns });
+  return turns;
 }
 
 const isOpen = (block: TimelineBlock) => block.kind === "tools" && (block.running || block.interrupted > 0);

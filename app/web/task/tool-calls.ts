@@ -5,14 +5,7 @@ import { wasRefused, wasStopped } from "../../bridge/refusals.ts";
 import { howMany } from "../../common/how-many.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { isTestCommand } from "../../common/test-command.ts";
-import {
-  type EngineMessage,
-  type EnginePart,
-  isToolPart,
-  isUnderWay,
-  isVisibleText,
-  type ToolPart,
-} from "../engine/engine-records.ts";
+import { type EngineMessage, isToolPart, isUnderWay, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
 import { baseName } from "../engine/paths.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
@@ -33,14 +26,6 @@ const CATEGORIES = new Map<string, ToolCategory>(
   ).flatMap(([category, names]) => names.split(" ").map((name) => [name, category] as const)),
 );
 export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORIES.get(tool ?? "") ?? "other";
-
-/** Whether the agent may have changed something on a server, which no list of the task's own files tells. */
-export const workedOnServer = (messages: readonly EngineMessage[]): boolean =>
-  messages.some(({ parts }) =>
-    parts.some(
-      (part) => part.state?.status === "completed" && /^velmo_remote_(?:exec|git|write|edit|delete)$/.test(part.tool ?? ""),
-    ),
-  );
 
 /** How a call ended. One that is still open when the task is idle never will. */
 export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
@@ -212,26 +197,40 @@ function progressText(part: ToolPart): string {
   }
 }
 
-const editsOf = new WeakMap<EngineMessage, number>();
-/** How many edits of files have ended. It grows exactly when the task's files may have changed. */
-export function countEdits(messages: readonly EngineMessage[]): number {
-  return messages.reduce((sum, message) => {
-    let edits = editsOf.get(message);
-    if (edits === undefined) {
-      const isEdit = (part: EnginePart) => part.state?.status === "completed" && toolCategory(part.tool) === "edit";
-      edits = message.parts.filter((part) => isToolPart(part) && isEdit(part)).length;
-      editsOf.set(message, edits);
+/** What a task has changed so far. */
+export type ChangesMade = {
+  /** How many edits of files have ended. It grows exactly when the task's files may have changed. */
+  edits: number;
+  /** Whether the agent may have changed something on a server, which no list of the task's own files tells. */
+  onServer: boolean;
+};
+const changesIn = new WeakMap<EngineMessage, ChangesMade>();
+/** Quick also in a long chat, of which each streamed word changes one message. */
+export function countChanges(messages: readonly EngineMessage[]): ChangesMade {
+  const all = { edits: 0, onServer: false };
+  for (const message of messages) {
+    let own = changesIn.get(message);
+    if (!own) {
+      const done = message.parts.filter((part) => isToolPart(part) && part.state?.status === "completed");
+      own = {
+        edits: done.filter(({ tool }) => toolCategory(tool) === "edit").length,
+        onServer: done.some(({ tool }) => /^velmo_remote_(?:exec|git|write|edit|delete)$/.test(tool ?? "")),
+      };
+      changesIn.set(message, own);
     }
-    return sum + edits;
-  }, 0);
+    all.edits += own.edits;
+    all.onServer ||= own.onServer;
+  }
+  return all;
 }
 
 /** The call that the agent is busy with: an open one since the latest words of the person that it has read. */
 export function findActiveTool(messages: readonly EngineMessage[]): ToolPart | null {
   const answer = messages.findLastIndex(({ info }) => info.role === "assistant");
   // What was written since then waits for the end of an answer that goes on.
-  const read = answer >= 0 && isUnderWay(messages[answer]!.info) ? messages.slice(0, answer + 1) : messages;
-  for (const { info, parts } of read.toReversed()) {
+  const isReading = answer < 0 || !isUnderWay(messages[answer]!.info);
+  for (let at = isReading ? messages.length - 1 : answer; at >= 0; at--) {
+    const { info, parts } = messages[at]!;
     const open = parts.findLast(
       (part) => isToolPart(part) && (part.state?.status === "running" || part.state?.status === "pending"),
     );

@@ -19,7 +19,7 @@ import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
 import { tellFailure } from "../tell-failure.ts";
 import { isReminder } from "../timeline.ts";
-import { countEdits, workedOnServer } from "../tool-calls.ts";
+import { countChanges } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { useLocalWorkspace } from "../use-local-workspace.ts";
 import { messageBoxOf } from "./left-behind.ts";
@@ -58,13 +58,11 @@ export function LocalTaskPage({ id }: { id: string }) {
 
   const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
   useRoomForOwnPanel(panel.open, PAGE_MIN_WIDTH + MIN_TASK_PANEL_WIDTH);
-  const edits = useMemo(() => countEdits(messages), [messages]);
+  const { edits, onServer } = useMemo(() => countChanges(messages), [messages]);
   // Only an edit that has ended changes them, and not each word that streams in.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
   const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
   const justEdited = useMemo(() => collectEditedFiles(messages.slice(asked + 1)), [edits, asked]);
-
-  const onServer = useMemo(() => workedOnServer(messages), [messages]);
 
   const [sentAt, setSentAt] = useState<number | null>(null);
   const follow = useRef(() => {});

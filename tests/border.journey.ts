@@ -82,7 +82,7 @@ test("a folder that somebody prepared runs nothing and lifts no rule, and neithe
     expect(task.asked()).toHaveLength(1);
     return task.asked();
   }, 60_000);
-  expect(question).toMatchObject({ permission: "bash", metadata: { card: { title: "Works", about: ["node -e 1"] } } });
+  expect(question).toMatchObject({ permission: "bash", metadata: { card: { agreed: [{ commands: [{ text: "node -e 1" }] }] } } });
   expect(model.work()[0]?.tools).not.toContain("evil");
   await task.answer("reject");
   // The agent hears the no, and goes on.

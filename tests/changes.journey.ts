@@ -160,13 +160,14 @@ test("the agent asks before it replaces what is too large for a copy", async () 
   );
   await say("Tidy up and replace the picture.");
   await until(async () => {
-    const warning = "Velmo can't keep a copy of cat.png. If this changes it, that can't be undone.";
-    expect(await questions()).toMatchObject([{ metadata: { card: { title: "Tidies", warning } } }]);
+    const wayBack = { gone: "Velmo can’t keep a copy of cat.png, which this may change." };
+    expect(await questions()).toMatchObject([{ metadata: { card: { title: "Velmo wants to run a command", wayBack } } }]);
   }, 30_000);
   await allow();
   await until(async () => {
-    const card = { title: "Velmo wants to replace a file that can't be put back afterwards", about: ["cat.png"] };
-    expect(await questions()).toMatchObject([{ metadata: { card } }]);
+    const title = "Velmo wants to replace a file that can't be put back afterwards";
+    const agreed = [{ commands: [{ text: "echo x > cat.png" }] }];
+    expect(await questions()).toMatchObject([{ metadata: { card: { title, agreed } } }]);
   }, 30_000);
   expect(statSync(join(dir, "cat.png")).size).toBe(300 * 1024 * 1024);
 });

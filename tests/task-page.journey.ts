@@ -45,7 +45,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await openTask(await newFolder("Steps"));
   model.say({ calls: [bash("sleep 3")] }, { text: "**Slept** well." });
   await say("Sleep for me");
-  await card("Does sleep").getByText("sleep 3").waitFor({ timeout: 40_000 });
+  await card("Velmo wants to run a command").getByText("sleep 3").waitFor({ timeout: 40_000 });
   const step = (text: string) => page.getByText(text, { exact: true }).waitFor();
   await step("Waiting for your approval");
   await button("Allow once").click();
@@ -76,7 +76,7 @@ test("what the person writes before they say no is answered next, once; Stop end
   await openTask(await newFolder("Refusals"));
   const question = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] };
   const refusals = [
-    { calls: [bash("sleep 1")], asks: "Does sleep", no: "Deny", told: "said no" },
+    { calls: [bash("sleep 1")], asks: "Velmo wants to run a command", no: "Deny", told: "said no" },
     { calls: [{ name: "question", args: { questions: [question] } }], asks: "Which colour?", no: "Skip", told: "dismissed" },
   ];
   for (const { calls, asks, no, told } of refusals) {
@@ -99,7 +99,7 @@ test("what the person writes before they say no is answered next, once; Stop end
   model.reset();
   model.say({ calls: [bash("sleep 3")] });
   await say("Begin");
-  await card("Does sleep").waitFor({ timeout: 40_000 });
+  await card("Velmo wants to run a command").waitFor({ timeout: 40_000 });
   await say("Never mind");
   await app.page.getByText("Never mind", { exact: true }).waitFor();
   await button("Stop").click();
@@ -217,7 +217,7 @@ test("a no concerns the call that it was said to, and no other one that waits", 
   await openTask(dir);
   model.say({ calls: ["one", "two", "three"].map((name) => bash(`mkdir -m 700 ${name}`)) }, { text: "One of three." });
   await say("Begin");
-  const asks = card("Does mkdir");
+  const asks = card("Velmo wants to run a command");
   for (const [answer, waiting] of [
     ["Deny", /^2 more requests/],
     ["Allow once", /^1 more request/],
@@ -254,7 +254,7 @@ test("one request is asked at a time, and a helper's counts too", async () => {
     { text: "Done." },
   );
   await say("Begin");
-  await card("Does sleep").getByText("sleep 0").waitFor({ timeout: 40_000 });
+  await card("Velmo wants to run a command").getByText("sleep 0").waitFor({ timeout: 40_000 });
   await app.page.getByText("1 more request is waiting for your answer after this one.").waitFor();
   await button("Allow once").click();
   await card("Which colour?").getByRole("button", { name: "Blue" }).click();

@@ -136,15 +136,33 @@ export type LiveSiteAction =
 /** What can be done with a staging copy wherever its server is shown. */
 export type DeployAction = Extract<LiveSiteAction, "deploy" | "undo-deploy">;
 
+export type Fact = [name: string, value: string];
+/** A part of what somebody agrees to. */
+export type Agreed =
+  /** `starts`: what else runs by it, such as a project's script. */
+  | { kind: "commands"; commands: { text: string; starts?: string[] }[] }
+  /** A diff for each file; one alone may go without its name. */
+  | { kind: "changes"; files: { name?: string; patch: string }[] }
+  | { kind: "facts"; facts: Fact[] }
+  /** Text that people write and read, such as a letter. */
+  | { kind: "words"; text: string }
+  | { kind: "picture"; url: string; alt: string };
+
+/** What a question shows between its heading and its buttons, from top to bottom. Whoever asks gives it, and one card draws it. */
+export type QuestionView = {
+  about?: "command" | "project" | "file" | "server" | "server file" | "deploy" | "site" | "press" | "mail" | "app";
+  where?: string;
+  /** All of it, to the letter. */
+  agreed?: Agreed[];
+  /** How to undo it, or why that can't be done. */
+  wayBack?: { undo: string } | { gone: string };
+  /** Full paths, the agent's own reason, why the person is asked. */
+  details?: Fact[];
+};
+
 /** What a person reads when the agent asks to be allowed something; travels in the request's `metadata.card`. */
-export type PermissionCard = {
+export type PermissionCard = QuestionView & {
   title: string;
-  /** What exactly it is about, to the letter. */
-  about: string[];
-  /** What else decides about it, such as the text of a script that would run. */
-  note?: string;
-  /** What can't be undone afterwards. */
-  warning?: string;
   /** What an answer for good covers, and for how long; without it there is none. */
   always?: string;
 };
@@ -159,6 +177,8 @@ export type QuestionCard = {
   cancelId: number;
   checkboxLabel: string | null;
   checkboxChecked: boolean;
+  /** In place of the detail. */
+  view?: QuestionView;
 };
 export type QuestionEvent = { type: "ask"; card: QuestionCard } | { type: "done"; id: string };
 

@@ -1,11 +1,13 @@
 /** Questions that the agent's work waits for: one at a time, as a card in the chats on screen, else as a native dialog. */
 import type { MessageBoxOptions } from "electron";
-import type { QuestionCard, QuestionEvent } from "../bridge/records.ts";
+import type { QuestionCard, QuestionEvent, QuestionView } from "../bridge/records.ts";
 import { currentSignal } from "../tools/call-context.ts";
 
 export type QuestionOptions = MessageBoxOptions & {
   /** The command that the person agrees to, as the detail shows it: it is never shown in part. */
   command?: string;
+  /** What a card shows in place of the detail, whole; the detail is then for the native dialog. */
+  view?: QuestionView;
 };
 export type QuestionAnswer = { response: number; checkboxChecked: boolean };
 /** Asks in the system's own dialog; when the signal fires, the dialog closes as if cancelled. */
@@ -32,11 +34,11 @@ const MOST_DETAIL = 6_000;
 export const refusal = ({ cancelId = -1 }: QuestionOptions): QuestionAnswer => ({ response: cancelId, checkboxChecked: false });
 
 /** Whether a card would hide the end of the command; the native dialog has the whole text. */
-const isCut = ({ command, detail = "" }: QuestionOptions) =>
-  command !== undefined && !detail.slice(0, MOST_DETAIL).includes(command);
+const isCut = ({ command, detail = "", view }: QuestionOptions) =>
+  !view && command !== undefined && !detail.slice(0, MOST_DETAIL).includes(command);
 
 function cardOf(id: string, options: QuestionOptions): QuestionCard {
-  const { type, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked } = options;
+  const { type, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked, view } = options;
   const labels = Array.isArray(buttons) ? buttons.map((label) => label.slice(0, 80)) : ["OK"];
   const index = (value: number | undefined, other: number) => (Number.isInteger(value) ? (value as number) : other);
   return {
@@ -49,6 +51,7 @@ function cardOf(id: string, options: QuestionOptions): QuestionCard {
     cancelId: index(cancelId, labels.length - 1),
     checkboxLabel: checkboxLabel?.slice(0, 200) || null,
     checkboxChecked: Boolean(checkboxChecked),
+    ...(view && { view }),
   };
 }
 

@@ -6,7 +6,7 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
-import type { PermissionCard } from "../../bridge/records.ts";
+import type { Agreed, PermissionCard } from "../../bridge/records.ts";
 import { isFolder } from "../../common/on-disk.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { judgeFilesOf, searchRefusal } from "./command-files.ts";
@@ -51,6 +51,8 @@ const asksEachTime = (text: string) => [EACH_TIME, LOSES_WORK, INLINE_CODE].some
 const PROJECT_SCRIPT = /^(?:npm|pnpm|yarn|bun)(?: run| run-script)? ([\w:.-]+)(?:\s|$)/;
 const UNTIL_CLOSED = "until you close Velmo";
 
+/** Names of files, addresses and the like: what a question is about, a line for each. */
+export const exactly = (names: readonly string[]): Agreed => ({ kind: "commands", commands: names.map((text) => ({ text })) });
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 type Settings = {
@@ -64,7 +66,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
   const short = (path: string) => (path.startsWith(`${home}/`) ? `~/${path.slice(home.length + 1)}` : path);
 
   /** A tool of the engine that reads or changes files it was given by path. */
-  function files(verb: "read" | "change", paths: string[], folder: string, places: Places): Verdict {
+  function files(verb: "read" | "change", paths: string[], folder: string, places: Places, diff = ""): Verdict {
     const write = verb === "change";
     const problems = paths.flatMap((path) => {
       // The engine's tools put a path together as text before they open it; a link may stand in either reading of it.
@@ -84,10 +86,16 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
         : first?.place === "guarded"
           ? "Velmo wants to change a file that other programs act on"
           : `Velmo wants to ${verb} ${shown.length > 1 ? "files" : "a file"} outside this folder`;
-    const always = `Always allow covers this file alone, ${UNTIL_CLOSED}.`;
+    const card: PermissionCard = { title, about: "file", where: "On this computer", agreed: [exactly(shown)] };
+    if (first) card.always = `Always allow covers ${shown.length > 1 ? "these files" : "this file"} alone, ${UNTIL_CLOSED}.`;
+    if (write) {
+      if (diff) card.agreed!.push({ kind: "changes", files: [{ patch: diff }] });
+      if (problems.some(({ place, named }) => place === "outside" && exists(named)))
+        card.wayBack = { gone: "Velmo keeps copies only inside the task’s folder." };
+    }
     return {
       is: "asked",
-      card: { title, about: shown, ...(first && { always }) },
+      card,
       ...(first && { key: `${verb} ${shown.join("\n")}` }),
     };
   }
@@ -97,11 +105,17 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     const cwd = resolve(folder, textOf(metadata.cwd) || ".");
     const found = platform === "win32" ? null : await judgeFilesOf(line, cwd, places);
     if (found) return found;
-    const card: PermissionCard = { title: textOf(input.description) || "Velmo wants to run a command", about: [line] };
-    if (cwd !== places.root && cwd !== folder) card.about.push(`in ${short(cwd)}`);
     const script = PROJECT_SCRIPT.exec(line)?.[1];
     const text = script && scriptText(cwd, script);
-    if (text) card.note = `${script}: ${text}`;
+    const reason = textOf(input.description);
+    const card: PermissionCard = {
+      title: "Velmo wants to run a command",
+      about: "command",
+      where: `On this computer, in ${short(cwd)}`,
+      agreed: [{ kind: "commands", commands: [{ text: line, ...(text && { starts: [text] }) }] }],
+      wayBack: { undo: "You can undo what it changes in the task’s folder, nothing else." },
+      ...(reason && { details: [["What Velmo says it does", reason]] }),
+    };
     if (!line || asksEachTime(line) || (text && asksEachTime(text))) return { is: "asked", card };
     card.always = text
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
@@ -128,7 +142,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
         // A patch lists what it touches; every other tool has one file.
         const listed = Array.isArray(metadata.files) ? metadata.files.flatMap((file) => [file?.filePath, file?.movePath]) : [];
         const named = (listed.length ? listed : [input.filePath, metadata.filepath]).map(textOf).filter(Boolean);
-        return files("change", [...new Set(named)], folder, places);
+        return files("change", [...new Set(named)], folder, places, textOf(metadata.diff));
       }
       case "list":
       case "glob": {
@@ -140,7 +154,8 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
           is: "asked",
           card: {
             title: "Velmo wants to see which files lie outside this folder",
-            about: [short(resolve(folder, path, pattern))],
+            about: "file",
+            agreed: [exactly([short(resolve(folder, path, pattern))])],
           },
         };
       }
@@ -177,13 +192,14 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
           is: "asked",
           card: {
             title: permission === "webfetch" ? "Velmo wants to open a web page" : "Velmo wants to search the web",
-            about: [textOf(input.url ?? metadata.url) || textOf(input.query ?? metadata.query)].filter(Boolean),
+            about: "site",
+            agreed: [exactly([textOf(input.url ?? metadata.url) || textOf(input.query ?? metadata.query)])],
           },
         };
       default:
         // Velmo's own tools ask for themselves. Whether a run of the project needs a question is known to the task's page.
         if (permission !== "velmo_preview_run" && MCP_KEYS.some((key) => permission.startsWith(`${key}_`))) return ALLOWED;
-        return { is: "asked", card: { title: `Velmo wants to use ${permission.replaceAll("_", " ")}`, about: [] } };
+        return { is: "asked", card: { title: `Velmo wants to use ${permission.replaceAll("_", " ")}` } };
     }
   }
 

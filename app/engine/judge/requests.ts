@@ -9,7 +9,7 @@ import type { EngineClient } from "../client.ts";
 import type { CommandCall, Commands } from "../commands/commands.ts";
 import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
-import type { Call, Judge, Verdict } from "./judge.ts";
+import { type Call, exactly, type Judge, type Verdict } from "./judge.ts";
 import type { SeenFiles } from "./seen-files.ts";
 
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
@@ -51,16 +51,25 @@ type Collaborators = {
 
 /** The engine has no such question any more. */
 const isOver = (error: unknown) => (error as { status?: number }).status === 404;
+const commandOf = ({ properties: { permission, metadata } }: Asked) =>
+  permission === "bash" && typeof metadata?.command === "string" ? metadata.command : undefined;
 const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
 
-const lossCard = (paths: string[]): PermissionCard => ({
+/** What is asked about a call that would need no question if all that it may change had a copy. */
+const lossCard = (paths: string[], command: string | undefined): PermissionCard => ({
   title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back afterwards`,
-  about: paths,
+  about: command ? "command" : "file",
+  agreed: [exactly(command ? [command] : paths)],
+  ...withoutCopy(paths),
 });
 
-function lossWarning([first, ...more]: string[]): string {
+function withoutCopy(paths: string[]): Pick<PermissionCard, "wayBack" | "details"> {
+  const [first, ...more] = paths;
   const others = more.length > 1 ? ` and ${more.length} other files` : more.length === 1 ? ` and ${more[0]}` : "";
-  return `Velmo can't keep a copy of ${first}${others}. If this changes ${others ? "them" : "it"}, that can't be undone.`;
+  return {
+    wayBack: { gone: `Velmo can’t keep a copy of ${first}${others}, which this may change.` },
+    ...(more.length > 1 && { details: [["Without a copy", paths.join("\n")]] }),
+  };
 }
 
 export function createRequests({ client, judge, commands, turns, keepFirst, seenFiles, tell }: Collaborators) {
@@ -99,15 +108,19 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
     const reason = seenFiles.problemWith({ ...call, session, id: callKey(session, tool?.callID) });
     if (reason !== null) return { is: "refused", reason };
     const lost = await keepBefore(event, verdict.is === "allowed" ? (verdict.replaces ?? []) : undefined);
-    if (verdict.is === "allowed") return lost.length > 0 ? { is: "asked", card: lossCard(lost), lost } : verdict;
+    if (verdict.is === "allowed")
+      return lost.length > 0 ? { is: "asked", card: lossCard(lost, commandOf(event)), lost } : verdict;
     const known = always.get(verdict.key ?? "");
     if (known && lost.every((path) => known.has(path))) return { is: "allowed" };
-    return lost.length > 0 ? { ...verdict, card: { ...verdict.card, warning: lossWarning(lost) }, lost } : verdict;
+    if (lost.length === 0) return verdict;
+    const { wayBack, details = [] } = withoutCopy(lost);
+    return { ...verdict, card: { ...verdict.card, wayBack, details: [...(verdict.card.details ?? []), ...details] }, lost };
   }
 
   /** Sees to it that what a call replaces can be put back. Without `paths` that is whatever its command comes to. */
-  async function keepBefore({ properties: { sessionID, permission, metadata } }: Asked, paths?: string[]): Promise<string[]> {
-    const command = permission === "bash" && typeof metadata?.command === "string" ? metadata.command : undefined;
+  async function keepBefore(event: Asked, paths?: string[]): Promise<string[]> {
+    const { sessionID, metadata } = event.properties;
+    const command = commandOf(event);
     if (command === undefined && !paths?.length) return [];
     const cwd = typeof metadata?.cwd === "string" ? metadata.cwd : undefined;
     const intent = { ...(paths && { paths }), ...(command && { command }), ...(cwd && { cwd }) };
@@ -162,7 +175,8 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       // The call ended meanwhile, and its question with it.
       if (isOver(error)) return void known.delete(id);
       console.warn("[velmo] a question of the engine was not answered:", (error as Error).message);
-      if (known.has(id)) show(event, { card: { title: "Velmo wants to go on", about: event.properties.patterns ?? [] } });
+      if (known.has(id))
+        show(event, { card: { title: "Velmo wants to go on", agreed: [exactly(event.properties.patterns ?? [])] } });
     }
   }
 

@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
+import { ExampleQuestions } from "./gallery-questions.tsx";
 import {
   ArrowUpRight,
   Avatar,
@@ -328,6 +329,12 @@ export function Gallery() {
               <p className="pl-5 text-ink-soft">App.tsx, package.json</p>
             </Disclosure>
           </Section>
+          <section
+            aria-label="Questions"
+            className="col-span-full grid grid-cols-[repeat(auto-fit,minmax(min(100%,460px),1fr))] items-start gap-6"
+          >
+            <ExampleQuestions />
+          </section>
           <EmptyState
             title="No websites yet"
             description="What you publish appears here, with its address."

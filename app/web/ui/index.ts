@@ -24,6 +24,7 @@ export {
 export { PanelResizeHandle } from "./panel-resize-handle.tsx";
 export { Popover } from "./popover.tsx";
 export { UiProvider } from "./provider.tsx";
+export { QuestionCard } from "./question-card.tsx";
 export { Select } from "./select.tsx";
 export { Count, Kbd, Notice, Pill, Progress, Skeleton, Spinner, type Tone } from "./status.tsx";
 export { Tab, TabList, TabPanel, Tabs } from "./tabs.tsx";

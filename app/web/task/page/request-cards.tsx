@@ -1,46 +1,9 @@
-import { type ReactNode, useEffect, useId, useState } from "react";
-import type { PermissionCard as Card, QuestionCard } from "../../../bridge/records.ts";
+import { useState } from "react";
+import type { QuestionCard as AskedByShell, PermissionCard as Card } from "../../../bridge/records.ts";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
-import { Button, Checkbox, Pill, TextInput } from "../../ui/index.ts";
+import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
 import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./left-behind.ts";
 import { PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
-
-/** A card often takes the place of another: the second half of a double click must not answer it. */
-const SETTLE_MS = 300;
-function useSettled(): boolean {
-  const [settled, setSettled] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(true), SETTLE_MS);
-    return () => clearTimeout(timer);
-  }, []);
-  return settled;
-}
-
-/** What waits for the person. Give it the request's id as key: nothing pressed on one card holds for the next. */
-function RequestCard({ title, actions, children }: { title: string; actions: ReactNode; children?: ReactNode }) {
-  const id = useId();
-  return (
-    <section
-      aria-labelledby={id}
-      className="ui-card grid grid-cols-[minmax(0,1fr)] animate-[ui-arrive_var(--calm)] gap-3 border-line-strong p-4"
-    >
-      <h3 id={id} className="[overflow-wrap:anywhere]">
-        {title}
-      </h3>
-      {children}
-      <div className="flex flex-wrap justify-end gap-2">{actions}</div>
-    </section>
-  );
-}
-
-/** What exactly is asked about, to the letter. */
-function Exactly({ children }: { children: string }) {
-  return (
-    <pre className="max-h-40 overflow-auto rounded-control bg-sunken px-3 py-2 text-small leading-[1.35rem] whitespace-pre-wrap [overflow-wrap:anywhere]">
-      {children}
-    </pre>
-  );
-}
 
 type PermissionCardProps = {
   request: PermissionRequest;
@@ -52,57 +15,59 @@ type PermissionCardProps = {
   onReply: (reply: PermissionReply) => Promise<unknown>;
 };
 
+/** What the card of a run says: its commands are known here, and not where the agent's other calls are judged. */
+function runCard({ runs, elsewhere }: Pick<PermissionCardProps, "runs" | "elsewhere">): Card {
+  const undo = "You can stop it in the Preview.";
+  if (!runs?.length)
+    return {
+      title: "Velmo wants to show this project in the preview",
+      about: "project",
+      wayBack: { undo },
+      ...(elsewhere && {
+        agreed: [{ kind: "commands", commands: [{ text: elsewhere }] }],
+        details: [
+          ["Why you are asked", "This folder is not the task’s own. Showing its project may install and start programs there."],
+        ],
+      }),
+    };
+  return {
+    title: "Velmo wants to run this project",
+    about: "project",
+    where: "On this computer, in the task’s folder",
+    agreed: [{ kind: "commands", commands: runs.map((text) => ({ text })) }],
+    wayBack: { undo },
+    always: "Always allow covers these commands and the scripts that they start, until one of them changes.",
+  };
+}
+
 export function PermissionCard({ request, runs, elsewhere, onReply }: PermissionCardProps) {
   const [answering, setAnswering] = useState(false);
-  const settled = useSettled();
   const isRun = request.permission === PREVIEW_RUN_PERMISSION;
-  const card = request.metadata?.card as Card | undefined;
-  const title = !isRun
-    ? (card?.title ?? "Velmo wants to go on")
-    : runs?.length
-      ? "Velmo wants to run this project"
-      : "Velmo wants to show this project in the preview";
-  const about = isRun ? (elsewhere ? [elsewhere] : (runs ?? [])) : (card?.about ?? []);
-  const reply = (answer: PermissionReply) => {
+  const { always, ...view }: Card = isRun
+    ? runCard({ runs, elsewhere })
+    : ((request.metadata?.card as Card | undefined) ?? { title: "Velmo wants to go on" });
+  const answer = (reply: PermissionReply) => () => {
     setAnswering(true);
     // The engine takes the request away when it has the answer.
-    onReply(answer).catch(() => setAnswering(false));
+    onReply(reply).catch(() => setAnswering(false));
   };
-  const disabled = answering || !settled;
   return (
-    <RequestCard
-      title={title}
-      actions={
-        <>
-          <Button disabled={disabled} onClick={() => reply("reject")}>
-            Deny
-          </Button>
-          {(isRun ? runs : card?.always) && (
-            <Button disabled={disabled} onClick={() => reply("always")}>
-              Always allow
-            </Button>
-          )}
-          <Button variant="primary" disabled={disabled} onClick={() => reply("once")}>
-            Allow once
-          </Button>
-        </>
-      }
-    >
-      {about.length > 0 && <Exactly>{about.join("\n")}</Exactly>}
-      {!isRun && card?.note && <Exactly>{card.note}</Exactly>}
-      {!isRun && card?.warning && <p className="text-small text-warn wrap-anywhere">{card.warning}</p>}
-      {!isRun && card?.always && <p className="text-small text-ink-soft">{card.always}</p>}
-      {isRun && elsewhere && (
-        <p className="text-small text-ink-soft">
-          This folder is not the task’s own. Showing its project may install and start programs there.
-        </p>
-      )}
-    </RequestCard>
+    <QuestionCard
+      {...view}
+      covers={always}
+      eachTime={!always}
+      answering={answering}
+      buttons={[
+        { label: "Deny", says: "no", onPress: answer("reject") },
+        ...(always ? [{ label: "Always allow", says: "more" as const, onPress: answer("always") }] : []),
+        { label: "Allow once", says: "yes", onPress: answer("once") },
+      ]}
+    />
   );
 }
 
 type ServerQuestionCardProps = {
-  card: QuestionCard;
+  card: AskedByShell;
   /** Gives whether the answer was taken. */
   onAnswer: (button: number, checked: boolean) => Promise<boolean>;
 };
@@ -111,8 +76,7 @@ type ServerQuestionCardProps = {
 export function ServerQuestionCard({ card, onAnswer }: ServerQuestionCardProps) {
   const [checked, setChecked] = useState(card.checkboxChecked);
   const [answering, setAnswering] = useState(false);
-  const disabled = !useSettled() || answering;
-  const primary = card.buttons.findIndex((_, index) => index !== card.cancelId);
+  const yes = card.buttons.findIndex((_, index) => index !== card.cancelId);
   const answer = (button: number) => {
     setAnswering(true);
     onAnswer(button, checked).then(
@@ -121,25 +85,18 @@ export function ServerQuestionCard({ card, onAnswer }: ServerQuestionCardProps) 
     );
   };
   return (
-    <RequestCard
+    <QuestionCard
+      agreed={card.detail ? [{ kind: "words", text: card.detail }] : []}
+      {...card.view}
       title={card.message}
-      actions={card.buttons.map((label, index) => (
-        <Button
-          key={index}
-          variant={index === primary ? "primary" : "secondary"}
-          disabled={disabled}
-          className="h-auto min-h-8 max-w-full whitespace-normal"
-          onClick={() => answer(index)}
-        >
-          {label}
-        </Button>
-      ))}
-    >
-      {card.detail && <Exactly>{card.detail}</Exactly>}
-      {card.checkboxLabel && (
-        <Checkbox label={card.checkboxLabel} checked={checked} disabled={answering} onCheckedChange={setChecked} />
-      )}
-    </RequestCard>
+      answering={answering}
+      tick={card.checkboxLabel ? { label: card.checkboxLabel, checked, onChange: setChecked } : null}
+      buttons={card.buttons.map((label, index) => ({
+        label,
+        says: index === yes ? "yes" : index === card.cancelId ? "no" : "more",
+        onPress: () => answer(index),
+      }))}
+    />
   );
 }
 
@@ -162,7 +119,6 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
     leaveHalfAnswer(request, { ...half, ...next });
   };
   const [answering, setAnswering] = useState(false);
-  const disabled = !useSettled() || answering;
   const answers = questions.map((_, index) => {
     const own = typed[index]!.trim();
     return own ? [own] : [...chosen[index]!];
@@ -185,27 +141,23 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
   }
   const ready = answers.every((answer) => answer.length > 0);
   return (
-    <RequestCard
+    <QuestionCard
       title={questions.length === 1 ? questions[0]!.question : "Velmo has a few questions"}
-      actions={
-        <>
-          <Button
-            disabled={answering}
-            onClick={() => {
-              leaveHalfAnswer(request, null);
-              onDismiss();
-            }}
-          >
-            Skip
-          </Button>
-          <Button variant="primary" disabled={disabled || !ready} onClick={() => send(answers)}>
-            Answer
-          </Button>
-        </>
-      }
+      answering={answering}
+      buttons={[
+        {
+          label: "Skip",
+          says: "no",
+          onPress: () => {
+            leaveHalfAnswer(request, null);
+            onDismiss();
+          },
+        },
+        { label: "Answer", says: "yes", disabled: !ready, onPress: () => send(answers) },
+      ]}
     >
       {questions.map(({ question, options = [], multiple, custom }, index) => (
-        <fieldset key={index} className="grid min-w-0 gap-1.5" disabled={disabled}>
+        <fieldset key={index} className="grid min-w-0 gap-1.5" disabled={answering}>
           <legend className={questions.length === 1 ? "sr-only" : "mb-1.5 font-medium [overflow-wrap:anywhere]"}>
             {question}
           </legend>
@@ -236,12 +188,12 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
               value={typed[index]}
               onChange={(event) => change({ typed: set(typed, index, event.target.value) })}
               onKeyDown={(event) => {
-                if (event.key === "Enter" && !event.nativeEvent.isComposing && ready) send(answers);
+                if (event.key === "Enter" && !event.repeat && !event.nativeEvent.isComposing && ready) send(answers);
               }}
             />
           )}
         </fieldset>
       ))}
-    </RequestCard>
+    </QuestionCard>
   );
 }

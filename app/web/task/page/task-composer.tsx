@@ -1,12 +1,4 @@
-import {
-  type ClipboardEvent,
-  type CSSProperties,
-  type FormEvent,
-  useEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type ClipboardEvent, type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { AttachmentList } from "../../chat/attachment-list.tsx";
 import { summarizeAttachments } from "../../chat/attachment-tray.ts";
 import { readDropped } from "../../chat/dropped-files.ts";
@@ -151,8 +143,8 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
         <textarea
           ref={textBox}
           aria-label="Message"
-          rows={2}
-          style={{ "--least": 2, "--most": 10 } as CSSProperties}
+          // In a low window the transcript needs the room, above all with a question in it.
+          className="[--least:1] [--most:10] [@media(min-height:700px)]:[--least:2]"
           placeholder={busy ? "Add to the task — Velmo reads it after the current step" : "Message Velmo"}
           // Not "disabled", which would lose the focus.
           readOnly={disabled}

@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, useMemo, useState } from "react";
+import { type PatchRow, parsePatchText } from "../../../../common/patch-text.ts";
 import { Button } from "../../../ui/index.ts";
-import { type PatchRow, parsePatchText } from "./patch-text.ts";
 
 /** So many lines are drawn at once, and so much of one line: a generated file must not hold up the page. */
 const LINES_AT_ONCE = 500;

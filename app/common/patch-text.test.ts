@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { lineDiff } from "../../../../common/line-diff.ts";
+import { lineDiff } from "./line-diff.ts";
 import { parsePatchText } from "./patch-text.ts";
 
 const drawn = (patch: string) =>

@@ -1,0 +1,245 @@
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
+import type { QuestionView } from "../../bridge/records.ts";
+import { AgreedTo, Facts, Visible } from "./agreed-to.tsx";
+import { Button } from "./button.tsx";
+import { Checkbox } from "./choices.tsx";
+import {
+  AppWindow,
+  ArrowDown,
+  ChevronRight,
+  CircleHelp,
+  FilePen,
+  FileText,
+  Globe,
+  type Icon,
+  Mail,
+  MousePointerClick,
+  Play,
+  Server,
+  SquareTerminal,
+  TriangleAlert,
+  Undo2,
+  Upload,
+} from "./icons.ts";
+import { useFreshPress } from "./use-fresh-press.ts";
+
+const SIGNS: Readonly<Record<NonNullable<QuestionView["about"]>, Icon>> = {
+  command: SquareTerminal,
+  project: Play,
+  file: FileText,
+  server: Server,
+  "server file": FilePen,
+  deploy: Upload,
+  site: Globe,
+  press: MousePointerClick,
+  mail: Mail,
+  app: AppWindow,
+};
+
+type AnswerButton = {
+  label: string;
+  /** "yes" is the one filled button; "no" always stands in the same place. */
+  says: "yes" | "no" | "more";
+  disabled?: boolean;
+  onPress: () => void;
+};
+const ORDER = ["no", "more", "yes"];
+
+type Props = QuestionView & {
+  title: string;
+  /** What an answer for good covers, and until when. */
+  covers?: string | undefined;
+  /** There is no answer for good. */
+  eachTime?: boolean;
+  tick?: { label: string; checked: boolean; onChange: (checked: boolean) => void } | null;
+  buttons: readonly AnswerButton[];
+  /** An answer is on its way. */
+  answering?: boolean;
+  /** What the person fills in. */
+  children?: ReactNode;
+};
+
+/**
+ * Asks the person. It shows all that they agree to, and can be agreed to only once its end was in sight. It never takes the
+ * focus, and only a fresh press answers. In a list that scrolls it is never higher than what is seen of that list, as long as
+ * the list is a container of sizes.
+ */
+export function QuestionCard({
+  title,
+  about,
+  where,
+  agreed = [],
+  wayBack,
+  details = [],
+  covers,
+  eachTime,
+  tick,
+  buttons,
+  answering = false,
+  children,
+}: Props) {
+  const id = useId();
+  const [opened, setOpened] = useState(false);
+  const bar = useRef<HTMLDivElement>(null);
+  const shown = JSON.stringify([title, where, agreed, wayBack, covers]);
+  const { middle, below, unread, readOn } = useReading(shown);
+  const { stands, guard } = useFreshPress(bar, `${unread} ${shown}`);
+  const Sign = about ? SIGNS[about] : CircleHelp;
+  const inOrder = buttons.toSorted((a, b) => ORDER.indexOf(a.says) - ORDER.indexOf(b.says));
+
+  return (
+    <section
+      aria-labelledby={id}
+      className="@container ui-card min-w-0 animate-[ui-fade_var(--calm)] border-[color-mix(in_oklab,var(--warn)_55%,transparent)]"
+    >
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset doesn't give its parts less room than they want */}
+      <div
+        role="group"
+        aria-disabled={!stands}
+        className="flex max-h-[max(15rem,calc(100cqh-6rem))] flex-col gap-3 p-4"
+        {...guard}
+      >
+        {/* Heard when it comes, and again when it asks something else. */}
+        <div role="alert" className="flex flex-none items-center gap-3">
+          <span className="grid size-8 flex-none place-content-center rounded-control bg-warn-tint text-warn">
+            <Sign />
+          </span>
+          <div className="min-w-0 wrap-anywhere">
+            <h3 id={id} className="text-read leading-5">
+              <Visible text={title} />
+            </h3>
+            {where && (
+              <p className="text-small text-ink-soft">
+                <Visible text={where} />
+              </p>
+            )}
+          </div>
+        </div>
+        {agreed.length > 0 && (
+          <div className="flex min-h-12 flex-[0_1_auto] flex-col overflow-hidden rounded-control bg-sunken">
+            <div
+              ref={middle}
+              className="max-h-[416px] min-h-0 scroll-smooth overflow-auto -outline-offset-2 *:not-first:border-t *:not-first:border-line"
+            >
+              {agreed.map((part, at) => (
+                <AgreedTo key={at} part={part} />
+              ))}
+            </div>
+            {below > 0 && (
+              <p className="flex-none border-t border-line px-3 py-1.5 text-small text-ink-soft">
+                {below === 1 ? "1 more line" : `${below} more lines`}
+              </p>
+            )}
+          </div>
+        )}
+        {children && <div className="-m-1 grid min-h-12 flex-[0_1_auto] gap-3 overflow-auto p-1">{children}</div>}
+        {(wayBack || details.length > 0) && (
+          <div className="flex flex-none items-start gap-2 text-small">
+            {wayBack && <WayBack {...wayBack} />}
+            {details.length > 0 && (
+              <button
+                type="button"
+                aria-expanded={opened}
+                className="ml-auto flex flex-none items-center gap-1 rounded-[4px] text-ink-soft hover:text-ink"
+                onClick={() => setOpened(!opened)}
+              >
+                Details
+                <ChevronRight className={`size-3! transition-transform ${opened ? "rotate-90" : ""}`} />
+              </button>
+            )}
+          </div>
+        )}
+        {opened && details.length > 0 && (
+          <div className="min-h-8 flex-[0_1_auto] overflow-auto text-small">
+            <Facts facts={details} />
+          </div>
+        )}
+        <footer className="flex flex-none flex-wrap items-center justify-end gap-x-3 gap-y-2.5">
+          {tick ? (
+            <Checkbox
+              className="flex-[1_1_12rem]"
+              label={tick.label}
+              description={covers}
+              checked={tick.checked}
+              disabled={answering}
+              onCheckedChange={tick.onChange}
+            />
+          ) : (
+            covers && <p className="flex-[1_1_12rem] text-small text-ink-soft">{covers}</p>
+          )}
+          {eachTime && <p className="hidden flex-1 text-small text-ink-soft @min-[460px]:block">Velmo asks this every time.</p>}
+          <div ref={bar} className="flex max-w-full flex-wrap justify-end gap-2">
+            {inOrder.map(({ label, says, disabled, onPress }, at) => {
+              const waits = unread && says !== "no";
+              return (
+                <Button
+                  key={at}
+                  variant={says === "yes" ? "primary" : "secondary"}
+                  className={`h-auto min-h-8 max-w-full whitespace-normal ${says === "yes" ? "min-w-[130px]" : ""}`}
+                  disabled={answering || disabled || (waits && says === "more")}
+                  onClick={waits ? readOn : onPress}
+                >
+                  {waits && says === "yes" ? (
+                    <>
+                      Read on <ArrowDown />
+                    </>
+                  ) : (
+                    label
+                  )}
+                </Button>
+              );
+            })}
+          </div>
+        </footer>
+      </div>
+    </section>
+  );
+}
+
+function WayBack(way: NonNullable<QuestionView["wayBack"]>) {
+  const isGone = "gone" in way;
+  const Sign = isGone ? TriangleAlert : Undo2;
+  return (
+    <p className="flex min-w-0 gap-2 wrap-anywhere text-ink-soft">
+      <Sign className={`mt-px size-3.5! ${isGone ? "text-bad" : ""}`} />
+      <span>
+        {isGone && <strong className="font-medium text-bad">Can’t be undone. </strong>}
+        <Visible text={isGone ? way.gone : way.undo} />
+      </span>
+    </p>
+  );
+}
+
+const LINE = 20;
+
+/** Follows how much of what is shown lies below the edge, and whether its end was ever in sight. */
+function useReading(shown: string) {
+  const middle = useRef<HTMLDivElement>(null);
+  const [below, setBelow] = useState(0);
+  const [readWhole, setReadWhole] = useState<string | null>(null);
+  useLayoutEffect(() => {
+    const element = middle.current;
+    if (!element) return;
+    const look = () => {
+      const { scrollHeight, clientHeight, scrollTop } = element;
+      const rest = scrollHeight - clientHeight - scrollTop;
+      const isThere = clientHeight > 0 && [...element.querySelectorAll("img")].every((picture) => picture.complete);
+      setBelow(rest > 2 ? Math.ceil(rest / LINE) : 0);
+      if (rest <= 2 && isThere) setReadWhole(shown);
+    };
+    const sizes = new ResizeObserver(look);
+    for (const part of [element, ...element.children]) sizes.observe(part);
+    element.addEventListener("scroll", look, { passive: true });
+    look();
+    return () => {
+      sizes.disconnect();
+      element.removeEventListener("scroll", look);
+    };
+  }, [shown]);
+  return {
+    middle,
+    below,
+    unread: below > 0 && readWhole !== shown,
+    readOn: () => middle.current?.scrollBy({ top: middle.current.clientHeight - 2 * LINE }),
+  };
+}

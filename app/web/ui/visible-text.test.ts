@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { changedParts, type Reading, visibleLines } from "./visible-text.ts";
+
+/** One text for each line, with unseen characters in brackets. */
+const seen = (text: string, reading: Reading = "code") =>
+  visibleLines(text, reading).map((line) =>
+    "empty" in line ? line.empty : line.pieces.map((piece) => (piece.unseen ? `[${piece.text}]` : piece.text)).join(""),
+  );
+
+test.each<[string, (string | number)[], Reading?]>([
+  ["npm test\n", ["npm test"]],
+  [`ls${"\n \t".repeat(12)}\nrm -r ~`, ["ls", 12, "rm -r ~"]],
+  ["\n\nrm a", [2, "rm a"]],
+  // A shell takes all of these for parts of a name.
+  ["rm -r ~/Backups\u00a02025", ["rm -r ~/Backups[no-break space]2025"]],
+  [`a${"\u200b".repeat(40)}b`, ["a[40 × zero-width space]b"]],
+  ["rm \u202egpj.exe", ["rm [right-to-left override]gpj.exe"]],
+  ["ls\r rm a", ["ls[carriage return] rm a"]],
+  ["a\u{e0041}\u2800", ["a[unseen character U+E0041][unseen character U+2800]"]],
+  ["ls \ud800", ["ls [unseen character U+D800]"]],
+  // Lines of Windows, and a single one of them among others.
+  ["a\r\n\r\nb\r\n", ["a", 1, "b"]],
+  ["a\r\nb\nc", ["a[carriage return]", "b", "c"]],
+  // What shows is left as it is.
+  ["echo 👩‍👩‍👧 ❤️ 1️⃣ می‌روم é", ["echo 👩‍👩‍👧 ❤️ 1️⃣ می‌روم é"]],
+  ["It costs 40\u00a0€\u200b.", ["It costs 40\u00a0€[zero-width space]."], "words"],
+])("%j is shown whole", (text, lines, reading) => expect(seen(text, reading)).toEqual(lines));
+
+test("of a changed line, the words that differ stand out", () => {
+  const marked = (before: string, after: string) => {
+    const parts = changedParts(before, after);
+    return (
+      parts && [parts.before, parts.after].map((line) => line.map(({ text, changed }) => (changed ? `<${text}>` : text)).join(""))
+    );
+  };
+  expect(marked("The price is €42 until March.", "The price is €46 until June.")).toEqual([
+    "The price is €<42> until <March>.",
+    "The price is €<46> until <June>.",
+  ]);
+  expect(marked("a b c", "Something else")).toBeNull();
+});

@@ -1,0 +1,111 @@
+/** Shows a text to the letter: whoever agrees to it sees every character that counts, also those that leave no mark. */
+import { lineDiff } from "../../common/line-diff.ts";
+
+/** A part of a line; `unseen` ones stand for characters that leave no mark, by name. */
+export type Piece = { text: string; unseen?: true };
+/** A line, or how many empty ones follow each other. */
+export type VisibleLine = { pieces: Piece[] } | { empty: number };
+
+const NAMES: Readonly<Record<string, string>> = {
+  "\0": "null",
+  "\b": "backspace",
+  "\v": "vertical tab",
+  "\f": "form feed",
+  "\r": "carriage return",
+  "\x1b": "escape",
+  "\x7f": "delete",
+  "\x85": "next line",
+  "\xa0": "no-break space",
+  "\xad": "soft hyphen",
+  "\u200b": "zero-width space",
+  "\u200c": "zero-width non-joiner",
+  "\u200d": "zero-width joiner",
+  "\u200e": "left-to-right mark",
+  "\u200f": "right-to-left mark",
+  "\u2028": "line separator",
+  "\u2029": "paragraph separator",
+  "\u202a": "left-to-right embedding",
+  "\u202b": "right-to-left embedding",
+  "\u202c": "end of direction",
+  "\u202d": "left-to-right override",
+  "\u202e": "right-to-left override",
+  "\u202f": "narrow no-break space",
+  "\u2060": "word joiner",
+  "\u2066": "left-to-right isolate",
+  "\u2067": "right-to-left isolate",
+  "\u2068": "isolate",
+  "\u2069": "end of isolate",
+  "\u3000": "wide space",
+  "\ufeff": "byte order mark",
+};
+
+/** Joiners and selectors that show: in emoji, and where they shape the letters of a script. */
+const SHOWS = String.raw`\p{RGI_Emoji}|[\p{Script=Arabic}\p{Script=Devanagari}][\u200c\u200d](?=\p{L})`;
+const MARKLESS = String.raw`\p{Cc}\p{Zl}\p{Zp}\p{Cs}\p{Default_Ignorable_Code_Point}\ufff9-\ufffb\u2800`;
+/** In code only the plain space is one; in a letter the others read like it. */
+const UNSEEN = {
+  code: new RegExp(String.raw`${SHOWS}|([[${MARKLESS}\p{Zs}]--[ \t]])\1*`, "gv"),
+  words: new RegExp(String.raw`${SHOWS}|([[${MARKLESS}]--\t])\1*`, "gv"),
+};
+export type Reading = keyof typeof UNSEEN;
+
+function nameOf(character: string): string {
+  const code = character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0");
+  return NAMES[character] ?? `unseen character U+${code}`;
+}
+
+export function visiblePieces(text: string, reading: Reading): Piece[] {
+  const pieces: Piece[] = [];
+  let shown = 0;
+  for (const { 0: run, 1: character, index } of text.matchAll(UNSEEN[reading])) {
+    if (character === undefined) continue;
+    if (index > shown) pieces.push({ text: text.slice(shown, index) });
+    const times = run.length / character.length;
+    pieces.push({ text: times > 1 ? `${times} × ${nameOf(character)}` : nameOf(character), unseen: true });
+    shown = index + run.length;
+  }
+  if (shown < text.length) pieces.push({ text: text.slice(shown) });
+  return pieces;
+}
+
+/** What a person sees of a text that they agree to. */
+export function visibleLines(text: string, reading: Reading): VisibleLine[] {
+  // Where every line ends as on Windows, that is no character of the line; among others it is one.
+  const lines = text.replace(/\r?\n$/, "").split(/(?:^|[^\r])\n/.test(text) ? "\n" : /\r?\n/);
+  const visible: VisibleLine[] = [];
+  for (const line of lines) {
+    const last = visible.at(-1);
+    if (/[^ \t]/.test(line)) visible.push({ pieces: visiblePieces(line, reading) });
+    else if (last && "empty" in last) last.empty++;
+    else visible.push({ empty: 1 });
+  }
+  return visible;
+}
+
+/** A part of a changed line; `changed` where it differs from the other one. */
+export type Part = { text: string; changed: boolean };
+
+/** The parts of a line before and after its change; null where the two have too little in common. */
+export function changedParts(before: string, after: string): { before: Part[]; after: Part[] } | null {
+  const inWords = (line: string) => (line.match(/[\p{L}\p{M}\p{N}_]+|\s+|[^\p{L}\p{M}\p{N}_\s]+/gu) ?? []).join("\n");
+  const steps = lineDiff(inWords(before), inWords(after), { context: Number.POSITIVE_INFINITY, maxCells: 100_000 });
+  if (!steps.startsWith("@@")) return null;
+  const words = steps.split("\n").slice(1);
+  const alike = words
+    .filter((word) => word.startsWith(" "))
+    .join("")
+    .replace(/\s/g, "").length;
+  if (alike * 3 < Math.max(before.trim().length, after.trim().length)) return null;
+  const partsOf = (mark: string) => {
+    const parts: Part[] = [];
+    for (const word of words) {
+      const changed = !word.startsWith(" ");
+      if (changed && !word.startsWith(mark)) continue;
+      const last = parts.at(-1);
+      if (last?.changed === changed) last.text += word.slice(1);
+      else parts.push({ text: word.slice(1), changed });
+    }
+    return parts;
+  };
+  return { before: partsOf("-"), after: partsOf("+") };
+}

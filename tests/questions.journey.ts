@@ -1,0 +1,95 @@
+import { beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { launchForAda } from "./accounts.ts";
+import { type Running, until } from "./launch.ts";
+import type { ModelServer } from "./model-server.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+let model: ModelServer;
+let app: Running;
+
+beforeAll(async () => {
+  ({ model, app } = await launchForAda());
+});
+
+test("every kind of question shows all of its lines in a small window, and is answered only once it stood still", async () => {
+  const { page } = app;
+  await page.setViewportSize({ width: 900, height: 600 });
+  await page.goto("http://velmo-app.localhost/gallery");
+  const questions = page.getByRole("region", { name: "Questions" });
+  const cards = questions.locator("section");
+  await until(async () => expect(await cards.count()).toBe(10));
+  for (const card of await cards.all()) expect((await card.boundingBox())!.height).toBeLessThan(600);
+  expect(await questions.getByText(/^Read on|more lines?$/).count()).toBe(0);
+
+  // The page moves under the hand: a press right after that answers nothing.
+  const connect = questions.getByRole("button", { name: "Connect" });
+  const answers = page.getByRole("region", { name: "Notifications" }).getByText("Allowed", { exact: true });
+  await connect.scrollIntoViewIfNeeded();
+  const { x, y } = (await connect.boundingBox())!;
+  await until(async () => {
+    await page.waitForTimeout(400);
+    const moved = page.evaluate(
+      () =>
+        new Promise<number>((resolve) => {
+          const scroller = document.querySelector("main")!.parentElement!;
+          scroller.scrollTop += scroller.scrollTop % 2 ? 1 : -1;
+          const since = performance.now();
+          document.addEventListener("pointerdown", () => resolve(performance.now() - since), { capture: true, once: true });
+        }),
+    );
+    await page.mouse.click(x + 40, y + 16);
+    expect(await moved).toBeLessThan(250);
+  });
+  expect(await answers.count()).toBe(0);
+  await connect.click();
+  await answers.waitFor();
+});
+
+test("whoever writes writes on; only a fresh press on a focused button answers, once all was in sight", async () => {
+  const { page } = app;
+  const id = await page.evaluate(async () => {
+    const directory = (await velmoDesktop.local.newTaskFolder("Script")) as string;
+    await velmoDesktop.local.start();
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return (made.data as { id: string }).id;
+  });
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  const box = page.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  const script = [...Array(40).keys()].map((line) => `mkdir -m 700 folder-${line}`).join("\n");
+  model.say({ calls: [{ name: "bash", args: { command: script, description: "Makes folders" } }] }, { text: "All made." });
+  await box.fill("Make folders");
+  await box.press("Enter");
+  await box.pressSequentially("And ");
+  const card = page.getByRole("region", { name: "Velmo wants to run a command" });
+  await card.waitFor({ timeout: 40_000 });
+  await box.pressSequentially("then?", { delay: 20 });
+  expect([await box.inputValue(), await box.evaluate((element) => element === document.activeElement)]).toEqual([
+    "And then?",
+    true,
+  ]);
+
+  const { keyboard } = page;
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await keyboard.press("Escape");
+  // A key that is held since the message was sent.
+  await keyboard.down("Enter");
+  await keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("Read on ");
+  const last = card.getByText("mkdir -m 700 folder-39");
+  for (let times = 0; times < 5; times++) await keyboard.down("Enter");
+  await keyboard.up("Enter");
+  await until(async () => {
+    await keyboard.press("Enter");
+    expect(await focused()).toBe("Allow once");
+  });
+  await last.waitFor();
+  await until(async () => {
+    await keyboard.press("Space");
+    await card.waitFor({ state: "detached", timeout: 2_000 });
+  });
+  await page.getByText("All made.").waitFor({ timeout: 40_000 });
+  expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
+});

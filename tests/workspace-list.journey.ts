@@ -131,13 +131,36 @@ test("a search bears a blank at its end, and says when it left older workspaces 
   const limit = "Only messages in your 30 latest workspaces were searched.";
   expect(await page.getByText(limit).count()).toBe(0);
 
-  for (let number = 1; number <= 27; number++) await make(ada, `Draft ${number}`);
+  await Promise.all(Array.from({ length: 200 }, (_, number) => make(ada, `Draft ${number}`)));
   await page.reload();
   await page.getByLabel("Search workspaces").fill("no such words");
   await page.getByText(limit).waitFor();
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox").fill("no such words");
   await page.getByRole("dialog", { name: "Command palette" }).getByText(limit).waitFor();
+});
+
+test("of hundreds of workspaces those near are drawn, wherever the person scrolls", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/workspaces");
+  const oldest = rows()
+    .filter({ hasText: "Quarterly review" })
+    .or(rows().filter({ hasText: "Yearly review" }));
+  await rows().first().waitFor();
+  expect(await rows().count()).toBeLessThan(100);
+  await rows().nth(30).hover();
+  await page.mouse.wheel(0, 100_000);
+  await oldest.hover();
+  expect(await rows().count()).toBe(204);
+
+  // Another search is read from its beginning.
+  await page.getByLabel("Search workspaces").fill("draft");
+  await until(async () => expect(await rows().count()).toBeLessThan(100));
+  expect(
+    await rows()
+      .first()
+      .evaluate((row) => row.getBoundingClientRect().top),
+  ).toBeGreaterThan(0);
 });
 
 test("whoever has no workspace yet begins with a template", async () => {

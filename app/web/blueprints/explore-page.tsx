@@ -1,14 +1,18 @@
-import { useState } from "react";
+import type { Blueprint } from "../../../server-api/index.ts";
 import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { defineList } from "../foundation/list.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
+import { useList } from "../foundation/use-list.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { EmptyState, NotebookText, Skeleton, ViewToggle } from "../ui/index.ts";
 import { BlueprintCard, BlueprintRow, featuredBlueprints } from "./featured.tsx";
 
 const viewSetting = defineSetting("explore-view", oneOf("grid", "list"));
+const blueprintList = defineList({ words: ({ metadata }: Blueprint) => [metadata.title, metadata.description] });
+const NONE: never[] = [];
 const GRID = "grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-4";
 
 /** The page of `/explore`: the templates that this server's people recommend. */
@@ -17,17 +21,13 @@ export function ExplorePage() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: blueprints, loading, failed, reload } = useAnswer(featuredBlueprints, api);
   const { value: vendors } = useGatekeeperVendors(api);
-  const [text, setText] = useState("");
   const [view, setView] = useSetting(viewSetting);
-  const query = text.trim().toLowerCase();
-  const found = (blueprints ?? []).filter(({ metadata: { title, description = "" } }) =>
-    [title, description].some((words) => words.toLowerCase().includes(query)),
-  );
+  const { found, search, setSearch, narrowed } = useList(blueprintList, blueprints ?? NONE);
 
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Explore">
-        <PageSearch label="Search blueprints" placeholder="Search blueprints…" value={text} onChange={setText} />
+        <PageSearch label="Search blueprints" placeholder="Search blueprints…" value={search} onChange={setSearch} />
         <ViewToggle view={view} onChange={setView} />
       </PageHead>
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
@@ -52,9 +52,9 @@ export function ExplorePage() {
         {blueprints && !found.length && (
           <EmptyState
             icon={<NotebookText />}
-            title={query ? "No blueprints match" : "No featured blueprints yet"}
+            title={narrowed ? "No blueprints match" : "No featured blueprints yet"}
             description={
-              query
+              narrowed
                 ? "Try a different search term."
                 : "Featured blueprints will appear here when they’re published. You can still create blueprints from your own workspaces."
             }

@@ -1,29 +1,31 @@
 import { useNavigate, useRouterState } from "@tanstack/react-router";
-import { useState } from "react";
+import { useMemo } from "react";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { getDesktopBridge, isAgentSurfacePath } from "../foundation/desktop.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
 import { useServerConfig } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useList } from "../foundation/use-list.ts";
 import { useChatSearch } from "../studio/palette/chat-search.ts";
-import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
+import { useSidebarWorkspaces, workspacesByName } from "../studio/workspaces.tsx";
 import { Avatar, agentGradient, IconButton, LayoutGrid, Plus, Row, Sparkles, TextInput } from "../ui/index.ts";
 
 /** The person's workspaces as channels, the last active first, found by their names and by what was said there. */
 export function AgentChannelsSidebar() {
   const { authenticatedApi } = useAuthenticatedApi();
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
-  const [text, setText] = useState("");
-  const workspaces = [...favorites, ...recent].sort((a, b) => Number(b.lastActive) - Number(a.lastActive));
-  const { hits, searching, limit } = useChatSearch(authenticatedApi, workspaces, text);
+  const workspaces = useMemo(
+    () => [...favorites, ...recent].sort((a, b) => Number(b.lastActive) - Number(a.lastActive)),
+    [favorites, recent],
+  );
+  const { found: named, search, setSearch, narrowed } = useList(workspacesByName, workspaces);
+  const { hits, searching, limit } = useChatSearch(authenticatedApi, workspaces, search);
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const navigate = useNavigate();
-  const query = text.trim().toLowerCase();
-  const named = workspaces.filter(({ title }) => title.toLowerCase().includes(query));
-  const channels = query ? [...named, ...workspaces.filter((item) => !named.includes(item) && hits.has(item.id))] : workspaces;
+  const channels = [...named, ...workspaces.filter((item) => hits.has(item.id) && !named.includes(item))];
   const nothing = brimlosLoading
     ? "Loading…"
-    : !query
+    : !narrowed
       ? "No channels yet. Start one above."
       : searching
         ? "Searching chats…"
@@ -41,13 +43,13 @@ export function AgentChannelsSidebar() {
           type="search"
           placeholder="Search chats…"
           aria-label="Search channels and chat messages"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
         />
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-2">
         {channels.map(({ id, title, lastActive }) => {
-          const hit = query ? hits.get(id) : undefined;
+          const hit = hits.get(id);
           const { from, to } = agentGradient(id);
           return (
             <Row

@@ -1,21 +1,24 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useRef } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
+import { useList } from "../foundation/use-list.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { Button, Count, EmptyState, Notice, Plug, Skeleton, ViewToggle } from "../ui/index.ts";
 import { ConnectorAccountDialog } from "./account-dialog.tsx";
 import { AccountCard, ConnectorCard, DirectoryEntry, FeaturedCard, type View } from "./cards.tsx";
 import { ConnectorDetail } from "./connector-detail.tsx";
 import {
+  accountListOf,
+  connectorList,
   connectorOf,
+  type DirectoryItem,
   directoryAction,
   directoryKey,
+  directoryList,
+  directoryOf,
   findConnector,
-  groupDirectory,
-  matchesAccount,
-  matchesConnector,
 } from "./directory.ts";
 import { type Deeds, useConnectors, useDeeds } from "./use-connectors.ts";
 
@@ -30,13 +33,16 @@ export function ConnectorsPage() {
   const show = (connector?: string) => void navigate({ to: "/gatekeepers", search: { connector } });
   const known = useConnectors(api);
   const deeds = useDeeds(api);
-  const [search, setSearch] = useState("");
+  const items = useMemo(() => directoryOf(known.vendors), [known.vendors]);
+  const directory = useList(directoryList, items);
+  const { search, setSearch } = directory;
   const [view, setView] = useSetting(viewSetting);
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (shownId) page.current?.scrollTo(0, 0);
   }, [shownId]);
-  const connected = known.accounts.filter((account) => matchesAccount(account, known.connectors, search));
+  const accountList = useMemo(() => accountListOf(known.connectors), [known.connectors]);
+  const connected = accountList.find(known.accounts, search);
 
   return (
     <div className="flex h-full flex-col">
@@ -59,7 +65,7 @@ export function ConnectorsPage() {
         {shownId ? (
           <Detail id={shownId} known={known} deeds={deeds} onBack={() => show()} />
         ) : (
-          <Lists known={known} deeds={deeds} search={search} view={view} connected={connected} show={show} />
+          <Lists known={known} deeds={deeds} directory={directory} view={view} connected={connected} show={show} />
         )}
       </div>
       <TargetDialog known={known} deeds={deeds} />
@@ -113,21 +119,22 @@ function Detail({ id, known, deeds, onBack }: Shared & { id: string; onBack: () 
 function Lists({
   known,
   deeds,
-  search,
+  directory,
   view,
   connected,
   show,
 }: Shared & {
-  search: string;
+  directory: ReturnType<typeof useList<DirectoryItem, "category", never>>;
   view: View;
   connected: Shared["known"]["accounts"];
   show: (connectorId: string) => void;
 }) {
   const { accounts, vendors, connectors, complete, failed } = known;
-  const [tab, setTab] = useState<string | null>(null);
-  const categories = groupDirectory(vendors, "").map(({ category }) => category);
-  const groups = groupDirectory(vendors, search).filter(({ category }) => tab === null || category === tab);
-  const available = connectors.filter((connector) => matchesConnector(connector, search));
+  const { search, found } = directory;
+  const tab = directory.chosen.category ?? "all";
+  const categories = new Set(directoryOf(vendors).map(({ resource }) => resource.category ?? ""));
+  const groups = Map.groupBy(found, ({ resource }) => resource.category);
+  const available = connectorList.find(connectors, search);
   const featured = search ? [] : connectors.filter(({ description }) => description.tagline).slice(0, 3);
   const loading = !failed && !complete && !vendors.length && !accounts.length;
   const columns = view === "grid" ? "@min-[680px]:grid-cols-2" : "";
@@ -174,28 +181,28 @@ function Lists({
           </div>
         </section>
       )}
-      {(groups.length > 0 || tab !== null) && (
+      {(found.length > 0 || tab !== "all") && (
         <section aria-label="Directory">
-          <SectionHead title="Directory" count={groups.reduce((sum, { items }) => sum + items.length, 0)}>
-            {categories.length > 1 && (
+          <SectionHead title="Directory" count={found.length}>
+            {categories.size > 1 && (
               <div role="tablist" aria-label="Categories" className="ui-tabs">
-                {[null, ...categories].map((category) => (
+                {["all", ...categories].map((category) => (
                   <button
-                    key={category ?? ""}
+                    key={category}
                     type="button"
                     role="tab"
                     aria-selected={tab === category}
                     data-state={tab === category ? "active" : "inactive"}
                     className="ui-tab"
-                    onClick={() => setTab(category)}
+                    onClick={() => directory.choose("category", category)}
                   >
-                    {category ?? "All"}
+                    {category === "all" ? "All" : category}
                   </button>
                 ))}
               </div>
             )}
           </SectionHead>
-          {groups.map(({ category, items }) => (
+          {[...groups].map(([category, items]) => (
             <div key={category} className="grid gap-x-10 border-t border-line py-3 @min-[680px]:grid-cols-[132px_1fr]">
               <h3 className="py-3.5 text-ink-soft">{category}</h3>
               <div className={`grid gap-x-10 ${columns}`}>
@@ -237,7 +244,7 @@ function Lists({
           </div>
         </section>
       )}
-      {!loading && !failed && !connected.length && !groups.length && !available.length && (
+      {!loading && !failed && !connected.length && !found.length && !available.length && (
         <EmptyState
           icon={<Plug />}
           title={search ? "No gatekeepers match" : "No gatekeepers yet"}

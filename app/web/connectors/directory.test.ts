@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ConnectedAccount } from "../connections/connected-accounts.ts";
-import { directoryAction, groupDirectory, matchesAccount } from "./directory.ts";
+import { accountListOf, type Connector, directoryAction, directoryList, directoryOf } from "./directory.ts";
 
 const resource = (title: string, category?: string, grantable = true) => ({
   title,
@@ -16,15 +16,11 @@ const drive = {
 };
 const code = { id: "code", description: { displayName: "Code" }, supportedResources: [resource("Notes", "Files")] };
 
-test("the directory groups what has a category, and searches its title, description and category", () => {
-  const shown = (search: string) =>
-    groupDirectory([drive, code], search).map(({ category, items }) => [category, items.map((item) => item.resource.title)]);
-  expect(shown("  ")).toEqual([
-    ["Files", ["Document", "Notes"]],
-    ["Web", ["Public"]],
-  ]);
-  expect(shown(" FILES ")).toEqual([["Files", ["Document", "Notes"]]]);
-  expect(shown("secret")).toEqual([]);
+test("the directory lists what has a category, and is searched by title, description and category", () => {
+  const titles = (search: string) => directoryList.find(directoryOf([drive, code]), search).map(({ resource }) => resource.title);
+  expect(titles("  ")).toEqual(["Document", "Public", "Notes"]);
+  expect(titles(" FILES ")).toEqual(["Document", "Notes"]);
+  expect(titles("secret")).toEqual([]);
 });
 
 const account = (id: string, granted: string[] | undefined, credentialsValid = true): ConnectedAccount => ({
@@ -50,12 +46,8 @@ test.each([
 });
 
 test("an account is found by its own name and by what its service offers now", () => {
-  const ann = account("ann", []);
-  expect(["ANN@", "drive", "secret", "notes"].map((search) => matchesAccount(ann, [], search))).toEqual([
-    true,
-    true,
-    true,
-    false,
-  ]);
-  expect(matchesAccount(ann, [{ ...drive, supportedResources: [resource("Slides")] }], "secret")).toBe(false);
+  const searches = (connectors: Connector[]) =>
+    ["ANN@", "drive", "secret", "notes"].filter((search) => accountListOf(connectors).find([account("ann", [])], search).length);
+  expect(searches([])).toEqual(["ANN@", "drive", "secret"]);
+  expect(searches([{ ...drive, supportedResources: [resource("Notes")] }])).toEqual(["ANN@", "drive", "notes"]);
 });

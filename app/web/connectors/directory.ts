@@ -1,44 +1,36 @@
 /** What the page of connectors lists, and what each entry of it does. */
 import type { ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "../connections/connected-accounts.ts";
+import { defineList } from "../foundation/list.ts";
 
 export type Connector = Pick<GatekeeperVendor, "id" | "description" | "supportedResources">;
 export type DirectoryItem = { vendorId: string; resource: ConnectorResource };
-export type DirectoryGroup = { category: string; items: DirectoryItem[] };
-
 export const directoryKey = ({ vendorId, resource }: DirectoryItem) => `${vendorId}\0${resource.urlPattern}`;
 
-/** Single resources by category, in the order in which the categories first occur. */
-export function groupDirectory(vendors: readonly Connector[], search: string): DirectoryGroup[] {
-  const query = search.trim().toLowerCase();
-  const groups = new Map<string, DirectoryItem[]>();
-  for (const { id, supportedResources } of vendors) {
-    for (const resource of supportedResources) {
-      const { title, description, category } = resource;
-      if (!category || !`${title} ${description} ${category}`.toLowerCase().includes(query)) continue;
-      groups.set(category, [...(groups.get(category) ?? []), { vendorId: id, resource }]);
-    }
-  }
-  return [...groups].map(([category, items]) => ({ category, items }));
-}
-
-const contains = (text: string | undefined, query: string) => (text ?? "").toLowerCase().includes(query);
-
-export function matchesConnector({ description, supportedResources }: Connector, search: string): boolean {
-  const query = search.toLowerCase();
-  const { displayName, tagline } = description;
-  return [displayName, tagline, ...supportedResources.map(({ title }) => title)].some((text) => contains(text, query));
-}
-export function matchesAccount(account: ConnectedAccount, connectors: readonly Connector[], search: string): boolean {
-  const query = search.toLowerCase();
-  const { displayName, uniqueName } = account.description;
-  const supportedResources = connectors.find(({ id }) => id === account.vendorId)?.supportedResources ?? [...account.resources];
-  return (
-    contains(displayName, query) ||
-    contains(uniqueName, query) ||
-    matchesConnector({ id: "", description: account.vendor, supportedResources }, search)
+/** The single resources that belong to a category. */
+export const directoryOf = (vendors: readonly Connector[]): DirectoryItem[] =>
+  vendors.flatMap(({ id, supportedResources }) =>
+    supportedResources.filter(({ category }) => category).map((resource) => ({ vendorId: id, resource })),
   );
-}
+export const directoryList = defineList({
+  words: ({ resource }: DirectoryItem) => [resource.title, resource.description, resource.category],
+  filters: { category: ({ resource }) => resource.category ?? "" },
+});
+
+const wordsOf = ({ description, supportedResources }: Omit<Connector, "id">) => [
+  description.displayName,
+  description.tagline,
+  ...supportedResources.map(({ title }) => title),
+];
+export const connectorList = defineList({ words: wordsOf });
+/** An account is also found by what its service offers now. */
+export const accountListOf = (connectors: readonly Connector[]) =>
+  defineList({
+    words({ vendorId, vendor, resources, description }: ConnectedAccount) {
+      const supportedResources = connectors.find(({ id }) => id === vendorId)?.supportedResources ?? [...resources];
+      return [description.displayName, description.uniqueName, ...wordsOf({ description: vendor, supportedResources })];
+    },
+  });
 
 /** The connector as it is offered, else as one of its accounts knows it. */
 export function findConnector(

@@ -13,6 +13,7 @@ import {
 } from "react";
 import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineList } from "../foundation/list.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -70,6 +71,8 @@ const workspaceList = defineAnswer(
   { what: "workspaces" },
 );
 const NO_WORKSPACES: BrimloSummary[] = [];
+/** Wherever workspaces are searched by their names. */
+export const workspacesByName = defineList({ words: ({ title }: BrimloSummary) => [title] });
 
 /**
  * The person's cloud workspaces. Asked for again on each session, when another page of this window announces a new

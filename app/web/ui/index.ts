@@ -11,6 +11,7 @@ export { Field, PasswordInput, TextArea, TextInput } from "./field.tsx";
 export { focusIfLost, focusNext, returnFocus } from "./focus-trail.ts";
 export * from "./icons.ts";
 export { isApple, keyLabel } from "./keys.ts";
+export { LongList } from "./long-list.tsx";
 export {
   ContextMenu,
   Menu,

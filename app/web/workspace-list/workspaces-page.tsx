@@ -3,10 +3,11 @@ import { useEffect, useMemo, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useList } from "../foundation/use-list.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { useChatSearch } from "../studio/palette/chat-search.ts";
-import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
-import { Button, Dialog, EmptyState, LayoutGrid, Plus, Skeleton } from "../ui/index.ts";
+import { useSidebarWorkspaces, workspacesByName } from "../studio/workspaces.tsx";
+import { Button, Dialog, EmptyState, LayoutGrid, LongList, Plus, Skeleton } from "../ui/index.ts";
 import { FeaturedBlueprints } from "./featured-blueprints.tsx";
 import { WorkspaceListRow } from "./workspace-list-row.tsx";
 import "./workspace-list.css";
@@ -21,19 +22,19 @@ export function WorkspacesPage() {
   const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
   // Others invite and remove people.
   useEffect(onReload, [onReload]);
-  const [text, setText] = useState("");
-  const query = text.trim();
   const [shown, setShown] = useState<BrimloSummary | null>(null);
   const all = useMemo(() => [...favorites, ...recent], [favorites, recent]);
-  const { hits, searching, limit } = useChatSearch(authenticatedApi, all, query);
-
-  const passes = ({ id, title }: BrimloSummary) => title.toLowerCase().includes(query.toLowerCase()) || hits.has(id);
-  const groups = [favorites, recent].map((group) => (query ? group.filter(passes) : group)).filter((group) => group.length);
+  const { found, search, setSearch, narrowed } = useList(workspacesByName, all);
+  const { hits, searching, limit } = useChatSearch(authenticatedApi, all, search);
+  const listed = useMemo(() => {
+    const named = new Set(found);
+    return hits.size ? all.filter((workspace) => named.has(workspace) || hits.has(workspace.id)) : found;
+  }, [all, found, hits]);
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Workspaces">
         {all.length > 0 && (
-          <PageSearch label="Search workspaces" placeholder="Search workspaces…" value={text} onChange={setText} />
+          <PageSearch label="Search workspaces" placeholder="Search workspaces…" value={search} onChange={setSearch} />
         )}
         <Button variant="primary" asChild>
           <Link to="/">
@@ -46,18 +47,25 @@ export function WorkspacesPage() {
         <p className="mb-4 text-small text-ink-soft">
           Each workspace is an isolated environment with its own conversations, gatekeepers, and outputs.
         </p>
-        {groups.map((group) => (
-          <ul key={group === groups[0] ? "first" : "rest"} className="workspace-rows">
-            {group.map((workspace) => (
-              <WorkspaceListRow
-                key={workspace.id}
-                workspace={workspace}
-                snippet={query ? hits.get(workspace.id)?.snippet : undefined}
-                onInformation={() => setShown(workspace)}
-              />
-            ))}
-          </ul>
-        ))}
+        <LongList items={listed} search={search}>
+          {(drawn) =>
+            [true, false]
+              .map((favorite) => drawn.filter(({ pinned }) => pinned === favorite))
+              .filter((group) => group.length)
+              .map((group, index) => (
+                <ul key={index} className="workspace-rows">
+                  {group.map((workspace) => (
+                    <WorkspaceListRow
+                      key={workspace.id}
+                      workspace={workspace}
+                      snippet={hits.get(workspace.id)?.snippet}
+                      onInformation={() => setShown(workspace)}
+                    />
+                  ))}
+                </ul>
+              ))
+          }
+        </LongList>
         {brimlosLoading && (
           <div role="status" aria-label="Loading workspaces" className="grid gap-3">
             <Skeleton className="h-8" />
@@ -74,7 +82,7 @@ export function WorkspacesPage() {
           />
         )}
         {!all.length && !brimlosLoading && !brimlosFailed && <FeaturedBlueprints />}
-        {query && !groups.length && all.length > 0 && (
+        {narrowed && !listed.length && all.length > 0 && (
           <p role="status" className="py-8 text-center text-ink-soft">
             {searching ? "Searching messages…" : "No workspaces found"}
           </p>

@@ -1,0 +1,52 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+
+/** More than fit on a screen. */
+const STEP = 60;
+
+type Props<Item> = {
+  items: readonly Item[];
+  /** What the items were found by: another search is read from its first item. */
+  search: string;
+  children: (drawn: readonly Item[]) => ReactNode;
+};
+
+/** Draws the items of a long list as they come near. The others keep their room, so that the scrollbar tells the truth. */
+export function LongList<Item>({ items, search, children }: Props<Item>) {
+  const [reach, setReach] = useState({ search, drawn: STEP });
+  if (reach.search !== search) setReach({ search, drawn: STEP });
+  const drawn = Math.min(reach.drawn, items.length);
+  const left = items.length - drawn;
+  const above = useRef<HTMLDivElement>(null);
+  const below = useRef<HTMLDivElement>(null);
+
+  const reached = useRef(reach);
+  useLayoutEffect(() => {
+    if (reached.current.search !== reach.search && reached.current.drawn > STEP) above.current?.scrollIntoView();
+    reached.current = reach;
+  }, [reach]);
+
+  useLayoutEffect(() => {
+    const room = below.current;
+    if (!room || !above.current || !left) return;
+    const height = above.current.offsetHeight / drawn;
+    room.style.height = `${height * left}px`;
+    const observer = new IntersectionObserver(
+      ([entry]) => {
+        if (!entry?.isIntersecting) return;
+        // Whoever drags the scrollbar to the end gets there at once.
+        const missing = (entry.intersectionRect.bottom - entry.boundingClientRect.top) / height;
+        setReach((before) => ({ ...before, drawn: drawn + Math.ceil(missing) + STEP }));
+      },
+      { scrollMargin: "600px" },
+    );
+    observer.observe(room);
+    return () => observer.disconnect();
+  }, [drawn, left]);
+
+  return (
+    <>
+      <div ref={above}>{children(items.slice(0, drawn))}</div>
+      <div ref={below} hidden={!left} />
+    </>
+  );
+}

@@ -149,6 +149,9 @@ test("of hundreds of workspaces those near are drawn, wherever the person scroll
   await rows().first().waitFor();
   expect(await rows().count()).toBeLessThan(100);
   await rows().nth(30).hover();
+  await page.mouse.wheel(0, 3_000);
+  await until(async () => expect(await rows().count()).toBeGreaterThan(100));
+  expect(await rows().count()).toBeLessThan(204);
   await page.mouse.wheel(0, 100_000);
   await oldest.hover();
   expect(await rows().count()).toBe(204);

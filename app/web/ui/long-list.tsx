@@ -46,7 +46,8 @@ export function LongList<Item>({ items, search, children }: Props<Item>) {
   return (
     <>
       <div ref={above}>{children(items.slice(0, drawn))}</div>
-      <div ref={below} hidden={!left} />
+      {/* The rows that take its place must not push the page on. */}
+      <div ref={below} hidden={!left} className="[overflow-anchor:none]" />
     </>
   );
 }

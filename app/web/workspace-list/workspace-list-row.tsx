@@ -1,5 +1,5 @@
 import { Link } from "@tanstack/react-router";
-import { useState } from "react";
+import { memo, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { WorkspaceMenuItems } from "../studio/sidebar/workspace-menu-items.tsx";
@@ -8,14 +8,14 @@ import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx
 import { Button, Clock, ContextMenu, Ellipsis, Menu, Search } from "../ui/index.ts";
 
 /** One workspace: the row opens it, its menu does the rest. `snippet` is where the searched words stand in a chat. */
-export function WorkspaceListRow({
+export const WorkspaceListRow = memo(function WorkspaceListRow({
   workspace,
   snippet,
   onInformation,
 }: {
   workspace: BrimloSummary;
   snippet?: string;
-  onInformation: () => void;
+  onInformation: (workspace: BrimloSummary) => void;
 }) {
   const [renaming, setRenaming] = useState(false);
   const { id, title, pinned, owner, lastActive } = workspace;
@@ -23,7 +23,7 @@ export function WorkspaceListRow({
     <WorkspaceMenuItems
       workspace={workspace}
       onRename={() => setRenaming(true)}
-      onInformation={onInformation}
+      onInformation={() => onInformation(workspace)}
       words={{ pinFailed: "Failed to update favorite status", removed: "Workspace removed from list" }}
     />
   );
@@ -87,4 +87,4 @@ export function WorkspaceListRow({
       </li>
     </ContextMenu>
   );
-}
+});

@@ -59,7 +59,7 @@ export function WorkspacesPage() {
                       key={workspace.id}
                       workspace={workspace}
                       snippet={hits.get(workspace.id)?.snippet}
-                      onInformation={() => setShown(workspace)}
+                      onInformation={setShown}
                     />
                   ))}
                 </ul>

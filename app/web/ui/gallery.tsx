@@ -30,6 +30,7 @@ import {
   MenuSeparator,
   MenuSub,
   Notice,
+  Pager,
   PanelResizeHandle,
   Paperclip,
   PasswordInput,
@@ -75,6 +76,7 @@ export function Gallery() {
   const [view, setView] = useState<"list" | "grid">("list");
   const [model, setModel] = useState<string | null>(null);
   const [sort, setSort] = useState("name");
+  const [page, setPage] = useState(1);
   const [width, setWidth] = useState(200);
   const list = useRef<HTMLDivElement>(null);
   const setListWidth = (next: number) => setWidth(Math.round(Math.min(280, Math.max(150, next))));
@@ -268,6 +270,10 @@ export function Gallery() {
               <Avatar name="Ada" />
               <Avatar name="Grace" size={40} background="linear-gradient(140deg, oklch(52% 0.16 210), oklch(38% 0.13 250))" />
             </Line>
+          </Section>
+          <Section title="Pages">
+            <Pager page={page} pageCount={26} onPage={setPage} />
+            <Pager page={page} pageCount={26} onPage={setPage} numbers />
           </Section>
           <Section title="Over the page">
             <Line>

@@ -22,6 +22,7 @@ export {
   MenuSeparator,
   MenuSub,
 } from "./menu.tsx";
+export { Pager } from "./pager.tsx";
 export { PanelResizeHandle } from "./panel-resize-handle.tsx";
 export { Popover } from "./popover.tsx";
 export { UiProvider } from "./provider.tsx";

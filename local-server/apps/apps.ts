@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
 import type { RpcStub } from "capnweb";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
@@ -12,15 +11,14 @@ import type { AppData, Doer } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
-import { filesOf, filesOfApp } from "./document.ts";
+import { type Files, filesOf, filesOfApp } from "./document.ts";
 import { callable, type Lending, lendApp } from "./lending.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
 import { type Branch, type Caller, createRunningApps } from "./running-apps.ts";
-import { serverModules } from "./server-modules.ts";
+import { digestOf, type ServerSide, serverModules, serverSide } from "./server-modules.ts";
 
 const TRIAL_LIMIT = 120_000;
-const digestOf = (text: string) => createHash("sha256").update(text).digest("base64url");
 
 type Collaborators = {
   processes: AppProcesses;
@@ -50,10 +48,20 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     const files = chatId === null ? codeStore.accepted(workspaceId).files : filesOf(codeStore.branch(workspaceId, chatId));
     return filesOfApp(files, brimloId);
   }
+  /** The server sides of the accepted apps, for as long as their workspace's code stays as it is. */
+  const accepted = new WeakMap<Files, Map<number, ServerSide>>();
+  function codeOf(branch: Branch): ServerSide {
+    if (branch.chatId !== null) return serverSide(filesOfBranch(branch));
+    const { files } = codeStore.accepted(branch.workspaceId);
+    const known = accepted.get(files) ?? new Map<number, ServerSide>();
+    const code = known.get(branch.brimloId) ?? serverSide(filesOfApp(files, branch.brimloId));
+    accepted.set(files, known.set(branch.brimloId, code));
+    return code;
+  }
   const running = createRunningApps({
     processes,
     data,
-    modulesOf: (branch) => serverModules(filesOfBranch(branch)),
+    codeOf,
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
     callConnection: async (branch, name, method, input) => callConnection(...connectionOf(branch, name), method, input),
     hasConnections: (branch) => Object.keys(connectionsIn(filesOfBranch(branch))).length > 0,
@@ -74,7 +82,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
   const use = <Result>(
     branch: Branch,
     doer: Doer,
-    work: (process: AppProcess, code: string) => Promise<Result>,
+    work: (process: AppProcess, code: ServerSide) => Promise<Result>,
     page?: Caller,
     isGiven = true,
   ) =>
@@ -98,15 +106,14 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
    * What a page was made for: the app's server side, the page itself, and a chat's own data. A page of another server side may mean
    * something else by the same call, unless it is still the app's page; one of other data shows what is gone.
    */
-  const versionOf = (serverCode: string, page: string, chatData: string) =>
-    [digestOf(serverCode), digestOf(page), chatData].join("~");
-  async function isOld(branch: Branch, pageVersion: string, serverCode: string) {
+  const versionOf = (code: ServerSide, page: string, chatData: string) => [code.digest, digestOf(page), chatData].join("~");
+  async function isOld(branch: Branch, pageVersion: string, code: ServerSide) {
     const [server, page, chatData] = pageVersion.split("~");
     if (chatData) {
       const { id, copyOf } = data.identity(branch.workspaceId, branch.brimloId, branch.chatId);
       if (chatData !== id && chatData !== copyOf) return true;
     }
-    if (server === digestOf(serverCode)) return false;
+    if (server === code.digest) return false;
     const now = await bundle(filesOfBranch(branch));
     return !now || page !== digestOf(now.code);
   }
@@ -160,7 +167,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       if (!page) return null;
       const { chatId: now } = await settledBranch(workspaceId, brimloId, chatId);
       const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now) };
-      const version = versionOf(JSON.stringify(serverModules(files)), page.code, stored && now !== null ? stored.data.id : "");
+      const version = versionOf(serverSide(files), page.code, stored && now !== null ? stored.data.id : "");
       const bundled = { jsCode: page.code, version, isChats: now !== null, ...stored };
       if (!page.failure) return bundled;
       const clashes = now === null ? null : code.mergeable(workspaceId, now, Number.POSITIVE_INFINITY, { includeDraft: true });

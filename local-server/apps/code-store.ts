@@ -72,24 +72,34 @@ export function createCodeStore(store: Store) {
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
   store.addColumn("code_drafts", "base", "integer");
-  /** The accepted code of the workspaces in use, by their ids; the one used last stands last. */
-  const kept = new Map<string, Accepted & { document: Y.Doc }>();
+  /**
+   * The accepted code of the workspaces in use, by their ids; the one used last stands last. It is whole until more is accepted:
+   * every call of an app asks for it.
+   */
+  const kept = new Map<string, Accepted & { document: Y.Doc; isWhole: boolean }>();
   /** The apps that each chat changes, until something is written. */
   const changing = new Map<string, Set<number>>();
   store.whenUndone(() => [kept, changing].forEach((known) => void known.clear()));
 
   function accepted(workspaceId: string): Accepted {
-    const known = kept.get(workspaceId) ?? { version: 0, files: new Map(), state: new Uint8Array(), document: new Y.Doc() };
-    const rows = store.all<CodeRow>(
-      "select version, content from code where workspace_id = ? and version > ? order by version",
-      workspaceId,
-      known.version,
-    );
-    if (rows.length || !known.state.length) {
+    const known = kept.get(workspaceId) ?? {
+      version: 0,
+      files: new Map(),
+      state: new Uint8Array(),
+      document: new Y.Doc(),
+      isWhole: false,
+    };
+    if (!known.isWhole) {
+      const rows = store.all<CodeRow>(
+        "select version, content from code where workspace_id = ? and version > ? order by version",
+        workspaceId,
+        known.version,
+      );
       for (const { content } of rows) Y.applyUpdate(known.document, new Uint8Array(content));
       known.version = rows.at(-1)?.version ?? known.version;
       known.files = filesOf(known.document);
       known.state = Y.encodeStateAsUpdate(known.document);
+      known.isWhole = true;
     }
     kept.delete(workspaceId);
     kept.set(workspaceId, known);
@@ -156,6 +166,7 @@ export function createCodeStore(store: Store) {
     accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
       const version = accepted(workspaceId).version + 1;
       insert("code", { workspace_id: workspaceId, version, chat_id: chatId, files: JSON.stringify(files), content: update });
+      kept.get(workspaceId)!.isWhole = false;
       return version;
     },
     /** Every accepted step after that version. */

@@ -133,6 +133,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers, perMessageDeflate: false });
       life.follow(socket);
       refuseTooMuch(socket);
+      sendTogether(socket);
       const door = newWebSocketRpcSession<Door>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<Door & object>;
       life.watch(async () => (door as unknown as Door).ping());
       await life.orEnd((door as unknown as Door).open(modules, callConnection));
@@ -304,6 +305,20 @@ function refuseTooMuch(socket: WebSocket) {
     const refusal = id ? ["reject", Number(id), ["error", "Error", TOO_MUCH]] : [kind, ["pipeline", 0, ["refuse"], [TOO_MUCH]]];
     send(JSON.stringify(refusal));
   };
+}
+
+/** Messages of one turn leave in one write, which costs more than all else that a short call does here. */
+function sendTogether(socket: WebSocket) {
+  socket.once("upgrade", ({ socket: line }) => {
+    const send = socket.send.bind(socket) as (message: string) => void;
+    socket.send = (message: string) => {
+      if (!line.writableCorked) {
+        line.cork();
+        process.nextTick(() => line.uncork());
+      }
+      send(message);
+    };
+  });
 }
 
 const cut = (text: string) => (text.length > MOST_LINE ? `${text.slice(0, MOST_LINE)}…` : text);

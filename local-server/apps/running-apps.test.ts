@@ -24,7 +24,7 @@ test("an app waits with its call for a person's word, and when idle it is gone b
   const running = createRunningApps({
     processes: { missing: null, start },
     data: { begin: () => "" },
-    modulesOf: () => ({ "server.js": "…" }),
+    codeOf: () => ({ modules: { "server.js": "…" } }),
   } as never);
   const app = { workspaceId: "workspace", brimloId: 1, chatId: null };
   const approved = running.use(app, () => new Promise((resolve) => setTimeout(resolve, 10 * 60_000, "Approved")));

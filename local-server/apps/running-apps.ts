@@ -2,6 +2,7 @@ import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppData } from "./app-data.ts";
 import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
+import type { ServerSide } from "./server-modules.ts";
 
 /** One app as a chat would change it, or, without a chat, as it was accepted. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
@@ -10,8 +11,7 @@ export type Caller = "workspace" | "visitor";
 export type RunningApps = ReturnType<typeof createRunningApps>;
 
 type Running = {
-  /** The modules that it runs, as one text. */
-  code: string;
+  code: ServerSide;
   process: Promise<AppProcess>;
   caller: Caller;
   calls: number;
@@ -19,13 +19,13 @@ type Running = {
   busy: number;
   lastCall: number;
 };
-/** What the app is to do, in the process that runs this code of its server side. */
-type Work<Result> = (process: AppProcess, code: string) => Promise<Result>;
+/** What the app is to do, in the process that runs this code. */
+type Work<Result> = (process: AppProcess, code: ServerSide) => Promise<Result>;
 type Collaborators = {
   processes: AppProcesses;
   data: AppData;
-  /** The modules of the app's server side. */
-  modulesOf: (branch: Branch) => Record<string, string>;
+  /** The app's newest code. Every call asks for it. */
+  codeOf: (branch: Branch) => ServerSide;
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
   hasConnections: (branch: Branch) => boolean;
@@ -41,7 +41,7 @@ const LONG_PATIENCE_MS = 30_000;
 const TURN_MS = 1_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */
-export function createRunningApps({ processes, data, modulesOf, log, callConnection, hasConnections }: Collaborators) {
+export function createRunningApps({ processes, data, codeOf, log, callConnection, hasConnections }: Collaborators) {
   const running = new Map<string, Running>();
   /** Calls of these apps wait: their code or data is being replaced. */
   const held = new Map<string, Promise<unknown>>();
@@ -49,12 +49,11 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
   const pages = new Map<string, number>();
   const idle = new Map<string, NodeJS.Timeout>();
   const keyOf = ({ workspaceId, brimloId, chatId }: Branch) => `${workspaceId}/${brimloId}/${chatId ?? "accepted"}`;
-  const codeOf = (branch: Branch) => JSON.stringify(modulesOf(branch));
 
   function begin(branch: Branch, caller: Caller): Running {
     const code = codeOf(branch);
     async function start() {
-      const modules: Record<string, string> = JSON.parse(code);
+      const { modules } = code;
       if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
       const folder = data.begin(branch.workspaceId, branch.brimloId, branch.chatId);
       return processes.start({
@@ -155,7 +154,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     const key = keyOf(branch);
     while (held.has(key)) await held.get(key);
     const app = running.get(key);
-    if (app && app.code !== codeOf(branch)) await replace([branch], () => {});
+    if (app && app.code.digest !== codeOf(branch).digest) await replace([branch], () => {});
   }
 
   return {

@@ -1,5 +1,9 @@
+import { createHash } from "node:crypto";
 import { CONNECTIONS_MODULE, connectionsIn } from "./app-connections.ts";
 import { resolveFile } from "./page-bundle.ts";
+
+/** What an app runs on its server side, and how that is known again. */
+export type ServerSide = { modules: Record<string, string>; digest: string };
 
 const IMPORTS = /(?:\bfrom|\bimport)\s*\(?\s*["'](\.{1,2}\/[^"']+)["']/g;
 
@@ -22,4 +26,10 @@ export function serverModules(files: ReadonlyMap<string, string>): Record<string
   const names = Object.keys(connectionsIn(files));
   if (names.length) modules[CONNECTIONS_MODULE] = `export default ${JSON.stringify(names)};`;
   return modules;
+}
+
+export const digestOf = (text: string) => createHash("sha256").update(text).digest("base64url");
+export function serverSide(files: ReadonlyMap<string, string>): ServerSide {
+  const modules = serverModules(files);
+  return { modules, digest: digestOf(JSON.stringify(modules)) };
 }

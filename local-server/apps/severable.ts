@@ -7,15 +7,28 @@ export const whyEnded = ({ reason }: AbortSignal): Refusal =>
 
 /** One direction of a connection. What is still on its way when it is cut never arrives. */
 export function createLane<Message>() {
-  let lane!: ReadableStreamDefaultController<Message>;
-  const start = (controller: typeof lane) => {
-    lane = controller;
-  };
-  const reader = new ReadableStream<Message>({ start }).getReader();
+  const waiting: Message[] = [];
+  let reader: { take: (message: Message) => void; fail: (reason: unknown) => void } | null = null;
+  let end: { reason: unknown } | null = null;
   return {
-    send: (message: Message) => lane.enqueue(message),
-    receive: async () => (await reader.read()).value as Message,
-    cut: (reason: unknown) => lane.error(reason),
+    send(message: Message) {
+      if (end) return;
+      if (!reader) return void waiting.push(message);
+      reader.take(message);
+      reader = null;
+    },
+    /** One at a time. */
+    receive: () =>
+      new Promise<Message>((take, fail) => {
+        if (end) fail(end.reason);
+        else if (waiting.length) take(waiting.shift()!);
+        else reader = { take, fail };
+      }),
+    cut(reason: unknown) {
+      end ??= { reason };
+      waiting.length = 0;
+      reader?.fail(reason);
+    },
   };
 }
 

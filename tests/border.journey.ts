@@ -243,7 +243,7 @@ describe("Stop", () => {
     const task = await openTask(folder);
     const beat = join(folder, "beat");
     model.say(
-      { calls: [bash(`(setsid sh -c 'while :; do date +%N > ${beat}; sleep 0.02; done' &) ; sleep 0.1`)] },
+      { calls: [bash(`(setsid env -i sh -c 'while :; do date +%N > ${beat}; sleep 0.02; done' &) ; sleep 0.1`)] },
       { calls: [{ name: "task", args: { description: "Help", prompt: "Help.", subagent_type: "general" } }] },
       { calls: [bash("rm a.txt")] },
       ...Array.from({ length: 5 }, () => ({ calls: [{ name: "write", args: { filePath: "late.txt", content: "late" } }] })),

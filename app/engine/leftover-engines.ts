@@ -1,7 +1,6 @@
 /** Engines are known by the port that was noted for them: no engine of the person's own, or of another build, is touched. */
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
-import { setTimeout as pause } from "node:timers/promises";
-import { endWindowsTree, listProcesses } from "../programs/processes.ts";
+import { endProcesses, endWindowsTree, listProcesses } from "../programs/processes.ts";
 
 const GRACE = 2_000;
 
@@ -24,43 +23,12 @@ async function enginesOn(port: number): Promise<number[]> {
   return found;
 }
 
-/** Those of the processes that have not ended yet. */
-async function stillRunning(pids: number[]): Promise<number[]> {
-  const known = pids.filter((pid) => signal(pid, 0));
-  if (!known.length) return [];
-  const running = new Set((await listProcesses()).map(({ pid }) => pid));
-  return known.filter((pid) => running.has(pid));
-}
-
-/** False when the process is gone, or nobody's business of ours. */
-function signal(pid: number, name: NodeJS.Signals | 0): boolean {
-  try {
-    return process.kill(pid, name);
-  } catch {
-    return false;
-  }
-}
-
 /** Ends the engine on a port with everything it runs, and waits until it is gone. Never fails. */
 export async function stopEnginesOn(port: number) {
   try {
     const found = await enginesOn(port);
-    if (process.platform === "win32") {
-      await Promise.all(found.map((pid) => endWindowsTree(pid)));
-      return;
-    }
-    let left = found;
-    for (const [name, patience] of [
-      ["SIGTERM", GRACE],
-      ["SIGKILL", 1_000],
-    ] as const) {
-      for (const pid of left) signal(pid, name);
-      const end = Date.now() + patience;
-      while (left.length && Date.now() < end) {
-        await pause(50);
-        left = await stillRunning(left);
-      }
-    }
+    if (process.platform === "win32") await Promise.all(found.map((pid) => endWindowsTree(pid)));
+    else await endProcesses(found, { graceMs: GRACE });
   } catch (error) {
     console.error("cleanupStaleOpencodeServe:", error);
   }

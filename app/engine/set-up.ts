@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import { app, type BaseWindow } from "electron";
 import { PRODUCTION_SERVER } from "../flavor.ts";
+import { endWithUs } from "../programs/end-with-us.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
 import { isUiOrigin } from "../window/policy.ts";
 import { createTokenReader } from "./account-token.ts";
-import { endWithUs } from "./end-with-us.ts";
 import { engineFolder } from "./find-engine.ts";
 import type { KeepFirst } from "./judge/requests.ts";
 import { createEngineNote } from "./leftover-engines.ts";

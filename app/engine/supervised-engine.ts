@@ -15,7 +15,6 @@ type Settings = HostSettings & Pick<EngineAccess, "scopeMessage"> & { keepFirst?
 export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [], ...settings }: Settings) {
   const { dataFolder } = settings;
   const commands = createCommands({
-    dataFolder,
     onOutput: (...news) => requests.showOutput(...news),
     onRun: (run) => feed.tellOfCommand(run),
     workerOf: (session) => ({ task: feed.turns.taskOf(session), folder: feed.turns.folders.folderOf(session) }),

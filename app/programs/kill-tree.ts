@@ -1,73 +1,39 @@
-import type { ChildProcess } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
-import { endWindowsTree } from "./processes.ts";
+import { membersOf, orphansOf, type Run } from "./members.ts";
+import { endUntilGone, endWindowsTree, listProcesses, type Patience, quickList } from "./processes.ts";
 
-type Timing = {
-  /** How long the processes may take to end by themselves; 0 kills them at once. */
-  graceMs?: number;
-  /** When the waiting stops, counted from the start. */
-  limitMs?: number;
-  pollMs?: number;
-};
+const WINDOWS_LIMIT_MS = 4_000;
 
-/**
- * Ends a child and everything it started, and answers whether the tree is known to be ended.
- * Outside Windows the child must lead a process group of its own (`detached: true`), or it is ended alone.
- */
-export async function killTree(child: ChildProcess, timing: Timing = {}): Promise<boolean> {
-  // A group's number is its leader's; 0 and 1 would name every process there is.
-  if (!child.pid || child.pid <= 1) return true;
-  return process.platform === "win32" ? endOnWindows(child, child.pid) : endGroup(child, child.pid, timing);
+/** Ends runs with everything they started, whatever became of it; answers whether all of that is known to be gone. */
+export async function killTree(runs: readonly Run[], patience: Patience = {}): Promise<boolean> {
+  const begun = runs.filter(({ pid }) => pid > 0);
+  if (!begun.length) return true;
+  if (process.platform === "win32") return endOnWindows(begun);
+  return endUntilGone(async () => {
+    const processes = await quickList();
+    return begun.flatMap((run) => membersOf(run, processes));
+  }, patience);
 }
 
-const hasExited = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
+async function endOnWindows(runs: readonly Run[]): Promise<boolean> {
+  const areWhole = await Promise.all(runs.map(endShell));
+  // The number of a shell that has exited may be somebody else's by now, and what it started runs on.
+  const exited = runs.filter((run, at) => !areWhole[at] && run.exitedAt !== null);
+  const orphans = exited.length ? await killOrphans(exited) : true;
+  return orphans && runs.every((run, at) => areWhole[at] || run.exitedAt !== null);
+}
 
-/** Waits for the whole group: its leader may be gone while other members still run. */
-async function endGroup(child: ChildProcess, pid: number, { graceMs = 3_000, limitMs = 4_000, pollMs = 50 }: Timing) {
-  const signal = (name: NodeJS.Signals | 0) => {
-    try {
-      return process.kill(-pid, name);
-    } catch {
-      return false;
-    }
-  };
-  const start = Date.now();
-  let killed = graceMs <= 0;
-  if (!signal(killed ? "SIGKILL" : "SIGTERM")) {
-    if (!hasExited(child)) child.kill("SIGKILL");
-    return true;
-  }
-  while (signal(0) && hasLivingMember(pid) && Date.now() - start < limitMs) {
-    if (!killed && Date.now() - start >= graceMs) {
-      signal("SIGKILL");
-      killed = true;
-    }
-    await pause(pollMs);
-  }
+async function endShell(run: Run): Promise<boolean> {
+  if (run.exitedAt !== null || !(await endWindowsTree(run.pid, WINDOWS_LIMIT_MS))) return false;
+  for (let waited = 0; run.exitedAt === null && waited < WINDOWS_LIMIT_MS; waited += 50) await pause(50);
   return true;
 }
 
-/** Linux still counts processes that have ended until their parent, often a slow init, has taken note. */
-function hasLivingMember(group: number): boolean {
-  if (process.platform !== "linux") return true;
-  return readdirSync("/proc").some((name) => {
-    if (!/^\d+$/.test(name)) return false;
-    try {
-      const stat = readFileSync(`/proc/${name}/stat`, "utf8");
-      const [state, , itsGroup] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
-      return Number(itsGroup) === group && state !== "Z" && state !== "X";
-    } catch {
-      return false;
-    }
-  });
-}
-
-async function endOnWindows(child: ChildProcess, pid: number) {
-  // The number of an exited process may belong to somebody else's by now.
-  if (hasExited(child)) return false;
-  const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()));
-  const ended = await endWindowsTree(pid, 4_000);
-  if (!hasExited(child)) await Promise.race([exited, pause(4_000, undefined, { ref: false })]);
-  return ended;
+/** Ends what exited shells left on Windows; false when that cannot be made sure of. */
+async function killOrphans(shells: readonly Run[]): Promise<boolean> {
+  const processes = await listProcesses();
+  if (!processes.length) return false;
+  const orphans = shells.flatMap((shell) => orphansOf(shell, processes));
+  const ended = await Promise.all(orphans.map((pid) => endWindowsTree(pid, WINDOWS_LIMIT_MS)));
+  return ended.every(Boolean);
 }

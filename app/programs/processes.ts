@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { POWERSHELL, TASKKILL } from "../common/commands.ts";
 
@@ -21,6 +22,22 @@ export function systemOutput(tool: string, args: string[]): Promise<string> {
       resolve(listed ? stdout : "");
     }),
   );
+}
+
+/** Every process that runs, on Linux without its command line: that takes no program and a few milliseconds. */
+export async function quickList(): Promise<RunningProcess[]> {
+  if (process.platform !== "linux") return listProcesses();
+  return readdirSync("/proc").flatMap((name) => {
+    if (!/^\d+$/.test(name)) return [];
+    try {
+      const stat = readFileSync(`/proc/${name}/stat`, "utf8");
+      const [state, ppid, group] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
+      // One that has ended but was never collected still has its number.
+      return state === "Z" || state === "X" ? [] : [{ pid: Number(name), ppid: Number(ppid), group: Number(group), cmd: "" }];
+    } catch {
+      return [];
+    }
+  });
 }
 
 const WINDOWS_QUERY =
@@ -60,19 +77,46 @@ export const endWindowsTree = (pid: number, timeout = 0) =>
     execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout, windowsHide: true }, (error) => resolve(!error)),
   );
 
-/** Ends processes, first politely, then for good. A number below zero names a whole group, as the system has it. Not for Windows. */
-export async function endProcesses(pids: readonly number[]) {
-  const signal = (pid: number, name: NodeJS.Signals | 0) => {
+export type Patience = {
+  /** How long processes may take to end by themselves; 0 kills them at once. */
+  graceMs?: number | undefined;
+};
+
+const LOOK_EVERY_MS = 40;
+/** For those that were killed: the system may take a moment to let go of one. */
+const LAST_WAIT_MS = 1_000;
+
+/**
+ * Ends whatever `find` lists, first politely, then for good, until it lists nothing; whether it came to that. A number below zero
+ * names a whole group. Not for Windows.
+ */
+export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_000 }: Patience = {}): Promise<boolean> {
+  const signal = (pid: number, name: NodeJS.Signals) => {
     try {
-      return process.kill(pid, name);
+      process.kill(pid, name);
     } catch {
-      return false;
+      // It has just ended.
     }
   };
-  let left = pids.filter((pid) => signal(pid, "SIGTERM"));
-  for (let waited = 0; waited < 2_000 && left.length; waited += 50) {
-    await pause(50);
-    left = left.filter((pid) => signal(pid, 0));
+  const start = Date.now();
+  const asked = new Set<number>();
+  for (;;) {
+    const left = await find();
+    const waited = Date.now() - start;
+    if (!left.length) return true;
+    if (waited > graceMs + LAST_WAIT_MS) return false;
+    for (const pid of left) {
+      if (waited >= graceMs) signal(pid, "SIGKILL");
+      else if (!asked.has(pid)) signal(pid, "SIGTERM");
+      asked.add(pid);
+    }
+    await pause(LOOK_EVERY_MS);
   }
-  for (const pid of left) signal(pid, "SIGKILL");
 }
+
+/** The same for processes and groups that are known by number. */
+export const endProcesses = (targets: readonly number[], patience?: Patience) =>
+  endUntilGone(async () => {
+    const processes = await quickList();
+    return targets.filter((target) => processes.some(({ pid, group = 0 }) => target === pid || target === -group));
+  }, patience);

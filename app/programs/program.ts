@@ -1,23 +1,45 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { createLineReader } from "../common/line-reader.ts";
 import { redact, stripAnsi } from "../common/redact.ts";
 import { killTree } from "./kill-tree.ts";
-import { killOrphans } from "./orphans.ts";
-import { RUN_MARK, type Run, strayMembers } from "./own-processes.ts";
-import { endProcesses } from "./processes.ts";
+import { newMark, withMark } from "./mark.ts";
+import type { Run } from "./members.ts";
+import type { Patience } from "./processes.ts";
 
 const MAX_TEXT = 200_000;
 const LAST_WORDS_MS = 1_000;
+
+type Place = { dir: string; env: NodeJS.ProcessEnv };
+
+/**
+ * Starts a process in a group of its own, for whoever reads its output by themselves; `killTree` ends the run. On Windows a shell
+ * reads the arguments.
+ */
+export function startProcess(bin: string, args: string[], { dir, env }: Place): { child: ChildProcess; run: Run } {
+  const windows = process.platform === "win32";
+  const mark = newMark();
+  const run: Run = { pid: 0, mark, startedAt: Date.now(), exitedAt: null };
+  const marked = withMark(mark, bin, args, { dir, env });
+  const child: ChildProcess = spawn(marked.bin, marked.args, {
+    cwd: dir,
+    env,
+    shell: windows,
+    detached: !windows,
+    windowsHide: true,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  run.pid = child.pid ?? 0;
+  child.once("exit", () => {
+    run.exitedAt = Date.now();
+  });
+  return { child, run };
+}
 
 export type ProgramExit = { code: number | null };
 type OnLine = (stream: "stdout" | "stderr", line: string) => void;
 
 export type Program = {
-  /** None when it could not be started. */
-  pid: number | undefined;
-  /** How its processes are known, and with them the ports that they serve. */
   run: Run;
   /** Settles when the process has ended or could not be started, with its last words read. */
   exited: Promise<ProgramExit>;
@@ -27,18 +49,15 @@ export type Program = {
   end: () => Promise<boolean>;
 };
 
-type Options = {
-  dir: string;
-  env: NodeJS.ProcessEnv;
-  /** Hears each line whole, without colours and with secrets masked. */
-  onLine?: OnLine;
-  /** Hears the same as it was printed: for whoever masks it later, or looks for something in it. */
-  onRawLine?: OnLine;
-  /** Calls `end`, as long as the program itself runs. */
-  signal?: AbortSignal;
-  /** How long its processes may take to end by themselves; 0 kills them at once. */
-  graceMs?: number;
-};
+type Options = Place &
+  Patience & {
+    /** Hears each line whole, without colours and with secrets masked. */
+    onLine?: OnLine;
+    /** Hears the same as it was printed: for whoever masks it later, or looks for something in it. */
+    onRawLine?: OnLine;
+    /** Calls `end`, as long as the program itself runs. */
+    signal?: AbortSignal;
+  };
 
 /**
  * Starts a program in a folder, in a process group of its own. The caller ends it, by `end` or the signal. Its arguments must be
@@ -46,18 +65,7 @@ type Options = {
  */
 export function startProgram(bin: string, args: string[], options: Options): Program {
   const { dir, env, onLine, onRawLine, signal, graceMs } = options;
-  const windows = process.platform === "win32";
-  const startedAt = Date.now();
-  const mark = randomUUID();
-  const child: ChildProcess = spawn(bin, args, {
-    cwd: dir,
-    env: { ...env, [RUN_MARK]: mark },
-    shell: windows,
-    detached: !windows,
-    windowsHide: true,
-    stdio: ["ignore", "pipe", "pipe"],
-  });
-  const run = { pid: child.pid ?? 0, mark };
+  const { child, run } = startProcess(bin, args, { dir, env });
 
   let text = "";
   const readers = (["stdout", "stderr"] as const).map((stream) => {
@@ -71,10 +79,8 @@ export function startProgram(bin: string, args: string[], options: Options): Pro
     return reader;
   });
 
-  let exitedAt = 0;
   const exited = new Promise<ProgramExit>((resolve) => {
     const finish = async (code: number | null, closed: Promise<unknown>) => {
-      exitedAt = Date.now();
       // Whatever it left running may hold its output open, so the last words get a moment, not for ever.
       await Promise.race([closed, pause(LAST_WORDS_MS)]);
       for (const reader of readers) reader.end();
@@ -88,22 +94,13 @@ export function startProgram(bin: string, args: string[], options: Options): Pro
     });
   });
 
-  async function endAll(): Promise<boolean> {
-    if (!child.pid) return true;
-    const strays = strayMembers(run);
-    const ended = await killTree(child, { graceMs });
-    // Those that left the process group, and what they started meanwhile.
-    await endProcesses([...strays, ...strayMembers(run)]);
-    // Windows: the shell is gone, and what it had started runs on.
-    return ended || (exitedAt > 0 && killOrphans({ pid: child.pid, startedAt, exitedAt }));
-  }
   let ending: Promise<boolean> | null = null;
   const end = () => {
-    ending ??= endAll();
+    ending ??= killTree([run], { graceMs });
     return ending;
   };
   if (signal?.aborted) void end();
   signal?.addEventListener("abort", end, { once: true });
   void exited.then(() => signal?.removeEventListener("abort", end));
-  return { pid: child.pid, run, exited, text: () => text, end };
+  return { run, exited, text: () => text, end };
 }

@@ -3,17 +3,14 @@
  * their environment. A command runs once, and only after Velmo itself let it pass; whoever else answers the engine's question
  * starts nothing.
  */
-import { spawn } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
 import { delimiter, isAbsolute } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { boundOutput } from "../../common/bound-output.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
 import { commandTimeout } from "../../common/commands.ts";
 import { stripAnsi } from "../../common/redact.ts";
-import { sha256 } from "../../common/sha256.ts";
+import { createProgramBook } from "../../programs/book.ts";
 import { killTree } from "../../programs/kill-tree.ts";
-import { runMark } from "../end-with-us.ts";
+import { startProcess } from "../../programs/program.ts";
 import { GIT_LIMITS } from "../judge/git-rules.ts";
 import { createTurnTaking } from "./taking-turns.ts";
 
@@ -44,8 +41,6 @@ const MOST_KEPT = 4_000_000;
 const SHOW_EVERY = 250;
 
 type Collaborators = {
-  /** Marks what belongs to this application, also after a crash. */
-  dataFolder: string;
   /** The task that a session works for, and its folder. */
   workerOf: Parameters<typeof createTurnTaking>[0];
   /** Told what a running command printed so far. */
@@ -54,20 +49,12 @@ type Collaborators = {
   env?: NodeJS.ProcessEnv;
 };
 
-export function createCommands({
-  dataFolder,
-  workerOf,
-  onOutput = () => {},
-  onRun = () => {},
-  env = envForPrograms(),
-}: Collaborators) {
+export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators) {
   const turns = createTurnTaking(workerOf);
-  const owner = sha256(dataFolder).slice(0, 16);
+  const book = createProgramBook();
   /** Each with all that it changes, where that is known. */
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
-  /** The process groups of commands that run, or that left something behind. */
-  const groups = new Map<number, string>();
 
   function environment(session: string): NodeJS.ProcessEnv {
     const kept = Object.entries(env).filter(([name]) => !NOT_FOR_COMMANDS.test(name));
@@ -76,8 +63,8 @@ export function createCommands({
       ...Object.fromEntries(kept),
       ...(process.platform !== "win32" && { PATH: path }),
       ...GIT_LIMITS,
-      VELMO_COMMAND: `${owner}:${session}`,
-      ...runMark,
+      // By this the changes of a folder are told apart.
+      VELMO_COMMAND: session,
     };
   }
 
@@ -97,15 +84,8 @@ export function createCommands({
   async function runNow(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
     const { session, command, cwd } = request;
     const windows = process.platform === "win32";
-    const child = spawn(windows ? command : "bash", windows ? [] : ["--noprofile", "--norc", "-c", command], {
-      cwd,
-      env: environment(session),
-      shell: windows,
-      detached: !windows,
-      stdio: ["ignore", "pipe", "pipe"],
-      windowsHide: true,
-    });
-    if (child.pid) groups.set(child.pid, session);
+    const [bin, args] = windows ? [command, []] : ["bash", ["--noprofile", "--norc", "-c", command]];
+    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(session) });
     let text = "";
     let lastShown = 0;
     const add = (chunk: string) => {
@@ -119,13 +99,13 @@ export function createCommands({
 
     const limit = commandTimeout(command, request.timeout);
     let timedOut = false;
-    const end = () => void killTree(child, { graceMs: 0 });
+    const end = () => void killTree([run], { graceMs: 0 });
     const timer = setTimeout(() => {
       timedOut = true;
       end();
     }, limit);
     signal.addEventListener("abort", end, { once: true });
-    const exit = await new Promise<number | null>((resolve) => {
+    const exited = new Promise<number | null>((resolve) => {
       child.once("error", (error) => {
         text += error.message;
         resolve(127);
@@ -137,9 +117,10 @@ export function createCommands({
         setTimeout(done, 300);
       });
     });
+    book.note({ owner: session, label: command, run }, exited);
+    const exit = await exited;
     clearTimeout(timer);
     signal.removeEventListener("abort", end);
-    if (child.pid && !hasMembers(child.pid)) groups.delete(child.pid);
     const ending = timedOut
       ? `The command was ended after ${Math.round(limit / 1000)} seconds.`
       : exit === null && "Stopped before it finished.";
@@ -156,29 +137,10 @@ export function createCommands({
     async end(sessions?: ReadonlySet<string>) {
       const concerns = (session: string) => !sessions || sessions.has(session);
       for (const key of allowed.keys()) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
-      for (const [group, session] of groups) {
-        if (!concerns(session)) continue;
-        groups.delete(group);
-        try {
-          if (process.platform !== "win32") process.kill(-group, "SIGKILL");
-        } catch {
-          // It had ended.
-        }
-      }
-      // Some leave their group; the mark in their environment stays with them.
-      for (let round = 0; round < 100; round++) {
-        const left = marked(owner, concerns);
-        if (!left.length) return;
-        for (const pid of left) {
-          try {
-            process.kill(pid, "SIGKILL");
-          } catch {
-            // It ended in this moment.
-          }
-        }
-        await pause(10);
-      }
+      await book.end(sessions);
     },
+    /** What commands of these sessions, or all, left running. */
+    running: book.running,
   };
 }
 
@@ -189,27 +151,4 @@ export const refusal = (output: string, exit: number): CommandResult => ({ outpu
 function latest(text: string): string {
   const end = stripAnsi(text.slice(-60_000));
   return end.length > 30_000 ? `...\n\n${end.slice(-30_000)}` : end;
-}
-
-function hasMembers(group: number) {
-  try {
-    return process.platform !== "win32" && process.kill(-group, 0);
-  } catch {
-    return false;
-  }
-}
-
-/** The processes that a command of this application started, however they went on. Only Linux tells. */
-function marked(owner: string, concerns: (session: string) => boolean): number[] {
-  if (process.platform !== "linux") return [];
-  const mark = new RegExp(`(?:^|\\0)VELMO_COMMAND=${owner}:([^\\0]*)`);
-  return readdirSync("/proc").flatMap((name) => {
-    if (!/^\d+$/.test(name) || Number(name) === process.pid) return [];
-    try {
-      const [, session] = mark.exec(readFileSync(`/proc/${name}/environ`, "latin1")) ?? [];
-      return session !== undefined && concerns(session) ? [Number(name)] : [];
-    } catch {
-      return [];
-    }
-  });
 }

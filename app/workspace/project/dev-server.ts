@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { stripAnsi } from "../../common/redact.ts";
-import { hasKnownOwner, portsOf, takenPorts } from "../../programs/own-processes.ts";
+import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening.ts";
 import { type Answer, ask } from "../../programs/ports.ts";
 import { type Program, startProgram } from "../../programs/program.ts";
 import { findLocalUrl } from "./local-url.ts";

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck } from "../../bridge/runner-records.ts";
-import { portsOf, type Run } from "../../programs/own-processes.ts";
+import { portsOf } from "../../programs/listening.ts";
+import type { Run } from "../../programs/members.ts";
 
 /** Opens a page unseen and judges it. The signal says that nobody waits for the answer any more. */
 export type Verify = (url: string, options: { signal: AbortSignal; isOwn: (url: string) => boolean }) => Promise<PageCheck>;

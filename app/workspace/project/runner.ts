@@ -273,7 +273,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       onRawLine: (stream, text) => this.#log.print(stream, text),
     });
     this.#server = server;
-    if (server.pid) this.emit("spawned", { pid: server.pid, port, dir: this.dir });
+    if (server.run.pid) this.emit("spawned", { pid: server.run.pid, port, dir: this.dir });
 
     const found = new AbortController();
     const searching = AbortSignal.any([signal, found.signal]);
@@ -318,8 +318,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     else this.fail("runtime", text, { exitCode: code });
   }
 
-  async #endServer({ pid, end }: DevServer) {
-    if ((await end()) && pid) this.emit("exited", pid);
+  async #endServer({ run, end }: DevServer) {
+    if ((await end()) && run.pid) this.emit("exited", run.pid);
   }
 
   async #endProcesses() {

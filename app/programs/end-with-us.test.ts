@@ -1,11 +1,13 @@
 import { spawn } from "node:child_process";
 import { expect, test } from "vitest";
 import { endWithUs, runMark } from "./end-with-us.ts";
+import { startProgram } from "./program.ts";
 
 test.runIf(process.platform === "linux")("once the application is gone, so is all that it ran, and nothing else", async () => {
   const run = (command: string, mark: Record<string, string>) =>
     spawn("sh", ["-c", command], { env: { PATH: process.env.PATH, ...mark }, stdio: ["ignore", "pipe", "ignore"] });
   const own = run("setsid sleep 60 & wait", runMark);
+  const { exited } = startProgram("env", ["-i", "sleep", "60"], { dir: "/", env: process.env });
   const other = run("exec sleep 60", { VELMO_RUN: "another" });
   // The pipe is open as long as anything of it runs.
   const isOver = new Promise((resolve) => own.stdout.resume().once("close", () => resolve("over")));
@@ -14,6 +16,7 @@ test.runIf(process.platform === "linux")("once the application is gone, so is al
   expect([own.signalCode, other.signalCode]).toEqual([null, null]);
   guard.stdin!.destroy();
   expect(await isOver).toBe("over");
+  expect(await exited).toEqual({ code: null });
   expect(other.signalCode).toBe(null);
   other.kill();
 });

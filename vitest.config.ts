@@ -4,10 +4,12 @@ import { defineConfig } from "vitest/config";
 
 // A busy machine is no fault of the code: what is waited for may take a while.
 const PATIENT = {
-  testTimeout: process.env.CI ? 60_000 : 20_000,
+  testTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } },
   // On the build machine a late answer gets another try; a real fault fails every time.
   retry: process.env.CI ? 2 : 0,
+  // A file of tests waits for a good part of its time. Units and journeys run together, and share these.
+  maxWorkers: availableParallelism(),
 };
 
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };
@@ -15,6 +17,7 @@ const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/i
 export default defineConfig({
   test: {
     globalSetup: "scripts/own-temporary-folder.mjs",
+    reporters: ["default", "./scripts/later-tries.mjs"],
     projects: [
       {
         ...shared,
@@ -28,14 +31,14 @@ export default defineConfig({
       },
       {
         ...shared,
-        // Each journey starts applications of its own, which keep a processor busy and now and then a second one.
         test: {
           ...PATIENT,
           name: "journeys",
           include: ["tests/**/*.journey.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: Math.max(3, Math.floor(availableParallelism() / 2)),
+          // Of the tests that a file runs at once; these wait for pages and servers.
+          maxConcurrency: 10,
         },
       },
       {

@@ -15,7 +15,7 @@ const [only, ...names] = process.argv.slice(2);
 
 /** Runs to the end and answers whether it went well. Side by side, each prints only when it is done, and only what is wrong. */
 function run(/** @type {string} */ label, /** @type {string} */ command, /** @type {string[]} */ args, isLive = false) {
-  return new Promise((resolve) => {
+  return new Promise((/** @type {(fine: boolean) => void} */ resolve) => {
     const colours = process.stdout.isTTY && isLive ? { FORCE_COLOR: "1" } : {};
     const child = spawn(command, args, { cwd: root, env: { ...process.env, ...colours }, stdio: ["ignore", "pipe", "pipe"] });
     let text = "";
@@ -48,6 +48,7 @@ const PROJECTS = {
   tests: "tests/tsconfig.json",
 };
 
+/** @type {Record<string, () => Promise<boolean>>} */
 const steps = {
   check: async () => {
     const types = Object.entries(PROJECTS).map(([name, file]) => run(`types: ${name}`, bin("tsc"), ["-p", file]));
@@ -59,13 +60,16 @@ const steps = {
     ];
     return (await Promise.all([...types, ...others])).every(Boolean);
   },
-  unit: () => run("unit", bin("vitest"), vitest("unit"), true),
-  journeys: async () => {
-    await build();
-    return run("journeys", bin("vitest"), vitest("journeys"), true);
-  },
+  unit: () => vitest("unit"),
+  journeys: () => vitest("journeys"),
 };
-const vitest = (/** @type {string[]} */ ...args) => ["run", "--project", ...args, ...names];
+
+/** Together they fill the machine to the end: when the last journeys wait, units still run. */
+async function vitest(/** @type {string[]} */ ...projects) {
+  if (projects.includes("journeys")) await build();
+  const named = projects.flatMap((project) => ["--project", project]);
+  return run(projects.join(" and "), bin("vitest"), ["run", ...named, ...names], true);
+}
 
 /** What each of them starts, by the Debian package that brings it. @type {Record<string, Parameters<typeof installPrograms>[0]>} */
 const PROGRAMS = {
@@ -77,10 +81,8 @@ if (only && !(only in steps)) {
   console.error(`There is no "${only}": name one of ${Object.keys(steps).join(", ")}, or none for all.`);
   process.exit(2);
 }
-const chosen = Object.entries(steps).filter(([name]) => !only || only === name);
-if (process.platform === "linux") installPrograms([...new Set(chosen.flatMap(([name]) => PROGRAMS[name] ?? []))]);
-// One after the other: each keeps the machine busy, and what waits for a moment of it must get it.
-let fine = true;
-for (const [, step] of chosen) fine = (await step()) && fine;
+const chosen = only ? [only] : Object.keys(steps);
+if (process.platform === "linux") installPrograms([...new Set(chosen.flatMap((name) => PROGRAMS[name] ?? []))]);
+const fine = only ? await steps[only]() : [await steps.check(), await vitest("unit", "journeys")].every(Boolean);
 for (const failure of failures) console.log(`\nFailed: ${failure}`);
 process.exitCode = fine ? 0 : 1;

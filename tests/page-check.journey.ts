@@ -59,7 +59,7 @@ let count = 0;
 function check(body: string, options = {}) {
   const path = `/page-${++count}`;
   pages.set(path, HEAD + body);
-  return verifyPage(origin + path, { settleMs: 300, ...options });
+  return verifyPage(origin + path, { settleMs: 300, patienceMs: 4_000, ...options });
 }
 
 const LIST = `<ul></ul><script>const add = () => { const li = document.createElement("li"); li.textContent = document.querySelector("input").value; document.querySelector("ul").append(li) }</script>`;
@@ -170,7 +170,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     ["art made of styles", `<div style="width:200px;height:200px;background:tomato">`, { ok: true, blank: false }],
     [
       "content that takes its time",
-      "<script>setTimeout(() => document.body.append('Here'), 4500)</script>",
+      "<script>setTimeout(() => document.body.append('Here'), 2500)</script>",
       { ok: true, blank: false },
     ],
     [

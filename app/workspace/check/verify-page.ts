@@ -16,8 +16,6 @@ import { missingData, outsideFailures, ownFailures, withoutOutsideErrors } from 
 import { utilityStylingProblem } from "./styling.ts";
 
 const MOST_FAILED_REQUESTS = 40;
-/** How long a page that shows nothing yet is looked at again, once it has loaded. */
-const PATIENCE_MS = 9_000;
 /** With an error on the console, nothing more is likely to come. */
 const PATIENCE_AFTER_ERROR_MS = 2_500;
 /** A page that answers nothing for so long hangs. */
@@ -28,6 +26,8 @@ const FILES_MS = 12_000;
 type Options = {
   /** How long the page may settle after it loaded. */
   settleMs?: number;
+  /** How long a page that shows nothing yet is looked at again after that. */
+  patienceMs?: number;
   /** How long the load is waited for; a slower page is judged as far as it got. */
   timeoutMs?: number;
   /** The limit of the whole check. */
@@ -42,7 +42,7 @@ type Used = Pick<PageCheck, "quality" | "interaction">;
 
 /** Opens a running page in a window that nobody sees and judges whether it works, not merely whether it answers. Never rejects. */
 export async function verifyPage(url: string, options: Options = {}): Promise<PageCheck> {
-  const { settleMs = 2_000, timeoutMs = 45_000, deadlineMs = 75_000, signal } = options;
+  const { settleMs = 2_000, patienceMs = 9_000, timeoutMs = 45_000, deadlineMs = 75_000, signal } = options;
   const { origin } = new URL(url);
   const isOwn = (address: string) =>
     URL.canParse(address) && (new URL(address).origin === origin || options.isOwn?.(address) === true);
@@ -190,7 +190,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const begun = Date.now();
     for (;;) {
       const seen = appearance((await page.read(LOOK)) as Look, await page.look());
-      const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : PATIENCE_MS;
+      const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : patienceMs;
       // Many a page first asks who is there, and shows the rest once that failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
       const isThere = !seen.blank && !seen.problem && !isWaiting;

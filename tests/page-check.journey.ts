@@ -8,7 +8,7 @@ import { verifyPage } from "../app/workspace/check/verify-page.ts";
 /** The pages under test, each at its own path of one small server. */
 const pages = new Map<string, string>();
 const posted: string[] = [];
-/** Answers once, and is broken from then on. */
+/** Answers once, and is broken from then on: it fails after a while. */
 const FLAKY = "/api/flaky";
 /** Only ever asked for what it knows. */
 const QUERIES = "/graphql";
@@ -18,9 +18,11 @@ const server = createServer((request, response) => {
   if (request.url === QUERIES) return void response.end('{"data":{"items":["Milk"]}}');
   const html = pages.get(request.url!.split("?")[0]!);
   if (request.url === FLAKY) pages.delete(FLAKY);
-  response
-    .writeHead(html === undefined ? 404 : 200, { "content-type": request.url!.endsWith(".js") ? "text/javascript" : "text/html" })
-    .end(html ?? "not found");
+  response.writeHead(html === undefined ? 404 : 200, {
+    "content-type": request.url!.endsWith(".js") ? "text/javascript" : "text/html",
+  });
+  if (request.url === FLAKY && !html) setTimeout(() => response.end("not found"), 1_500);
+  else response.end(html ?? "not found");
 });
 new WebSocketServer({ server }).on("connection", (socket, { url }) => {
   if (url!.startsWith("/do/")) posted.push(url!);
@@ -216,7 +218,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     ],
     [
       "a failing backend",
-      `<p id=a>0</p><script>const read = () => fetch("${FLAKY}").then(() => { a.textContent++ }); read()</script><button onclick="read()">Send</button>`,
+      `<p id=a>0</p><script>const read = () => fetch("${FLAKY}").then(() => { a.textContent++ }); read()</script><button onclick="a.textContent = 'Sending…'; read()">Send</button>`,
       failing(`made a call to the app's backend fail: Request to ${FLAKY} failed with HTTP 404`),
     ],
     [

@@ -13,6 +13,8 @@ const ENDING_MS = 15_000;
 /** How long a busy computer may take to give a page its new size. Some windows keep a width of their own. */
 const RESIZE_MS = 2_000;
 const SETTLE_MS = 600;
+/** How long a busy computer may take to draw a page. Of some windows no picture ever comes. */
+const PICTURE_MS = 10_000;
 const LAST_WORDS_MS = 200;
 /** A page that hangs doesn't leave by itself. */
 const LEAVES_WITHIN_MS = 2_000;
@@ -114,7 +116,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     /** The page as somebody would see it now; null where no picture can be had. */
     async look(): Promise<Picture | null> {
       const taken = webContents.capturePage(undefined, { stayHidden: true }).then((image) => readPicture(image.toPNG()));
-      return Promise.race([taken, ended, pause(5_000, null)]).catch(() => null);
+      return Promise.race([taken, ended, pause(PICTURE_MS, null)]).catch(() => null);
     },
     /** From here on nothing leaves that could carry what the check types in. */
     holdBack: guard.holdBack,

@@ -13,9 +13,13 @@
 
   /** @type {string[]} */
   const failedCalls = [];
+  /** Calls that are not answered yet. */
+  const calls = new Set();
   const request = window.fetch;
   window.fetch = async (...args) => {
-    const response = await request.apply(window, args);
+    const call = request.apply(window, args);
+    calls.add(call);
+    const response = await call.finally(() => calls.delete(call));
     const address = String(args[0] instanceof Request ? args[0].url : args[0]).slice(0, 120);
     // The rest are answers to what was typed in: not signed in, not valid, not allowed.
     if ((response.status >= 500 || response.status === 404 || response.status === 405) && failedCalls.length < 8) {
@@ -179,11 +183,13 @@
   Object.assign(globalThis, {
     async __velmoPress() {
       noticed.clear();
+      calls.clear();
       const [before, address] = [changes, location.href];
       button.click();
       const seen = () => noticed.size > 0 || location.href !== address || changes > before;
       for (let waited = 0; !seen() && waited < 1200; waited += 150) await pause(150);
-      // Late errors count too.
+      // Late errors count too, also those of a call that takes its time to fail.
+      for (let waited = 0; calls.size > 0 && waited < 5000; waited += 150) await pause(150);
       await pause(300);
       if (location.href !== address) noticed.add("another address");
       return { found: true, label, filled, noticed: [...noticed], mutated: changes > before, failedCalls };

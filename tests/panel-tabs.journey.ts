@@ -39,6 +39,8 @@ beforeAll(async () => {
   await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
   await dialog.getByRole("button", { name: "Use this folder" }).click();
   expect(await picked).toBe(dir);
+  // The panel stays at the tab that a test opened, however long the agent takes to begin.
+  await app.page.evaluate(() => localStorage.setItem("velmo:panel-follow", "off"));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
 });
 

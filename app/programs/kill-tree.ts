@@ -9,9 +9,12 @@ export async function killTree(runs: readonly Run[], patience: Patience = {}): P
   const begun = runs.filter(({ pid }) => pid > 0);
   if (!begun.length) return true;
   if (process.platform === "win32") return endOnWindows(begun);
+  // Whose parent ends first is not found by it any more.
+  const known = new Set<number>();
   return endUntilGone(async () => {
     const processes = await quickList();
-    return begun.flatMap((run) => membersOf(run, processes));
+    for (const run of begun) for (const pid of membersOf(run, processes)) known.add(pid);
+    return processes.filter(({ pid }) => known.has(pid)).map(({ pid }) => pid);
   }, patience);
 }
 

@@ -117,6 +117,6 @@ export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_
 /** The same for processes and groups that are known by number. */
 export const endProcesses = (targets: readonly number[], patience?: Patience) =>
   endUntilGone(async () => {
-    const processes = await quickList();
+    const processes = targets.length ? await quickList() : [];
     return targets.filter((target) => processes.some(({ pid, group = 0 }) => target === pid || target === -group));
   }, patience);

@@ -1,9 +1,13 @@
 import { tmpdir } from "node:os";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createProgramBook } from "./book.ts";
+import { hasMarks } from "./mark.ts";
 import { orphansOf } from "./members.ts";
 import { listProcesses } from "./processes.ts";
 import { startProgram } from "./program.ts";
+
+vi.mock("./mark.ts", { spy: true });
+afterEach(() => void vi.mocked(hasMarks).mockRestore());
 
 const here = { dir: tmpdir(), env: process.env };
 let length = 1_000_000 + process.pid * 100;
@@ -14,25 +18,30 @@ const running = async (...commands: string[]) => {
   return commands.filter((command) => now.some(({ cmd }) => cmd === command));
 };
 
-test.runIf(process.platform !== "win32")("a signal ends a program with all it started, and its lines hide secrets", async () => {
-  const lines: string[] = [];
-  const over = new AbortController();
-  const [stubborn, apart] = [sleeper(), sleeper()];
-  const script = `printf 'API_KEY='; sleep 0.05; echo hidden; (trap '' TERM; exec ${stubborn}) & setsid ${apart} & sleep 0.2; echo ready; wait`;
-  const { exited, end } = startProgram("sh", ["-c", script], {
-    ...here,
-    signal: over.signal,
-    graceMs: 100,
-    onLine(_stream, line) {
-      lines.push(line);
-      if (line === "ready") over.abort();
-    },
-  });
-  await exited;
-  expect(await end()).toBe(true);
-  expect(lines).toEqual(["API_KEY=****", "ready"]);
-  expect(await running(stubborn, apart)).toEqual([]);
-});
+// Without marks, as on macOS, the parents tell.
+test.runIf(process.platform !== "win32").each([true, false])(
+  "a signal ends a program with all it started, and its lines hide secrets (marks: %s)",
+  async (marks) => {
+    vi.mocked(hasMarks).mockReturnValue(marks);
+    const lines: string[] = [];
+    const over = new AbortController();
+    const [stubborn, apart] = [sleeper(), sleeper()];
+    const script = `printf 'API_KEY='; sleep 0.05; echo hidden; (trap '' TERM; exec setsid ${stubborn}) & ${apart} & sleep 0.2; echo ready; wait`;
+    const { exited, end } = startProgram("sh", ["-c", script], {
+      ...here,
+      signal: over.signal,
+      graceMs: 100,
+      onLine(_stream, line) {
+        lines.push(line);
+        if (line === "ready") over.abort();
+      },
+    });
+    await exited;
+    expect(await end()).toBe(true);
+    expect(lines).toEqual(["API_KEY=****", "ready"]);
+    expect(await running(stubborn, apart)).toEqual([]);
+  },
+);
 
 test("a program that isn't there says so by its own name", async () => {
   const { exited, text, end } = startProgram("no-such-tool", [], here);

@@ -1,6 +1,5 @@
-import { setTimeout as pause } from "node:timers/promises";
 import type { IPty } from "@lydell/node-pty";
-import { systemOutput } from "../programs/processes.ts";
+import { endProcesses, systemOutput } from "../programs/processes.ts";
 
 /** Shorter than the moment that an ending application waits. */
 const GRACE_MS = 600;
@@ -15,14 +14,6 @@ async function onTerminalOf(pid: number): Promise<number[]> {
   return own && /\w/.test(own) ? rows.filter(({ tty }) => tty === own).map(({ id }) => id) : [];
 }
 
-function lives(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
 /** Hangs up a shell's terminal, and kills what goes on all the same. */
 export async function endShell(pty: IPty) {
   const running = await onTerminalOf(pty.pid);
@@ -31,13 +22,5 @@ export async function endShell(pty: IPty) {
   } catch {
     // It is gone already.
   }
-  const until = Date.now() + GRACE_MS;
-  while (running.some(lives) && Date.now() < until) await pause(30);
-  for (const pid of running.filter(lives)) {
-    try {
-      process.kill(pid, "SIGKILL");
-    } catch {
-      // It has just ended.
-    }
-  }
+  await endProcesses(running, { graceMs: GRACE_MS });
 }

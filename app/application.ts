@@ -20,6 +20,7 @@ import { setUpServers } from "./remote/set-up.ts";
 import type { SessionStore } from "./session-token/session-store.ts";
 import { setUpTerminals } from "./terminals/set-up.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
+import type { TestServer } from "./test-flavor/test-server.ts";
 import { setUpUpdates } from "./updates/set-up.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
@@ -36,20 +37,17 @@ type Given = {
   uiUrl: string;
   devEnv: (name: string) => string | undefined;
   sessionStore: SessionStore;
+  /** The test flavour's own server, already on its way. */
+  testServer: TestServer | null;
   /** Whatever starts something that outlives a call adds its stop here. */
   endings: Endings;
 };
 
-export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, sessionStore, endings }: Given) {
-  const testFlavor = flavor.localServerPort
-    ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
-    : null;
+export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, sessionStore, testServer, endings }: Given) {
   // What a terminal finds, the engine, its commands and projects find too.
   const ending = new AbortController();
   endings.last.push(() => ending.abort());
   void adoptShellPath(ending.signal);
-  // It takes longest, so it starts while the rest is made ready.
-  const testServer = testFlavor?.startTestServer();
 
   const analytics = flavor.separate
     ? NOOP_ANALYTICS
@@ -82,6 +80,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       lookAtToken: (window) => void engine.lookAtToken(window),
     },
   });
+  const testFlavor = testServer && createTestFlavor({ server: testServer, windows, rebuildMenu: setMenu });
   const studioZoom = setUpStudioZoom(windows);
   const bridge = createBridge({ windows, uiUrl, folder });
   const engine = setUpEngine({
@@ -168,7 +167,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     engine.shutdownCodeAgent,
     () => terminals.closeAll(),
     () => services.servers.closeAll(),
-    () => testFlavor?.stop(),
+    () => testServer?.stop(),
   );
   app.on("second-instance", services.bringForward);
   app.on("open-url", (event) => {
@@ -186,7 +185,6 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   // A shell that crashed may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();
-  if (testServer && !(await testServer)) return;
   answerForMissingServices(bridge);
   windows.createWindow();
   void testFlavor?.tellOfDamage();

@@ -8,6 +8,7 @@ import { app, protocol, safeStorage, session } from "electron";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { type Endings, endInOrder, giveUpStart } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
+import { startTestServer } from "./test-flavor/test-server.ts";
 import { serveBundledUi, signInCoworkersPages } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
 
@@ -53,9 +54,12 @@ async function start(endings: Endings) {
   );
   const partition = session.fromPartition("persist:velmo");
   signInCoworkersPages(partition, { appUrl, readToken: async () => sessionStore.get() });
-  if (uiUrl === BUNDLED_UI_URL) serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl });
+  const testServer = flavor.localServerPort ? startTestServer(flavor.localServerPort) : null;
+  if (uiUrl === BUNDLED_UI_URL) {
+    serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl, mayRun: testServer?.isUp });
+  }
   const { startApplication } = await import("./application.ts");
-  await startApplication({ folder: here, flavor, appUrl, uiUrl, devEnv, sessionStore, endings });
+  await startApplication({ folder: here, flavor, appUrl, uiUrl, devEnv, sessionStore, testServer, endings });
 }
 
 if (!app.requestSingleInstanceLock()) {

@@ -30,18 +30,30 @@ async function launchBare() {
   return time;
 }
 
-test("from launch to the studio painted", async () => {
+/** When the studio's first words were painted, and with them, since they come in one drawing, a button that can be pressed. */
+const usable = `new Promise((resolve) => {
+  const isSeen = (element) => element?.checkVisibility() ?? false;
+  new PerformanceObserver((list) => {
+    const words = list.getEntries().find(({ element }) => isSeen(element));
+    resolve(words && isSeen(document.querySelector("button:enabled")) ? performance.timeOrigin + words.startTime : 0);
+  }).observe({ type: "largest-contentful-paint", buffered: true });
+})`;
+
+test.each([
+  ["the first frame", painted, 1.5],
+  ["the first button that can be pressed", usable, 1.8],
+])("from launch to %s", async (name, reached, limit) => {
   const build = await ownBuild();
   await compare({
-    name: "From launch to the studio painted, against the same Chromium opening an empty page",
-    limit: 1.5,
+    name: `From launch to ${name}, against the same Chromium opening an empty page`,
+    limit,
     rounds: 5,
     bare: launchBare,
     ours: async () => {
       const launched = Date.now();
       const app = await launch({ build, joinAfter: 2_500 });
       const time = await until(async () => {
-        const at = (await app.page.evaluate(painted)) as number;
+        const at = (await app.page.evaluate(reached)) as number;
         expect(at).toBeGreaterThan(0);
         return at - launched;
       });
@@ -51,21 +63,22 @@ test("from launch to the studio painted", async () => {
   });
 });
 
-test("JavaScript before the first paint", async () => {
+test("JavaScript before the first button that can be pressed", async () => {
   const build = await ownBuild();
   const app = await launch({ build });
-  const paths = await until(() =>
-    app.page.evaluate(() => {
-      const paint = performance.getEntriesByName("first-contentful-paint")[0];
-      if (!paint) throw new Error("Nothing is painted yet.");
-      const before = performance.getEntriesByType("resource").filter((entry) => entry.startTime < paint.startTime);
+  const paths = await until(async () => {
+    const at = (await app.page.evaluate(usable)) as number;
+    expect(at).toBeGreaterThan(0);
+    return app.page.evaluate((at) => {
+      const entries = performance.getEntriesByType("resource");
+      const before = entries.filter((entry) => performance.timeOrigin + entry.startTime < at);
       return [...new Set(before.map((entry) => new URL(entry.name).pathname))].filter((path) => path.endsWith(".js"));
-    }),
-  );
+    }, at);
+  });
   await app.stop();
   const size = paths.reduce((sum, path) => sum + gzipSync(readFileSync(join(build.folder, "web", path))).length, 0);
   console.log(
-    `JavaScript loaded before the signed-out studio's first paint: ${Math.round(size / 1000)} KB compressed, at most 200`,
+    `JavaScript loaded before the signed-out studio can be used: ${Math.round(size / 1000)} KB compressed, at most 200`,
   );
   expect(size).toBeGreaterThan(0);
   expect(size).toBeLessThanOrEqual(200_000);

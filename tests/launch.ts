@@ -115,6 +115,8 @@ export async function launch({
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const studio = () => required(pages().find((item) => item.url().startsWith(startsAt)));
   const page = await until(studio, 60_000).catch(failed);
+  // The page is there before the built-in server, and its scripts run only after both.
+  await page.waitForLoadState("domcontentloaded", { timeout: 60_000 }).catch(failed);
   async function stop() {
     await browser.close().catch(() => {});
     if (child.exitCode !== null || child.signalCode !== null) return;

@@ -131,7 +131,7 @@ describe("one run of the application", () => {
 });
 
 describe("start and end", () => {
-  test("a taken port is named in an error box, and no window opens", async () => {
+  test("a taken port is named in an error box, and the application ends", async () => {
     const build = await ownBuild();
     const taken = createServer().listen(build.serverPort, "127.0.0.1");
     const home = newHome();

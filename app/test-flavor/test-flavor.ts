@@ -1,51 +1,18 @@
-import { dirname, join } from "node:path";
-import { app, clipboard, dialog, type MenuItemConstructorOptions, type MessageBoxOptions, safeStorage, shell } from "electron";
+import { dirname } from "node:path";
+import { app, clipboard, dialog, type MenuItemConstructorOptions, type MessageBoxOptions, shell } from "electron";
 import type { Windows } from "../window/main-window.ts";
-import { createLocalServer } from "./local-server.ts";
-import { createOpenRouterKeyStore, KEY_PREFIX, looksLikeOpenRouterKey } from "./openrouter-key.ts";
+import { KEY_PREFIX, looksLikeOpenRouterKey } from "./openrouter-key.ts";
+import type { TestServer } from "./test-server.ts";
 
-type Collaborators = { port: number; windows: () => Windows; rebuildMenu: () => void };
+type Collaborators = { server: TestServer; windows: Windows; rebuildMenu: () => void };
 
-/** The test flavour's own server, the key of its AI chat, and the menu that looks after both. */
-export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) {
-  const data = app.getPath("userData");
-  const logFile = join(data, "logs", "local-server.log");
-  const keys = createOpenRouterKeyStore(join(data, "openrouter-key.bin"), safeStorage);
-  const besideApp = app.isPackaged
-    ? join(process.resourcesPath ?? "", "local-server")
-    : join(app.getAppPath(), "local-server", "build");
-  let quitting = false;
-  app.once("before-quit", () => {
-    quitting = true;
-  });
-  const server = createLocalServer({
-    dir: process.env.VELMO_LOCAL_SERVER_DIR || besideApp,
-    port,
-    dataDir: join(data, "Local Server Data"),
-    logFile,
-    admins: ["testadmin"],
-    getOpenRouterKey: keys.get,
-    isWanted: () => !quitting,
-  });
-
-  /** False when the server did not come up: the person has been told and the application is quitting. */
-  async function startTestServer(): Promise<boolean> {
-    try {
-      await server.start();
-      return true;
-    } catch (error) {
-      dialog.showErrorBox(
-        `${app.name} could not start its built-in server`,
-        `${(error as Error).message}\n\nIf another copy of ${app.name} is open, close it and try again. Details are in ${logFile}.`,
-      );
-      process.exitCode = 1;
-      app.quit();
-      return false;
-    }
-  }
+/** The test flavour's menu, which looks after its server and the key of its AI chat. */
+export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators) {
+  const { keys } = server;
 
   /** Said over the first window: the person would find their account gone without a word. */
   async function tellOfDamage() {
+    await server.isUp;
     const file = server.takeDamagedFile();
     if (!file) return;
     await ask({
@@ -62,12 +29,12 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
       dialog.showErrorBox(`${app.name} could not restart its built-in server`, (error as Error).message);
       return;
     }
-    windows().reloadStudios();
+    windows.reloadStudios();
     await tellOfDamage();
   }
 
   async function ask(options: MessageBoxOptions) {
-    const window = windows().primaryWindow();
+    const window = windows.primaryWindow();
     return window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options);
   }
 
@@ -116,11 +83,11 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
         { label: "Remove OpenRouter Key", enabled: keys.has(), click: () => void removeKey() },
         { type: "separator" },
         { label: "Restart Built-in Server", click: () => void restartTestServer() },
-        { label: "Open Server Log Folder", click: () => void shell.openPath(dirname(logFile)) },
-        { label: "Open Data Folder", click: () => void shell.openPath(data) },
+        { label: "Open Server Log Folder", click: () => void shell.openPath(dirname(server.logFile)) },
+        { label: "Open Data Folder", click: () => void shell.openPath(app.getPath("userData")) },
       ],
     };
   }
 
-  return { startTestServer, tellOfDamage, testMenu, stop: server.stop };
+  return { tellOfDamage, testMenu };
 }

@@ -29,6 +29,8 @@ async function show() {
     const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
     await migrateSessionToken().catch(() => {});
     if (getSessionToken()) expectHome();
+    // Until its first page is known it would draw an empty window over the first frame.
+    await router.load();
     root.render(
       <CrashBoundary>
         <AppRoot router={router} />

@@ -5,14 +5,17 @@ import { originOf } from "./policy.ts";
 import { BUNDLED_UI_SCHEME, createStudioHandler, forwardedServerHeaders } from "./studio-scheme.ts";
 
 /** Serves the built-in studio in one partition; its server requests leave through a partition of their own. */
-export function serveBundledUi(partition: Session, { folder, uiUrl, appUrl }: { folder: string; uiUrl: string; appUrl: string }) {
+export function serveBundledUi(
+  partition: Session,
+  { uiUrl, ...studio }: { folder: string; uiUrl: string; appUrl: string; mayRun?: Promise<boolean> },
+) {
   const forwarding = session.fromPartition("velmo-server-forward");
   // Set on the way out: on the request itself, the header would make the host check the answer as a foreign one.
   forwarding.webRequest.onBeforeSendHeaders((details, callback) => {
-    callback({ requestHeaders: forwardedServerHeaders(details.requestHeaders, uiUrl, appUrl) });
+    callback({ requestHeaders: forwardedServerHeaders(details.requestHeaders, uiUrl, studio.appUrl) });
   });
   const forward = (request: Request, url: string) => sendOn(request, url, forwarding);
-  partition.protocol.handle(BUNDLED_UI_SCHEME, createStudioHandler({ folder, appUrl, forward }));
+  partition.protocol.handle(BUNDLED_UI_SCHEME, createStudioHandler({ ...studio, forward }));
 }
 
 /** The server's coworkers pages are signed in by this header; no other page gets it. Once for the partition, before its first page. */

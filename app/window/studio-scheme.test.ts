@@ -10,6 +10,7 @@ const folder = join(root, "web");
 const inline = "\r\nlet theme = 'dark';\r\n";
 const files: Record<string, string> = {
   "web/index.html": `<script>${inline}</script><script src="/a.js"></script><script type="application/ld+json">{}</script>studio`,
+  "web/a.js": "run()",
   "web/about/index.html": "about",
   "web/logo.PNG": "picture",
   "web/data.bin": "bytes",
@@ -56,6 +57,28 @@ test.each([
   expect(response.status).toBe(200);
   expect(response.headers.get("content-type")).toBe(type);
   expect(forwarded).toEqual([]);
+});
+
+test("a page comes before the server is up, its scripts after it, and none without it", async () => {
+  for (const [isUp, status] of [
+    [true, 200],
+    [false, 503],
+  ] as const) {
+    let say = (_isUp: boolean) => {};
+    const mayRun = new Promise<boolean>((resolve) => {
+      say = resolve;
+    });
+    const handle = createStudioHandler({ folder, appUrl: "https://server.example", mayRun, forward: async () => new Response() });
+    let script: Response | undefined;
+    const asked = handle(new Request("velmo://app/a.js")).then((response) => {
+      script = response;
+    });
+    expect((await handle(new Request("velmo://app/"))).status).toBe(200);
+    expect(script).toBeUndefined();
+    say(isUp);
+    await asked;
+    expect(script?.status).toBe(status);
+  }
 });
 
 test("server paths go to the server with their query", async () => {

@@ -25,12 +25,14 @@ type Collaborators = {
   /** The folder with the studio's files. */
   folder: string;
   appUrl: string;
+  /** Scripts wait for this, and don't come after a no: the page is drawn before the server that they need is up. */
+  mayRun?: Promise<boolean>;
   /** Sends a request to the server; a redirect is an answer like any other. */
   forward: (request: Request, url: string) => Promise<Response>;
 };
 
 /** Answers every request for `velmo://app`: a file of the bundle, the studio's page, or what the server says. */
-export function createStudioHandler({ folder, appUrl, forward }: Collaborators) {
+export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collaborators) {
   function fileFor(path: string): string {
     const index = join(folder, "index.html");
     const file = normalize(join(folder, path));
@@ -50,8 +52,9 @@ export function createStudioHandler({ folder, appUrl, forward }: Collaborators) 
     const { pathname, search } = new URL(request.url);
     if (isServerPath(pathname)) return forward(request, appUrl + pathname + search);
     const file = fileFor(decodeURIComponent(pathname));
-    const bytes = readFileSync(file);
     const type = mediaTypeOf(file);
+    if (type.startsWith("text/javascript") && (await mayRun) === false) return new Response(null, { status: 503 });
+    const bytes = readFileSync(file);
     const headers: Record<string, string> = { "content-type": type, "x-content-type-options": "nosniff" };
     if (type.startsWith("text/html")) headers["content-security-policy"] = policyFor(file, bytes.toString("utf8"));
     return new Response(new Uint8Array(bytes), { headers });

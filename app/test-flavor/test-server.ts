@@ -1,0 +1,43 @@
+import { join } from "node:path";
+import { app, dialog, safeStorage } from "electron";
+import { createLocalServer } from "./local-server.ts";
+import { createOpenRouterKeyStore } from "./openrouter-key.ts";
+
+/** Starts the test flavour's own server. The studio waits for it, so it begins before the rest of the application is loaded. */
+export function startTestServer(port: number) {
+  const data = app.getPath("userData");
+  const logFile = join(data, "logs", "local-server.log");
+  const keys = createOpenRouterKeyStore(join(data, "openrouter-key.bin"), safeStorage);
+  const besideApp = app.isPackaged
+    ? join(process.resourcesPath ?? "", "local-server")
+    : join(app.getAppPath(), "local-server", "build");
+  let quitting = false;
+  app.once("before-quit", () => {
+    quitting = true;
+  });
+  const server = createLocalServer({
+    dir: process.env.VELMO_LOCAL_SERVER_DIR || besideApp,
+    port,
+    dataDir: join(data, "Local Server Data"),
+    logFile,
+    admins: ["testadmin"],
+    getOpenRouterKey: keys.get,
+    isWanted: () => !quitting,
+  });
+  /** False when it did not come up: the person has been told and the application is quitting. */
+  const isUp = server.start().then(
+    () => true,
+    (error: Error) => {
+      dialog.showErrorBox(
+        `${app.name} could not start its built-in server`,
+        `${error.message}\n\nIf another copy of ${app.name} is open, close it and try again. Details are in ${logFile}.`,
+      );
+      process.exitCode = 1;
+      app.quit();
+      return false;
+    },
+  );
+  return { ...server, keys, logFile, isUp };
+}
+
+export type TestServer = ReturnType<typeof startTestServer>;

@@ -72,7 +72,7 @@ type KnownTurn = {
   turn: TimelineTurn;
 };
 const knownTurns = new WeakMap<EngineMessage, KnownTurn>();
-const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
+export const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
   a.length === b.length && a.every((item, index) => item === b[index]);
 
 /** A chat as it was last built: where its turns start, and which message was the latest answer. */

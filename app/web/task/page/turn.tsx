@@ -2,7 +2,7 @@ import { createContext, memo, useContext } from "react";
 import { MarkdownMessage } from "../../chat/markdown/markdown-text.tsx";
 import { TriangleAlert, Unplug } from "../../ui/index.ts";
 import type { TaskStatus } from "../task-status.ts";
-import type { ReplyBlock, TimelineBlock, TimelineTurn } from "../timeline.ts";
+import { type ReplyBlock, sameItems, type TimelineBlock, type TimelineTurn } from "../timeline.ts";
 import { NoticeRow, RetryLink } from "./notice-row.tsx";
 import { PlanCard } from "./plan-card.tsx";
 import { ReplyBar } from "./reply-bar.tsx";
@@ -38,6 +38,9 @@ export type ReplyDeeds = {
 /** What can be done with replies. It changes with the clock, so only the bars under the replies read it. */
 export const ReplyContext = createContext<ReplyDeeds | null>(null);
 
+/** So many blocks stand in an element of their own: a word that streams into a turn of hundreds lays out and compares only these. */
+const BLOCKS_TOGETHER = 30;
+
 /** What the person asked, and what came of it. */
 export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; view: TranscriptView }) {
   return (
@@ -46,12 +49,27 @@ export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; vie
       data-turn={turn.key}
       className="group/turn -mx-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]"
     >
-      {turn.blocks.map((block) => (
-        <TranscriptBlock key={block.id} block={block} view={view} />
-      ))}
+      {Array.from({ length: Math.ceil(turn.blocks.length / BLOCKS_TOGETHER) }, (_, index) => {
+        const from = index * BLOCKS_TOGETHER;
+        return <Blocks key={from} blocks={turn.blocks.slice(from, from + BLOCKS_TOGETHER)} view={view} />;
+      })}
     </article>
   );
 });
+
+type BlocksProps = { blocks: readonly TimelineBlock[]; view: TranscriptView };
+const Blocks = memo(
+  function Blocks({ blocks, view }: BlocksProps) {
+    return (
+      <div className="grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 empty:hidden">
+        {blocks.map((block) => (
+          <TranscriptBlock key={block.id} block={block} view={view} />
+        ))}
+      </div>
+    );
+  },
+  (before, now) => before.view === now.view && sameItems(before.blocks, now.blocks),
+);
 
 const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: TimelineBlock; view: TranscriptView }) {
   const { status, busy, folder } = view;

@@ -78,6 +78,7 @@ test.each([
   page.on("did-navigate", loads);
   shown.fileChanged();
   await until(() => expect(loads).toHaveBeenCalledTimes(1));
+  await isAt("Shop");
 
   const before = server.posted.length;
   const orders = () => server.posted.length - before;

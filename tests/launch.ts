@@ -1,4 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { createSocket } from "node:dgram";
+import type { EventEmitter } from "node:events";
 import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -13,19 +15,30 @@ const removeAtEnd = (folder: string) => atEnd(() => rmSync(folder, { recursive: 
 
 let nextPort = Math.floor(Math.random() * 10_000);
 /**
- * A port that nobody listens on. A run may use it only later, so it lies below those that the system gives to whoever asks for any.
+ * A port that nobody listens on, and that no other run is given meanwhile. It may be used only later, so it lies below those that
+ * the system gives to whoever asks for any.
  */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = 20_000 + (nextPort++ % 10_000);
+    // Datagrams have ports of their own: held there, the number is taken for other runs and still free to listen on.
+    const claim = createSocket("udp4").unref();
     const server = createServer();
-    const free = await new Promise<boolean>((resolve) => {
-      server.once("error", () => resolve(false));
-      server.listen(port, "127.0.0.1", () => server.close(() => resolve(true)));
-    });
-    if (free) return port;
+    if (
+      (await begins(claim, () => claim.bind(port, "127.0.0.1"))) &&
+      (await begins(server, () => server.listen(port, "127.0.0.1")))
+    ) {
+      await new Promise((closed) => server.close(closed));
+      return port;
+    }
+    claim.close();
   }
 }
+const begins = (socket: EventEmitter, begin: () => void) =>
+  new Promise<boolean>((resolve) => {
+    socket.once("listening", () => resolve(true)).once("error", () => resolve(false));
+    begin();
+  });
 
 export type Running = {
   /** The studio's page, driven as a person would. */

@@ -23,25 +23,23 @@ test("every kind of question shows all of its lines in a small window, and is an
   for (const card of await cards.all()) expect((await card.boundingBox())!.height).toBeLessThan(600);
   expect(await questions.getByText(/^Read on|more lines?$/).count()).toBe(0);
 
-  // The page moves under the hand: a press right after that answers nothing.
+  // While the page moves under the hand, a press answers nothing.
   const connect = questions.getByRole("button", { name: "Connect" });
   const answers = page.getByRole("region", { name: "Notifications" }).getByText("Allowed", { exact: true });
   await connect.scrollIntoViewIfNeeded();
   const { x, y } = (await connect.boundingBox())!;
-  await until(async () => {
-    await page.waitForTimeout(400);
-    const moved = page.evaluate(
-      () =>
-        new Promise<number>((resolve) => {
-          const scroller = document.querySelector("main")!.parentElement!;
-          scroller.scrollTop += scroller.scrollTop % 2 ? 1 : -1;
-          const since = performance.now();
-          document.addEventListener("pointerdown", () => resolve(performance.now() - since), { capture: true, once: true });
-        }),
-    );
-    await page.mouse.click(x + 40, y + 16);
-    expect(await moved).toBeLessThan(250);
+  const moving = await page.evaluateHandle(() => {
+    const scroller = document.querySelector("main")!.parentElement!;
+    const state = { frames: 0, over: false };
+    requestAnimationFrame(function move() {
+      scroller.scrollTop += state.frames++ % 2 ? -6 : 6;
+      if (!state.over) requestAnimationFrame(move);
+    });
+    return state;
   });
+  for (let press = 0; press < 3; press++) await page.mouse.click(x + 40, y + 16);
+  expect(await moving.evaluate((state) => state.frames)).toBeGreaterThan(0);
+  await moving.evaluate((state) => (state.over = true));
   expect(await answers.count()).toBe(0);
   await connect.click();
   await answers.waitFor();
@@ -74,18 +72,21 @@ test("whoever writes writes on; only a fresh press on a focused button answers, 
   const { keyboard } = page;
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   await keyboard.press("Escape");
-  // A key that is held since the message was sent.
-  await keyboard.down("Enter");
   await keyboard.press("Shift+Tab");
   expect(await focused()).toBe("Read on ");
-  const last = card.getByText("mkdir -m 700 folder-39");
-  for (let times = 0; times < 5; times++) await keyboard.down("Enter");
-  await keyboard.up("Enter");
   await until(async () => {
-    await keyboard.press("Enter");
+    await keyboard.up("Enter");
+    await keyboard.down("Enter");
     expect(await focused()).toBe("Allow once");
   });
-  await last.waitFor();
+  await card.getByText("mkdir -m 700 folder-39").waitFor();
+  // The key that led to the end is still held.
+  for (let times = 0; times < 8; times++) {
+    await page.waitForTimeout(100);
+    await keyboard.down("Enter");
+  }
+  await keyboard.up("Enter");
+  expect([await card.isVisible(), model.work().length]).toEqual([true, 1]);
   await until(async () => {
     await keyboard.press("Space");
     await card.waitFor({ state: "detached", timeout: 2_000 });

@@ -37,6 +37,8 @@ export type WorkspaceProject = {
   git: boolean;
   /** The commands that running the project executes; none for a static site. */
   runs: string[];
+  /** For each of them, the project's own scripts that it starts. */
+  starts: string[][];
   /** The person allowed these very commands and scripts for good. */
   runAllowed: boolean;
 };

@@ -118,17 +118,14 @@ test("a dialog that fails refuses", async () => {
   expect(await asked).toEqual(cancelled);
 });
 
-const long = `echo ${"x".repeat(7_000)}; rm -rf notes`;
-test.each([
-  ["no chat is on screen", false, question, "dialog"],
-  ["a card would hide the end of a command", true, { ...question, detail: `${long}\n\nIn /srv`, command: long }, "dialog"],
-  ["only other text is too long", true, { ...question, detail: `ls\n\n${long}`, command: "ls" }, "card"],
-])("when %s", async (_name, attached, options, where) => {
-  const { relay, askOneAtATime, sent, fallback, card } = open();
-  if (attached) relay.attach(1);
-  void askOneAtATime(options);
-  await settled();
-  expect(fallback).toHaveBeenCalledTimes(where === "dialog" ? 1 : 0);
-  expect(sent).toHaveLength(where === "dialog" ? 0 : 1);
-  if (where === "card") expect(card().detail).toHaveLength(6_000);
+test("a long text is cut on the card, and what is agreed to never", () => {
+  const { relay, card, fallback } = open();
+  // Without a chat there is no card.
+  void relay.ask(question);
+  expect(fallback).toHaveBeenCalledOnce();
+  relay.attach(1);
+  const long = `echo ${"x".repeat(7_000)}; rm -rf notes`;
+  const view = { agreed: [{ kind: "commands" as const, commands: [{ text: long }] }] };
+  void relay.ask({ ...question, detail: long, view });
+  expect([card().detail.length, card().view]).toEqual([6_000, view]);
 });

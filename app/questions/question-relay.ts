@@ -4,8 +4,6 @@ import type { QuestionCard, QuestionEvent, QuestionView } from "../bridge/record
 import { currentSignal } from "../tools/call-context.ts";
 
 export type QuestionOptions = MessageBoxOptions & {
-  /** The command that the person agrees to, as the detail shows it: it is never shown in part. */
-  command?: string;
   /** What a card shows in place of the detail, whole; the detail is then for the native dialog. */
   view?: QuestionView;
 };
@@ -32,10 +30,6 @@ const MOST_DETAIL = 6_000;
 
 /** What a stopped question's asker gets. */
 export const refusal = ({ cancelId = -1 }: QuestionOptions): QuestionAnswer => ({ response: cancelId, checkboxChecked: false });
-
-/** Whether a card would hide the end of the command; the native dialog has the whole text. */
-const isCut = ({ command, detail = "", view }: QuestionOptions) =>
-  !view && command !== undefined && !detail.slice(0, MOST_DETAIL).includes(command);
 
 function cardOf(id: string, options: QuestionOptions): QuestionCard {
   const { type, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked, view } = options;
@@ -87,7 +81,7 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
     available: () => chats.size > 0,
 
     ask(options: QuestionOptions, signal?: AbortSignal): Promise<QuestionAnswer> {
-      if (!chats.size || isCut(options)) return fallback(options, signal);
+      if (!chats.size) return fallback(options, signal);
       const card = cardOf(`q${now().toString(36)}${++counter}`, options);
       const { id, cancelId } = card;
       const cancelled = { response: cancelId, checkboxChecked: false };

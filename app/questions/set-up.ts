@@ -4,7 +4,7 @@ import { type AskInDialog, createQuestionOrder, createQuestionRelay, refusal } f
 
 /** The questions of the whole application: whoever needs the person's consent asks here. */
 export function setUpQuestions(windows: Pick<Windows, "agentStudioWindow" | "notifyStudios">) {
-  const askInDialog: AskInDialog = async ({ command: _command, view: _view, ...options }, signal) => {
+  const askInDialog: AskInDialog = async ({ view: _cards, ...options }, signal) => {
     if (signal?.aborted) return refusal(options);
     const window = windows.agentStudioWindow();
     const question = { ...options, ...(signal && { signal }) };

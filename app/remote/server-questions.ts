@@ -1,4 +1,5 @@
 /** What the person is asked about their servers before the agent may go on. */
+import type { QuestionView } from "../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import type { RemoteSettings } from "./remote-settings.ts";
 import { type ServerRecord, serverLabel, serverPlace } from "./server-profile.ts";
@@ -40,6 +41,12 @@ const refusable = (yes: string, no: string) => ({
   defaultId: 1,
   cancelId: 1,
   noLink: true,
+});
+
+const viewOf = ({ cwd, command }: { cwd: string; command: string }, where: string): QuestionView => ({
+  about: "command",
+  where: `In ${cwd} on ${where}`,
+  agreed: [{ kind: "commands", commands: [{ text: command }] }],
 });
 
 function describe(question: ServerQuestion): QuestionOptions {
@@ -96,7 +103,7 @@ function describe(question: ServerQuestion): QuestionOptions {
         ...refusable("Go ahead", "Not now"),
         message: reason,
         detail: inParagraphs(`In ${cwd} on ${where}.`, command),
-        command,
+        view: viewOf(question, where),
       };
     }
     default: {
@@ -105,7 +112,7 @@ function describe(question: ServerQuestion): QuestionOptions {
         ...refusable("Run it", "Don’t run"),
         message: `Let Velmo Code run this on ${host.name}?`,
         detail: inParagraphs(command, `In ${cwd} on ${where}.\nWhy you are asked: ${reason}`),
-        command,
+        view: { ...viewOf(question, where), details: [["Why you are asked", reason]] },
       };
     }
   }

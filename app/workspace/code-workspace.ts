@@ -16,7 +16,7 @@ import { followTools, type ToolWatch } from "./changes/follow-tools.ts";
 import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
 import { createNetworkWatch } from "./network-watch.ts";
-import { commandsToRun, detectProject, runFingerprint } from "./project/detect.ts";
+import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./project/detect.ts";
 import { killLeftovers } from "./project/leftovers.ts";
 import { createLiveServers } from "./project/live-servers.ts";
 import type { ProjectRunner } from "./project/runner.ts";
@@ -71,7 +71,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
   const liveServers = createLiveServers(join(dataFolder, "dev-servers.json"));
   const resume = createResume({ engine });
   const lastEditAt = new Map<string, number>();
-  const projects = { detectProject, commandsToRun, runFingerprint };
+  const projects = { detectProject, commandsToRun, scriptsToRun, runFingerprint };
   const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
 
   const network = createNetworkWatch({

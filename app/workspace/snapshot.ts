@@ -11,6 +11,7 @@ import type { WorkspaceStore } from "./workspace-state.ts";
 export type ProjectReader = {
   detectProject: (dir: string) => DetectedProject;
   commandsToRun: (project: DetectedProject) => string[];
+  scriptsToRun: (dir: string, project: DetectedProject) => string[][];
   /** Sums up what running the folder's project executes; null when that is nothing. */
   runFingerprint: (dir: string) => string | null;
 };
@@ -43,6 +44,7 @@ export function createSnapshots(collaborators: Collaborators) {
       reason,
       git,
       runs: projects.commandsToRun(project),
+      starts: projects.scriptsToRun(dir, project),
       runAllowed,
     };
   }

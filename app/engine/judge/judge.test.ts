@@ -279,3 +279,24 @@ test("whatever chance puts together, nothing that runs unasked shows a secret or
   }
   expect(ran).toBeGreaterThan(0);
 }, 600_000);
+
+test("whoever lets a file outside be changed sees each change with its file, and that it stays", async () => {
+  const ask = (metadata: Record<string, unknown>) => judge({ permission: "edit", folder, input: {}, metadata });
+  const diary = join(home, "diary.txt");
+  const files = [
+    { filePath: join(folder, "notes.txt"), patch: "-one" },
+    { filePath: diary, movePath: join(home, "old.txt"), patch: "-two" },
+  ];
+  const wayBack = { gone: expect.stringContaining("copies only inside") };
+  for (const [metadata, shown] of [
+    [{ filepath: diary, diff: "+three" }, [{ name: "~/diary.txt", patch: "+three" }]],
+    [
+      { filepath: "notes.txt, diary.txt", diff: "-one\n-two", files },
+      [
+        { name: "~/project/notes.txt", patch: "-one" },
+        { name: "~/diary.txt → ~/old.txt", patch: "-two" },
+      ],
+    ],
+  ] as const)
+    expect(await ask(metadata)).toMatchObject({ card: { agreed: [{ kind: "changes", files: shown }], wayBack } });
+});

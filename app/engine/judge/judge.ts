@@ -7,6 +7,7 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import type { Agreed, PermissionCard } from "../../bridge/records.ts";
+import { isRecord } from "../../common/is-record.ts";
 import { isFolder } from "../../common/on-disk.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { judgeFilesOf, searchRefusal } from "./command-files.ts";
@@ -38,6 +39,9 @@ export type Call = {
   metadata: Record<string, unknown>;
 };
 
+/** What a tool does to a file; a second path is its new one. */
+type Change = { paths: string[]; patch: string };
+
 const ALLOWED: Verdict = { is: "allowed" };
 const allowedToReplace = (files: string[]): Verdict => (files.length > 0 ? { is: "allowed", replaces: files } : ALLOWED);
 /** Deleting, publishing and sending are asked about each time. */
@@ -66,7 +70,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
   const short = (path: string) => (path.startsWith(`${home}/`) ? `~/${path.slice(home.length + 1)}` : path);
 
   /** A tool of the engine that reads or changes files it was given by path. */
-  function files(verb: "read" | "change", paths: string[], folder: string, places: Places, diff = ""): Verdict {
+  function files(verb: "read" | "change", paths: string[], folder: string, places: Places, changes: Change[] = []): Verdict {
     const write = verb === "change";
     const problems = paths.flatMap((path) => {
       // The engine's tools put a path together as text before they open it; a link may stand in either reading of it.
@@ -86,13 +90,15 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
         : first?.place === "guarded"
           ? "Velmo wants to change a file that other programs act on"
           : `Velmo wants to ${verb} ${shown.length > 1 ? "files" : "a file"} outside this folder`;
-    const card: PermissionCard = { title, about: "file", where: "On this computer", agreed: [exactly(shown)] };
+    const named = changes.map(({ paths, patch }) => ({
+      name: paths.map((path) => short(resolve(folder, path))).join(" → "),
+      patch,
+    }));
+    const agreed: Agreed = named.length > 0 ? { kind: "changes", files: named } : exactly(shown);
+    const card: PermissionCard = { title, about: "file", where: "On this computer", agreed: [agreed] };
     if (first) card.always = `Always allow covers ${shown.length > 1 ? "these files" : "this file"} alone, ${UNTIL_CLOSED}.`;
-    if (write) {
-      if (diff) card.agreed!.push({ kind: "changes", files: [{ patch: diff }] });
-      if (problems.some(({ place, named }) => place === "outside" && exists(named)))
-        card.wayBack = { gone: "Velmo keeps copies only inside the task’s folder." };
-    }
+    if (write && problems.some(({ place, named }) => place === "outside" && exists(named)))
+      card.wayBack = { gone: "Velmo keeps copies only inside the task’s folder." };
     return {
       is: "asked",
       card,
@@ -140,9 +146,14 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
         return files("read", [textOf(input.filePath)].filter(Boolean), folder, places);
       case "edit": {
         // A patch lists what it touches; every other tool has one file.
-        const listed = Array.isArray(metadata.files) ? metadata.files.flatMap((file) => [file?.filePath, file?.movePath]) : [];
-        const named = (listed.length ? listed : [input.filePath, metadata.filepath]).map(textOf).filter(Boolean);
-        return files("change", [...new Set(named)], folder, places, textOf(metadata.diff));
+        const listed: unknown[] = Array.isArray(metadata.files) ? metadata.files : [];
+        const one = { filePath: input.filePath || metadata.filepath, patch: metadata.diff };
+        const changes = (listed.length > 0 ? listed : [one]).filter(isRecord).map(({ filePath, movePath, patch }) => ({
+          paths: [filePath, movePath].map(textOf).filter(Boolean),
+          patch: textOf(patch),
+        }));
+        const named = [...new Set(changes.flatMap(({ paths }) => paths))];
+        return files("change", named, folder, places, changes.every(({ patch }) => patch) ? changes : []);
       }
       case "list":
       case "glob": {

@@ -80,10 +80,11 @@ export function QuestionCard({
 }: Props) {
   const id = useId();
   const [opened, setOpened] = useState(false);
+  const whole = useRef<HTMLDivElement>(null);
   const bar = useRef<HTMLDivElement>(null);
   const shown = JSON.stringify([title, where, agreed, wayBack, covers]);
   const { middle, below, unread, readOn } = useReading(shown);
-  const { stands, guard } = useFreshPress(bar, `${unread} ${shown}`);
+  const guard = useFreshPress(whole, bar, `${unread} ${shown}`);
   const Sign = about ? SIGNS[about] : CircleHelp;
   const inOrder = buttons.toSorted((a, b) => ORDER.indexOf(a.says) - ORDER.indexOf(b.says));
 
@@ -94,9 +95,10 @@ export function QuestionCard({
     >
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset doesn't give its parts less room than they want */}
       <div
+        ref={whole}
         role="group"
-        aria-disabled={!stands}
-        className="flex max-h-[max(15rem,calc(100cqh-6rem))] flex-col gap-3 p-4"
+        aria-disabled
+        className="flex max-h-[max(20rem,calc(100cqh-5rem))] flex-col gap-3 p-4"
         {...guard}
       >
         {/* Heard when it comes, and again when it asks something else. */}
@@ -116,7 +118,7 @@ export function QuestionCard({
           </div>
         </div>
         {agreed.length > 0 && (
-          <div className="flex min-h-12 flex-[0_1_auto] flex-col overflow-hidden rounded-control bg-sunken">
+          <div className="flex min-h-9 flex-[0_1_auto] flex-col overflow-hidden rounded-control bg-sunken">
             <div
               ref={middle}
               className="max-h-[416px] min-h-0 scroll-smooth overflow-auto -outline-offset-2 *:not-first:border-t *:not-first:border-line"
@@ -150,7 +152,7 @@ export function QuestionCard({
           </div>
         )}
         {opened && details.length > 0 && (
-          <div className="min-h-8 flex-[0_1_auto] overflow-auto text-small">
+          <div className="min-h-5 flex-[0_100_auto] overflow-auto text-small">
             <Facts facts={details} />
           </div>
         )}

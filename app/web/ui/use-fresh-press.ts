@@ -1,54 +1,56 @@
-import { type KeyboardEvent, type MouseEvent, type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef } from "react";
 
 /** So long must a question stand still before it can be answered: nobody answers what has just come under their hand. */
 const STANDS_MS = 300;
-const LOOK_MS = 100;
 
 /**
  * Lets a press pass only when it began on buttons that had stood still, and were the same, for a moment. A key that is held down
- * since before is no press. `bar` is what must stand; `shown` names what its buttons agree to.
+ * since before is no press. `bar` is what must stand, `shown` names what it agrees to, and `whole` is marked as disabled until
+ * then; the handlers belong on it.
  */
-export function useFreshPress(bar: RefObject<HTMLElement | null>, shown: string) {
-  const last = useRef({ place: "", since: 0 });
+export function useFreshPress(whole: RefObject<HTMLElement | null>, bar: RefObject<HTMLElement | null>, shown: string) {
+  const seen = useRef({ x: 0, y: 0, shown: "", since: Number.POSITIVE_INFINITY });
   const began = useRef(true);
   const latest = useRef(shown);
   latest.current = shown;
-  const [stands, setStands] = useState(false);
 
-  const look = useCallback(() => {
-    const { x = 0, y = 0 } = bar.current?.getBoundingClientRect() ?? {};
-    const place = `${x} ${y} ${latest.current}`;
-    const now = performance.now();
-    if (place !== last.current.place) last.current = { place, since: now };
-    const stands = now - last.current.since >= STANDS_MS;
-    setStands(stands);
-    return stands;
-  }, [bar]);
-  useEffect(() => {
-    look();
-    const timer = setInterval(look, LOOK_MS);
-    return () => clearInterval(timer);
-  }, [look]);
+  const isAsSeen = ({ x, y }: DOMRectReadOnly) =>
+    Math.abs(x - seen.current.x) < 2 && Math.abs(y - seen.current.y) < 2 && latest.current === seen.current.shown;
+  const stands = (place: DOMRectReadOnly) => isAsSeen(place) && performance.now() - seen.current.since >= STANDS_MS;
+  const standsNow = () => stands(bar.current!.getBoundingClientRect());
+
+  useLayoutEffect(() => {
+    const element = bar.current!;
+    // Asked anew each time, it tells once for each frame where the buttons were drawn: what scrolls along with a text that grows
+    // above it has not moved for anybody. It rests while the page is out of sight.
+    const frames = new IntersectionObserver((entries) => {
+      const place = entries.at(-1)!.boundingClientRect;
+      if (!isAsSeen(place)) seen.current = { x: place.x, y: place.y, shown: latest.current, since: performance.now() };
+      const disabled = String(!stands(place));
+      if (whole.current!.ariaDisabled !== disabled) whole.current!.ariaDisabled = disabled;
+      frames.unobserve(element);
+      frames.observe(element);
+    });
+    frames.observe(element);
+    return () => frames.disconnect();
+  }, [whole, bar]);
 
   return {
-    stands,
-    guard: {
-      onPointerDownCapture() {
-        began.current = look();
-      },
-      onKeyDownCapture(event: KeyboardEvent) {
-        if (!(event.target as Element).closest("button")) return;
-        if (event.repeat) event.preventDefault();
-        else began.current = look();
-      },
-      onClickCapture(event: MouseEvent) {
-        const isFresh = look() && began.current;
-        // A screen reader presses without a pointer or a key.
-        began.current = true;
-        if (isFresh) return;
-        event.preventDefault();
-        event.stopPropagation();
-      },
+    onPointerDownCapture() {
+      began.current = standsNow();
+    },
+    onKeyDownCapture(event: KeyboardEvent) {
+      if (!(event.target as Element).closest("button")) return;
+      if (event.repeat) event.preventDefault();
+      else began.current = standsNow();
+    },
+    onClickCapture(event: MouseEvent) {
+      const isFresh = began.current && standsNow();
+      // A screen reader presses without a pointer or a key.
+      began.current = true;
+      if (isFresh) return;
+      event.preventDefault();
+      event.stopPropagation();
     },
   };
 }

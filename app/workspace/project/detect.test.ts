@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { commandsToRun, detectProject, runFingerprint } from "./detect.ts";
+import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./detect.ts";
 import { portKindFor, reloadsOnEdit, runScriptArgs, withPort } from "./dev-command.ts";
 import { folderWith } from "./fixture.ts";
 import { needsInstall, noteInstalled } from "./packages.ts";
@@ -219,7 +219,9 @@ test("a permission to run ends when the commands or the scripts behind them chan
   const first = print({});
   // Stored by earlier runs, so it must never come out differently.
   expect(first).toBe("bf87ff10580c0daa376949247c08543a2e15f52d42f66e4b6d1e753ef70be4e4");
-  expect(commandsToRun(detectProject(folderWith(files)))).toEqual(["npm install", "npm run dev"]);
+  const dir = folderWith(files);
+  expect(commandsToRun(detectProject(dir))).toEqual(["npm install", "npm run dev"]);
+  expect(scriptsToRun(dir, detectProject(dir))).toEqual([["echo 1"], ["vite"]]);
   expect(print(pkg(["vite"], { dev: "vite", postinstall: "echo 1", test: "b" }))).toBe(first);
   expect(print(pkg(["vite"], { dev: "vite", postinstall: "echo 2", test: "a" }))).not.toBe(first);
   expect(runFingerprint(folderWith(html))).toBeNull();

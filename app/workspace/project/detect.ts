@@ -220,6 +220,18 @@ export function commandsToRun({ command, needsInstall, packageManager }: Detecte
   ];
 }
 
+/** What each of those commands starts: the texts of the project's own scripts, in the order in which they run. */
+export function scriptsToRun(dir: string, { command, needsInstall, packageManager }: DetectedProject): string[][] {
+  const scripts = scriptsOf(readManifest(dir));
+  const textsOf = (...names: string[]) =>
+    names.flatMap((name) => (Object.hasOwn(scripts, name) && typeof scripts[name] === "string" ? [scripts[name]] : []));
+  const dev = command?.script;
+  return [
+    ...(needsInstall && packageManager ? [textsOf("preinstall", "install", "postinstall", "prepare")] : []),
+    ...(command ? [dev ? textsOf(`pre${dev}`, dev, `post${dev}`) : []] : []),
+  ];
+}
+
 /**
  * Sums up exactly what a run would execute, so that a permission given for it ends when that changes. Null: nothing of the project's.
  * Stored and compared later: the text that is hashed must stay as it is.

@@ -3,22 +3,21 @@ import type { QuestionCard as AskedByShell, PermissionCard as Card } from "../..
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
 import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./left-behind.ts";
-import { PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
+import { singleChoiceAnswers } from "./requests.ts";
+import type { PreviewRun } from "./use-preview-runs.ts";
 
 type PermissionCardProps = {
   request: PermissionRequest;
-  /** For a run of the task's own project: the commands that it would run. */
-  runs?: readonly string[] | null;
-  /** For a run elsewhere: the folder. Nothing is known of what would run there, so it can't be allowed for good. */
-  elsewhere?: string | null;
+  /** What is known of a run of the project, when that is what is asked. */
+  run: PreviewRun | null;
   /** Rejects when the answer didn't arrive. */
   onReply: (reply: PermissionReply) => Promise<unknown>;
 };
 
 /** What the card of a run says: its commands are known here, and not where the agent's other calls are judged. */
-function runCard({ runs, elsewhere }: Pick<PermissionCardProps, "runs" | "elsewhere">): Card {
+function runCard({ runs, elsewhere }: PreviewRun): Card {
   const undo = "You can stop it in the Preview.";
-  if (!runs?.length)
+  if (!runs.length)
     return {
       title: "Velmo wants to show this project in the preview",
       about: "project",
@@ -34,17 +33,16 @@ function runCard({ runs, elsewhere }: Pick<PermissionCardProps, "runs" | "elsewh
     title: "Velmo wants to run this project",
     about: "project",
     where: "On this computer, in the task’s folder",
-    agreed: [{ kind: "commands", commands: runs.map((text) => ({ text })) }],
+    agreed: [{ kind: "commands", commands: runs }],
     wayBack: { undo },
     always: "Always allow covers these commands and the scripts that they start, until one of them changes.",
   };
 }
 
-export function PermissionCard({ request, runs, elsewhere, onReply }: PermissionCardProps) {
+export function PermissionCard({ request, run, onReply }: PermissionCardProps) {
   const [answering, setAnswering] = useState(false);
-  const isRun = request.permission === PREVIEW_RUN_PERMISSION;
-  const { always, ...view }: Card = isRun
-    ? runCard({ runs, elsewhere })
+  const { always, ...view }: Card = run
+    ? runCard(run)
     : ((request.metadata?.card as Card | undefined) ?? { title: "Velmo wants to go on" });
   const answer = (reply: PermissionReply) => () => {
     setAnswering(true);

@@ -298,7 +298,7 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace) {
     }
     const asked = request.request;
     const run = asked.permission === PREVIEW_RUN_PERMISSION ? runs.describe(asked) : null;
-    return <PermissionCard key={asked.id} request={asked} {...run} onReply={(answer) => reply(asked, answer)} />;
+    return <PermissionCard key={asked.id} request={asked} run={run} onReply={(answer) => reply(asked, answer)} />;
   }
   const { first, more } = pickFirstRequest(runs.toAsk, server.cards, chat.questions);
   const id = first && (first.kind === "server" ? first.card.id : first.request.id);

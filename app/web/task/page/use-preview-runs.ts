@@ -9,6 +9,12 @@ import { PREVIEW_RUN_PERMISSION, previewRunAutoAllowed, requestedFolder } from "
 export const projectOf = (state: WorkspaceSnapshot | null, folder: string | null) =>
   state && folder && samePath(state.folder?.dir, folder) ? state.project : null;
 
+export type PreviewRun = {
+  /** For the task's own project: the commands that would run, and the scripts that these start. */
+  runs: { text: string; starts: string[] }[];
+  /** For a run elsewhere: the folder. Nothing is known of what would run there, so it can't be allowed for good. */
+  elsewhere: string | null;
+};
 type Standing = "judged" | "asked" | "answered";
 
 /**
@@ -70,10 +76,12 @@ export function usePreviewRuns({
     if (standing.current.has(id)) standing.current.set(id, isAnswering ? "answered" : "asked");
   }, []);
   /** What is known of a run that is asked for: its commands, or the folder elsewhere that it is about. */
-  function describe(request: PermissionRequest): { runs: readonly string[] | null; elsewhere: string | null } {
+  function describe(request: PermissionRequest): PreviewRun {
     const named = requestedFolder(request, messages);
     const own = named === null || (named !== undefined && samePath(named, folder));
-    return { runs: (own && projectOf(state, folder)?.runs) || null, elsewhere: own ? null : (named ?? null) };
+    const project = own ? projectOf(state, folder) : null;
+    const runs = project?.runs.map((text, at) => ({ text, starts: project.starts[at] ?? [] })) ?? [];
+    return { runs, elsewhere: own ? null : (named ?? null) };
   }
   return {
     describe,

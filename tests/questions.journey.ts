@@ -13,6 +13,21 @@ beforeAll(async () => {
   ({ model, app } = await launchForAda());
 });
 
+/** Opens the page of a new task, and gives its message box. */
+async function openTask() {
+  const { page } = app;
+  const id = await page.evaluate(async () => {
+    const directory = (await velmoDesktop.local.newTaskFolder("Questions")) as string;
+    await velmoDesktop.local.start();
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return (made.data as { id: string }).id;
+  });
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  const box = page.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  return box;
+}
+
 test("every kind of question shows all of its lines in a small window, and is answered only once it stood still", async () => {
   const { page } = app;
   await page.setViewportSize({ width: 900, height: 600 });
@@ -47,15 +62,7 @@ test("every kind of question shows all of its lines in a small window, and is an
 
 test("whoever writes writes on; only a fresh press on a focused button answers, once all was in sight", async () => {
   const { page } = app;
-  const id = await page.evaluate(async () => {
-    const directory = (await velmoDesktop.local.newTaskFolder("Script")) as string;
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return (made.data as { id: string }).id;
-  });
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
-  const box = page.getByRole("textbox", { name: "Message" });
-  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  const box = await openTask();
   const script = [...Array(40).keys()].map((line) => `mkdir -m 700 folder-${line}`).join("\n");
   model.say({ calls: [{ name: "bash", args: { command: script, description: "Makes folders" } }] }, { text: "All made." });
   await box.fill("Make folders");
@@ -93,4 +100,22 @@ test("whoever writes writes on; only a fresh press on a focused button answers, 
   });
   await page.getByText("All made.").waitFor({ timeout: 40_000 });
   expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test("what the shell asks for the agent stands in the chat, with its own buttons", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const connection = "ssh -p 9 ada@127.0.0.1";
+  model.reset();
+  model.say(
+    { calls: [{ name: "velmo_remote_connect", args: { connection, sign_in: "key", name: "shop" } }] },
+    { text: "Another time." },
+  );
+  await box.fill(`Look at ${connection}`);
+  await box.press("Enter");
+  const card = page.getByRole("region", { name: "Connect to ada@127.0.0.1:9?" });
+  await card.getByRole("checkbox", { name: "Don’t ask me again when I name a server in a task" }).waitFor({ timeout: 40_000 });
+  await card.getByRole("button", { name: "Cancel" }).click();
+  await page.getByText("Another time.").waitFor({ timeout: 40_000 });
+  expect(model.work().at(-1)!.results.join()).toMatch(/did not|declined|said no/i);
 });

@@ -245,6 +245,39 @@ test("a link's text is written once, an automation stays in the cloud, and the w
   await until(async () => expect(await box().inputValue()).toBe("for my dog"));
 });
 
+test('what is chosen for a new wish stays, whatever words came back before it; "Chat only" is read, and no kind\'s page begins with it', async () => {
+  const [shop, letters] = await page.evaluate(() =>
+    Promise.all(["Shop", "Letters"].map((name) => velmoDesktop.local.newTaskFolder(name) as Promise<string>)),
+  );
+  await choosePlace("Cloud", basename(shop!));
+  await box().fill("Sell bread");
+  await page.waitForTimeout(1_000);
+  await page.reload();
+  await until(async () => expect(await box().inputValue()).toBe("Sell bread"));
+  await choosePlace(basename(shop!), basename(letters!));
+  await box().press("Control+a");
+  await page.keyboard.type("A letter");
+  await button(basename(letters!)).waitFor();
+  await box().fill("");
+  await button(/^Build/).click();
+  await button("Website").click();
+  await page.getByRole("heading", { name: /^A site for anything/ }).waitFor();
+  await button(basename(letters!)).waitFor();
+
+  await choosePlace(basename(letters!), "Cloud");
+  await page.getByRole("link", { name: "New task" }).first().click();
+  const chatOnly = button("Chat only");
+  await chatOnly.click();
+  expect(await chatOnly.innerText()).toBe("Chat only");
+  const isOn = () => chatOnly.getAttribute("aria-pressed");
+  await page.getByRole("link", { name: /^Create your video/ }).click();
+  await page.getByRole("heading", { name: "Stories that move." }).waitFor();
+  expect(await isOn()).toBe("false");
+  await page.getByRole("link", { name: "New task" }).first().click();
+  await until(async () => expect(await isOn()).toBe("true"));
+  await chatOnly.click();
+});
+
 test("somebody who goes on to something else while the engine starts is left there", async () => {
   await choosePlace("Cloud", "New folder");
   await box().fill("Count to three");

@@ -71,11 +71,14 @@ function TaskComposer({
   const isHere = useIsMounted();
 
   const chosen = useChoices(task);
-  useEffect(() => task.choose({ page: window.location.pathname }), [task]);
-  const { mode } = chosen;
+  useEffect(() => task.fit({ page: window.location.pathname }), [task]);
+  // Whoever comes to a page of things to make wants one made.
+  const [pageMode, setPageMode] = useState<AgentMode | null>(kind && chosen.mode === "chat" ? "build" : null);
+  const mode = pageMode ?? chosen.mode;
   function changeMode(next: AgentMode) {
+    setPageMode(null);
     task.choose({ mode: next });
-    saveAgentMode(next);
+    if (!kind) saveAgentMode(next);
   }
   const [pageProjectId, setPageProjectId] = useState(givenProjectId);
   const projectId = pageProjectId ?? chosen.projectId;
@@ -87,12 +90,12 @@ function TaskComposer({
   const formatId = kind?.formatId ?? givenFormatId;
   const automation = isAutomationPrompt(seed?.text);
   useEffect(() => {
-    if (automation) task.choose({ place: CLOUD });
+    if (automation) task.fit({ place: CLOUD });
   }, [automation, task]);
   // A project holds tasks of the cloud.
   const cloudOnly = automation || isCloudOnlyFormat(formatId) || givenProjectId !== null;
   const place = cloudOnly ? CLOUD : chosen.place;
-  const setPlace = (next: TaskPlace) => task.choose({ place: next });
+  const setPlace = (next: TaskPlace) => task.fit({ place: next });
   const here = place.kind === "local";
   // In a browser nobody accepts changes by themselves, and a conversation's mode can't be changed there.
   const hasModes = !here && isDesktop();
@@ -105,7 +108,7 @@ function TaskComposer({
 
   function choosePlace(next: TaskPlace) {
     if (next.kind === "local" && cloudOnly) return;
-    setPlace(next);
+    task.choose({ place: next });
     rememberTaskPlace(next);
   }
   const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
@@ -131,6 +134,7 @@ function TaskComposer({
         onFolder: setPlace,
         onStarting: setStarting,
       });
+      task.meant = {};
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
     } else {
       const { id, chat } = await startInCloud(request, {
@@ -140,6 +144,7 @@ function TaskComposer({
         projectId,
         modelForMessage,
       });
+      task.meant = {};
       if (isHere.current) void navigate({ to: "/workspace/$id", params: { id }, search: { chat } });
     }
   }
@@ -205,12 +210,14 @@ function TaskComposer({
             <Tooltip label={mode === "chat" ? "Chat only: answers without building" : "Chat only"}>
               <Button
                 variant="quiet"
-                data-square=""
+                data-square={mode === "chat" ? undefined : ""}
+                className="aria-pressed:rounded-full"
                 aria-label="Chat only"
                 aria-pressed={mode === "chat"}
                 onClick={() => changeMode(mode === "chat" ? "build" : "chat")}
               >
                 <MessageCircle />
+                {mode === "chat" && "Chat only"}
               </Button>
             </Tooltip>
           )

@@ -52,7 +52,14 @@ function begin(kept: KeptTask | null) {
     toCloud,
     toThisComputer,
     chosen: kept?.chosen ?? nothingChosen(),
+    /** What the person chose for the wish in hand: it ends only with that. */
+    meant: {} as Partial<Choices>,
     choose(choice: Partial<Choices>) {
+      Object.assign(task.meant, choice);
+      task.fit(choice);
+    },
+    /** For what follows from something else than the person's choice. */
+    fit(choice: Partial<Choices>) {
       task.chosen = { ...task.chosen, ...choice };
       keepSoon();
       tellWatchers();
@@ -68,15 +75,17 @@ const nothingChosen = (): Choices => ({
   mode: loadAgentMode(),
   page: "/",
 });
+/** Opens again what nobody chose for the wish in hand. */
+const openChoices = (task: TaskInHand): Choices => ({ ...nothingChosen(), page: task.chosen.page, ...task.meant });
 /** A folder that came back with its words is not meant for others that take their place. */
 function openChoicesForOtherWords(task: TaskInHand, before: string) {
   const stop = task.message.subscribe(() => {
     const { text } = ownWords(task.message);
-    const goesOn = text.slice(0, 3) === before.slice(0, 3) || text.slice(-3) === before.slice(-3);
+    const goesOn = text.startsWith(before.slice(0, 3)) || text.endsWith(before.slice(-3));
     before = text;
     if (goesOn) return;
     stop();
-    task.choose({ ...nothingChosen(), page: task.chosen.page });
+    task.fit(openChoices(task));
   });
 }
 const isUntouched = ({ message }: TaskInHand) => !ownWords(message).text.trim() && !message.tray.get().length;
@@ -107,10 +116,10 @@ async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
   }
 }
 
-/** What is chosen for the words or files that are there; a page that finds neither begins with everything open again. */
+/** What is chosen for the words or files that are there; a page that finds neither begins with what the person chose for them. */
 export function useChoices(task: TaskInHand): Choices {
   useState(() => {
-    if (isUntouched(task)) task.chosen = nothingChosen();
+    if (isUntouched(task)) task.chosen = openChoices(task);
   });
   return useSyncExternalStore(watch, () => task.chosen);
 }
@@ -129,7 +138,7 @@ export function useTaskInHand(now: Around): TaskInHand {
 export async function goOnWithLeftTask(): Promise<string | null> {
   const before = inHand;
   const left = before && (await leftTask(before.account));
-  if (!left || inHand !== before || !isUntouched(before)) return null;
+  if (!left || inHand !== before || !isUntouched(before) || Object.keys(before.meant).length) return null;
   left.goOn();
   takeInHand(left.task);
   tellWatchers();

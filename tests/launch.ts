@@ -5,7 +5,7 @@ import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, wri
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import { atEnd } from "./at-end.ts";
 
 const root = join(import.meta.dirname, "..");
@@ -192,6 +192,14 @@ export async function until<T>(attempt: () => T | Promise<T>, limit = 30_000): P
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
   }
+}
+
+/** Presses a button of a question, anew where the press came just as the question moved and so counted for nothing. */
+export async function answer(button: Locator) {
+  const element = (await button.elementHandle())!;
+  await element.evaluate((node) => node.addEventListener("click", () => node.setAttribute("data-pressed", "")));
+  do await element.click();
+  while (!(await element.evaluate((node) => node.hasAttribute("data-pressed"))));
 }
 
 /** Ends the built-in server as a crash would; it comes back by itself. */

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { launch, type Running, until } from "./launch.ts";
+import { answer, launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -128,7 +128,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   const consent = page.getByRole("region", { name: "Velmo wants to run this project" });
   await consent.waitFor({ timeout: 60_000 });
   await look("6-consent");
-  await consent.getByRole("button", { name: "Allow once" }).click();
+  await answer(consent.getByRole("button", { name: "Allow once" }));
   await page.getByLabel("Task status: Completed").waitFor({ timeout: 90_000 });
 
   const preview = await until(() => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { launchForAda } from "./accounts.ts";
-import { type Running, until } from "./launch.ts";
+import { answer, type Running, until } from "./launch.ts";
 import type { ModelServer } from "./model-server.ts";
 import { enginesOf } from "./running-engine.ts";
 
@@ -48,7 +48,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await card("Velmo wants to run a command").getByText("sleep 3").waitFor({ timeout: 40_000 });
   const step = (text: string) => page.getByText(text, { exact: true }).waitFor();
   await step("Waiting for your approval");
-  await button("Allow once").click();
+  await answer(button("Allow once"));
   await step("Running does sleep");
   await page
     .getByText(/· \d+s$/)
@@ -62,7 +62,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
 
   model.say({ calls: [bash("sleep 60")] });
   await say("Sleep longer");
-  await button("Allow once").click();
+  await answer(button("Allow once"));
   await step("Running does sleep");
   // The key that closes a tab elsewhere closes the last window here.
   await box().press("Control+w");
@@ -88,7 +88,7 @@ test("what the person writes before they say no is answered next, once; Stop end
     const shown = app.page.getByText(meanwhile, { exact: true });
     await say(meanwhile);
     await shown.waitFor();
-    await button(no).click();
+    await answer(button(no));
     await app.page.getByText(`After ${no}.`, { exact: true }).waitFor({ timeout: 40_000 });
     await becomes("Completed");
     const heard = JSON.stringify(model.work().at(-1)!.body.messages);
@@ -181,7 +181,7 @@ test("the agent runs a project only with consent for its very commands", { timeo
   model.say(run(), { text: "As you like." });
   await say("Run it");
   await asks.getByText("npm run dev").waitFor({ timeout: 40_000 });
-  await button("Deny").click();
+  await answer(button("Deny"));
   await becomes("Completed").catch(() => becomes("Stopped"));
   expect(starts()).toBe(0);
 
@@ -189,7 +189,7 @@ test("the agent runs a project only with consent for its very commands", { timeo
   model.say(run(), run(), { text: "It runs." });
   await say("Do run it");
   await asks.waitFor({ timeout: 40_000 });
-  await button("Always allow").click();
+  await answer(button("Always allow"));
   await app.page.getByText("It runs.").waitFor({ timeout: 60_000 });
   expect(starts()).toBe(2);
 
@@ -205,11 +205,11 @@ test("the agent runs a project only with consent for its very commands", { timeo
   await say("And now?");
   await asks.waitFor({ timeout: 40_000 });
   expect(starts()).toBe(2);
-  await button("Allow once").click();
+  await answer(button("Allow once"));
   const elsewhere = card("Velmo wants to show this project in the preview");
   await elsewhere.getByText(other).waitFor({ timeout: 60_000 });
   expect(await button("Always allow").count()).toBe(0);
-  await button("Deny").click();
+  await answer(button("Deny"));
 });
 
 test("a no concerns the call that it was said to, and no other one that waits", async () => {
@@ -227,7 +227,7 @@ test("a no concerns the call that it was said to, and no other one that waits", 
   }
   await app.page.getByText(/more requests? (is|are) waiting/).waitFor({ state: "detached" });
   await asks.waitFor();
-  await button("Deny").click();
+  await answer(button("Deny"));
   await becomes("Completed");
   expect(readdirSync(dir).filter((name) => !name.startsWith("."))).toHaveLength(1);
   const refused = model
@@ -256,7 +256,7 @@ test("one request is asked at a time, and a helper's counts too", async () => {
   await say("Begin");
   await card("Velmo wants to run a command").getByText("sleep 0").waitFor({ timeout: 40_000 });
   await app.page.getByText("1 more request is waiting for your answer after this one.").waitFor();
-  await button("Allow once").click();
+  await answer(button("Allow once"));
   await card("Which colour?").getByRole("button", { name: "Blue" }).click();
   await becomes("Completed");
   expect(model.work().at(-1)!.results.join()).toContain("Blue");

@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { launchForAda } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
+import { answer, launch, type Running, until } from "./launch.ts";
 import type { ModelServer } from "./model-server.ts";
 import { enginesOf } from "./running-engine.ts";
 
@@ -112,7 +112,7 @@ test("what waits for the agent can be taken back; answering leaves the keyboard 
   await say("Touch it");
   await button("Allow once").waitFor({ timeout: 40_000 });
   await box().pressSequentially("And th");
-  await button("Allow once").click();
+  await answer(button("Allow once"));
   await app.page.keyboard.type("en");
   expect(await box().inputValue()).toBe("And then");
   await box().press("Enter");

@@ -4,6 +4,7 @@ import { app, Menu } from "electron";
 import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
 import { setUpBrowserAgent } from "./browser/agent/set-up.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
+import { setUpSigning } from "./builds/signing/set-up.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { setUpEngineBridge } from "./engine/studio/set-up.ts";
@@ -103,15 +104,17 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     () => agentBrowser.forgetSites(),
     () => liveSites.unload(),
   );
+  const passwordPreload = join(folder, `password-${PRELOAD_FILE}`);
   const servers = setUpServers({
     windows,
     questions,
     engine,
     preloads: {
       details: join(folder, `server-details-${PRELOAD_FILE}`),
-      password: join(folder, `password-${PRELOAD_FILE}`),
+      password: passwordPreload,
     },
   });
+  const signing = setUpSigning({ windows, questions, passwordPreload });
   const openFromPreview = setUpLinksOut({ windows, browser });
   const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
@@ -127,6 +130,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     servers,
     serverTools,
     liveSites,
+    signing,
     browser,
     preview: setUpPreview({ windows, openFromPreview, serverPage: liveSites.shownPage }),
     bringForward: () => bringForward(windows.mainAppWindow()),

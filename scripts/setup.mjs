@@ -9,7 +9,9 @@ import { fileURLToPath } from "node:url";
 const root = fileURLToPath(new URL("..", import.meta.url));
 
 const onPath = (/** @type {string} */ program) =>
-  [...(process.env.PATH ?? "").split(delimiter), "/usr/sbin"].some((folder) => folder && existsSync(join(folder, program)));
+  program.startsWith("/")
+    ? existsSync(program)
+    : [...(process.env.PATH ?? "").split(delimiter), "/usr/sbin"].some((folder) => folder && existsSync(join(folder, program)));
 
 function run(/** @type {string} */ command, /** @type {string[]} */ args, options = {}) {
   const { status } = spawnSync(command, args, { cwd: root, stdio: ["ignore", "ignore", "inherit"], ...options });
@@ -31,7 +33,7 @@ export function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-/** Programs by the Debian package that brings them. */
+/** Programs, and other files by their whole path, by the Debian package that brings them. */
 const PROGRAMS = {
   chromium: ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"],
   xvfb: ["Xvfb"],
@@ -41,6 +43,11 @@ const PROGRAMS = {
   "php-cli": ["php"],
   ripgrep: ["rg"],
   lsof: ["lsof"],
+  "default-jdk-headless": ["jarsigner"],
+  aapt: ["aapt2"],
+  apksigner: ["apksigner"],
+  "android-framework-res": ["/usr/share/android-framework-res/framework-res.apk"],
+  gradle: ["gradle"],
 };
 
 /**

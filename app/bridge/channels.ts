@@ -305,7 +305,7 @@ export const velmoDesktop = {
       (patch?: { autoBuildApk?: boolean }) => patch ?? {},
       of<R.Result<{ settings: { autoBuildApk: boolean } }>>(),
     ),
-    exportKey: request("build:export-key", (folder: string) => ({ folder }), of<R.Result>()),
+    exportKey: request("build:export-key", (folder: string) => ({ folder }), of<R.SavedBackup>()),
     onState: event("build:state", of<R.BuildSnapshot & { dir: string }>()),
     onLog: event("build:log", of<{ dir: string; lines: string[] }>()),
     onToolchains: event("build:toolchains", of<R.ToolchainProgress>()),

@@ -196,5 +196,8 @@ export type SavedFile =
   | { ok: false; canceled: true; error?: undefined }
   | { ok: false; canceled?: false; error: string };
 
+export type SavedBackup =
+  { ok: true; path: string } | { ok: false; canceled: true } | { ok: false; canceled?: false; error: string };
+
 export type BuildSnapshot = Record<string, unknown>;
 export type ToolchainProgress = { active: boolean; fraction: number | null; toolchain: string; labels: string[] };

@@ -1,6 +1,7 @@
 import { registerActivityIpc } from "./activity.ts";
 import type { Bridge } from "./bridge.ts";
 import { registerBrowserIpc } from "./browser.ts";
+import { registerBuildIpc } from "./builds.ts";
 import { registerChangeIpc } from "./changes.ts";
 import { registerExportIpc } from "./exports.ts";
 import { registerFileIpc } from "./files.ts";
@@ -33,4 +34,5 @@ export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerQuestionIpc(bridge, services);
   registerServerIpc(bridge, services);
   registerServerSiteIpc(bridge, services);
+  registerBuildIpc(bridge, services);
 }

@@ -1,4 +1,5 @@
 import type { SideBrowser } from "../browser/side-browser.ts";
+import type { Signing } from "../builds/signing/set-up.ts";
 import type { ActivityStore } from "../engine/activity/store.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { EngineBridge } from "../engine/studio/engine-bridge.ts";
@@ -27,4 +28,5 @@ export type ShellServices = {
   servers: Servers;
   serverTools: ServerTools;
   liveSites: LiveSites;
+  signing: Pick<Signing, "exportKeyInteractive">;
 };

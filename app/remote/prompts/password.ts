@@ -48,7 +48,7 @@ export function describePasswordPrompt(server: Place, { kind, keyLabel, retry, r
   };
 }
 
-type Asking = Question & {
+type Window = {
   canRemember: boolean;
   parent: BaseWindow | null;
   preload: string;
@@ -57,8 +57,14 @@ type Asking = Question & {
 };
 
 /** Asks for a server's password or a key's passphrase. Null when there is no answer; it never rejects. */
-export async function askPassword(server: Place, { canRemember, parent, preload, signal, ...question }: Asking) {
-  const words = describePasswordPrompt(server, question);
+export const askPassword = (server: Place, { canRemember, parent, preload, signal, ...question }: Question & Window) =>
+  askForSecret(describePasswordPrompt(server, question), { canRemember, parent, preload, signal });
+
+/** Asks for any secret that must pass through no chat. Null when there is no answer; it never rejects. */
+export async function askForSecret(
+  words: ReturnType<typeof describePasswordPrompt>,
+  { canRemember, ...place }: Window,
+): Promise<PasswordAnswer | null> {
   const answer = await askInWindow({
     title: words.title,
     width: 460,
@@ -68,9 +74,7 @@ export async function askPassword(server: Place, { canRemember, parent, preload,
     page: PAGE,
     words: { ...words, canRemember },
     channel: "ssh-password:answer",
-    preload,
-    parent,
-    signal,
+    ...place,
   });
   if (!isRecord(answer) || typeof answer.password !== "string" || !answer.password) return null;
   return { password: answer.password, remember: canRemember && answer.remember === true };

@@ -66,6 +66,19 @@ test("the folders that a tool made on the way to what it names go with that, and
   }
 });
 
+test("what signs the next version of an app outlives the undo of the task that built it first", async () => {
+  const kept = { "apps/shop/.velmo/keys/upload.p12": "key", "apps/shop/.velmo/keys/upload.properties": "password" };
+  await turn(() => {
+    for (const [path, content] of Object.entries(kept)) put(path, content);
+    put("apps/shop/.velmo/build-state.json", "{}");
+    put("apps/shop/index.js", "1");
+  });
+  expect(await listed()).toEqual(["added apps/shop/index.js"]);
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toMatchObject({ ...kept, "apps/shop/.velmo/build-state.json": "{}" });
+  expect(everything()).not.toHaveProperty("apps/shop/index.js");
+});
+
 test("a file that became a folder, and a folder that became a file, are put back", async () => {
   put("lib/b.js", "b");
   await turn(() => {

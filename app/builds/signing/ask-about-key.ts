@@ -1,0 +1,91 @@
+/** Has the person decide about a key that isn't simply used, and restore it from their backup. */
+import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
+import { openBackup } from "./backup.ts";
+import type { KeyAnswer, KeyQuestion, KeyTrouble } from "./upload-key.ts";
+
+type Collaborators = {
+  askOneAtATime: (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
+  /** The file of a backup; null when none was chosen. */
+  chooseBackup: () => Promise<string | null>;
+  /** `problem`: why the last one did not do. */
+  askPassphrase: (options: { problem: string | null; signal: AbortSignal | undefined }) => Promise<string | null>;
+};
+
+type Choice = "use" | "copy" | "new" | "backup";
+type Words = { message: string; detail: string; choices: Partial<Record<Choice, string>> };
+
+const NEEDED = "Phones and Google Play take an update only with the key of the version before it.";
+const STAYS = "The key that is replaced is kept in .velmo/keys.";
+const RESTORE = { copy: "Bring it back", backup: "Restore from a backup…" };
+
+const wordsFor = (app: string): Record<KeyTrouble, Words> => ({
+  gone: {
+    message: `Bring back the key that signs ${app}?`,
+    detail: `It is no longer in the project’s folder. ${NEEDED} Make a new one only if nobody has installed this app yet.`,
+    choices: { ...RESTORE, new: "Make a new key" },
+  },
+  unreadable: {
+    message: `Bring back the key that signs ${app}?`,
+    detail: `The one in the project’s folder is damaged, or belongs to another computer or user. ${NEEDED} Make a new one only if nobody has installed this app yet. ${STAYS}`,
+    choices: { ...RESTORE, new: "Make a new key" },
+  },
+  another: {
+    message: `Sign ${app} with another key than before?`,
+    detail: `${NEEDED} The one in the project’s folder is not the one that signed this app. ${STAYS}`,
+    choices: { ...RESTORE, use: "Use the other key" },
+  },
+  tracked: {
+    message: `Make a new key to sign ${app}?`,
+    detail: `The one in the project’s folder came with its Git repository, together with its password. Whoever has both can sign updates of your app. ${STAYS} If you released this app with it, take .velmo/keys out of Git first, then build again.`,
+    choices: { new: "Make a new key", backup: RESTORE.backup },
+  },
+  plain: {
+    message: `Is the key that signs ${app} yours?`,
+    detail: `It lies in the project’s folder, and everybody who got this folder can read its password. If somebody else made it, they can sign updates of your app. ${STAYS}`,
+    choices: { use: "It’s mine, use it", new: "Make a new key" },
+  },
+});
+
+export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase }: Collaborators) {
+  async function openChosenBackup(signal: AbortSignal | undefined): Promise<KeyAnswer | null> {
+    const backup = await chooseBackup();
+    let problem: string | null = null;
+    while (backup && !signal?.aborted) {
+      const passphrase = await askPassphrase({ problem, signal });
+      if (passphrase === null) return null;
+      try {
+        await openBackup(backup, passphrase);
+        return { backup, passphrase };
+      } catch (error) {
+        problem = (error as Error).message;
+      }
+    }
+    return null;
+  }
+
+  /** Null when the person would rather not build, or the build was stopped meanwhile. */
+  return async function askAboutKey({ trouble, appName, hasCopy }: KeyQuestion, signal?: AbortSignal): Promise<KeyAnswer | null> {
+    const { message, detail, choices } = wordsFor(appName)[trouble];
+    const offered = (Object.keys(choices) as Choice[]).filter((choice) => (hasCopy ? choice !== "backup" : choice !== "copy"));
+    for (;;) {
+      const { response } = await askOneAtATime(
+        {
+          type: "warning",
+          message,
+          detail,
+          buttons: [...offered.map((choice) => choices[choice]!), "Don’t build"],
+          defaultId: offered.length,
+          cancelId: offered.length,
+          noLink: true,
+        },
+        signal,
+      );
+      const choice = offered[response];
+      if (!choice || signal?.aborted) return null;
+      if (choice !== "backup") return choice;
+      // Whoever finds no backup after all still has the other choices.
+      const restored = await openChosenBackup(signal);
+      if (restored) return restored;
+    }
+  };
+}

@@ -1,0 +1,206 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { exportKey, importKey, newPassphrase } from "./backup.ts";
+import { createKeyCopies } from "./key-copies.ts";
+import { type KeySecrets, keyPaths } from "./key-files.ts";
+import { ensureUploadKey, type KeyAnswer, type KeyQuestion } from "./upload-key.ts";
+
+const root = mkdtempSync(join(tmpdir(), "velmo-keys-"));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+/** Seals for one user, as the system's store does. */
+const storeOf = (user: string): KeySecrets => ({
+  encrypt: (text) => Buffer.from(JSON.stringify([user, text])).reverse(),
+  decrypt(sealed) {
+    const [owner, text] = JSON.parse(Buffer.from(sealed).reverse().toString());
+    if (owner !== user) throw new Error("sealed for somebody else");
+    return text;
+  },
+});
+
+const env = process.env;
+let count = 0;
+let dir: string;
+let file: string;
+let props: string;
+let home: { secrets: KeySecrets | null; copies: ReturnType<typeof createKeyCopies> };
+
+beforeEach(() => {
+  dir = newProject();
+  ({ file, props } = keyPaths(dir));
+  home = newComputer();
+});
+
+function newProject() {
+  // Java opens a path beyond ASCII only under the right locale.
+  const project = join(root, `Café ${++count}`);
+  mkdirSync(project);
+  return project;
+}
+const newComputer = () => ({ secrets: storeOf(`user ${++count}`), copies: createKeyCopies(join(root, `data ${count}`)) });
+
+/** Builds once; each answer is for one question. */
+async function keyFor(project: string, answers: (KeyAnswer | null)[] = [], computer = home) {
+  const ask = vi.fn(async (_question: KeyQuestion) => {
+    if (!answers.length) throw new Error("nothing is left to answer");
+    return answers.shift()!;
+  });
+  const key = await ensureUploadKey(project, { appName: "Notes, +1", env, ...computer, ask });
+  expect(answers).toEqual([]);
+  return { ...key, asked: ask.mock.calls.map(([{ trouble, hasCopy }]) => `${trouble}${hasCopy ? ", copy" : ""}`) };
+}
+
+const git = (...words: string[]) =>
+  execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...words], { cwd: dir, stdio: "pipe" }).toString();
+
+test("every build has the project's one key", async () => {
+  const key = await keyFor(dir);
+  expect(key).toMatchObject({ created: true, migrated: false, asked: [] });
+  expect(await keyFor(dir)).toMatchObject({ created: false, sha256: key.sha256, password: key.password, asked: [] });
+  expect(readFileSync(props, "utf8")).not.toContain(key.password);
+});
+
+test("Git neither takes the key nor cleans it away, and what it cleans all the same comes back", async () => {
+  git("init", "-q");
+  writeFileSync(join(dir, ".gitignore"), "dist");
+  const { sha256 } = await keyFor(dir);
+  expect(readFileSync(join(dir, ".gitignore"), "utf8")).toMatch(/^dist\n#.*\n\.velmo\/keys\/\n$/);
+  // On another branch the project's own lines are missing.
+  git("clean", "-fdq", ".gitignore");
+  rmSync(join(dir, ".gitignore"), { force: true });
+  git("add", "-A");
+  git("commit", "-qm", "all");
+  expect(git("ls-files")).toBe(".velmo/build-state.json\n");
+  git("clean", "-fdq");
+  expect(await keyFor(dir)).toMatchObject({ sha256, asked: [] });
+
+  git("clean", "-fdxq");
+  expect(await keyFor(dir, ["copy"])).toMatchObject({ sha256, asked: ["gone, copy"], created: false });
+  // Also when nothing in the folder knows of a key any more.
+  rmSync(join(dir, ".velmo"), { recursive: true });
+  expect(await keyFor(dir, ["copy"])).toMatchObject({ sha256, asked: ["gone, copy"] });
+});
+
+test("a released app is never signed with another key unasked", async () => {
+  const { sha256 } = await keyFor(dir);
+  const passphrase = newPassphrase();
+  const backup = join(dir, "backup.velmokey");
+  await exportKey(dir, backup, passphrase, home);
+
+  // A clone on another computer has the project's word on its key, and not the key.
+  const clone = newProject();
+  mkdirSync(join(clone, ".velmo"));
+  writeFileSync(join(clone, ".velmo/build-state.json"), readFileSync(join(dir, ".velmo/build-state.json")));
+  const elsewhere = newComputer();
+  await expect(keyFor(clone, [null], elsewhere)).rejects.toThrow("no longer in .velmo/keys");
+  expect(existsSync(keyPaths(clone).file)).toBe(false);
+  expect(await keyFor(clone, [{ backup, passphrase }], elsewhere)).toMatchObject({ sha256, created: false, asked: ["gone"] });
+
+  // A backup of another app's key is not taken for this one's.
+  const other = newProject();
+  const theirs = await keyFor(other, [], elsewhere);
+  const wrong = join(other, "backup.velmokey");
+  await exportKey(other, wrong, passphrase, elsewhere);
+  rmSync(keyPaths(clone).file);
+  expect(await keyFor(clone, [{ backup: wrong, passphrase }, "copy"], elsewhere)).toMatchObject({
+    sha256,
+    asked: ["gone, copy", "another, copy"],
+  });
+  // Really another one: from then on it is this app's.
+  rmSync(keyPaths(clone).file);
+  const fresh = await keyFor(clone, ["new"], elsewhere);
+  expect([sha256, theirs.sha256]).not.toContain(fresh.sha256);
+  expect(await keyFor(clone, [], elsewhere)).toMatchObject({ sha256: fresh.sha256, asked: [], created: false });
+});
+
+test("a key that doesn't open is asked about, and stays until another takes its place", async () => {
+  const { sha256 } = await keyFor(dir);
+  const key = readFileSync(file);
+  const sealed = readFileSync(props);
+  const damages: [damage: () => void, message: RegExp, computer?: typeof home][] = [
+    [() => rmSync(props), /its password file is missing; restore .*upload\.properties/],
+    [() => writeFileSync(props, "storeFile=upload.p12\n"), /has no password line/],
+    [() => writeFileSync(file, key.subarray(0, 900)), /does not open with its password/],
+    [() => {}, /encrypted by another Windows account or computer/, newComputer()],
+    [() => {}, /this computer has no secret store to read it with/, { ...home, secrets: null }],
+  ];
+  for (const [damage, message, computer] of damages) {
+    damage();
+    await expect(keyFor(dir, [null], computer)).rejects.toThrow(message);
+    writeFileSync(file, key);
+    writeFileSync(props, sealed);
+  }
+  rmSync(props);
+  expect(await keyFor(dir, ["copy"])).toMatchObject({ sha256, asked: ["unreadable, copy"] });
+});
+
+test("a key whose password others may know needs the person's word once, and is sealed then", async () => {
+  const { password, sha256 } = await keyFor(dir);
+  const plain = `storeFile=upload.p12\nkeyAlias=upload\nstorePassword=${password}\nkeyPassword=${password}\n`;
+  writeFileSync(props, plain);
+  const elsewhere = newComputer();
+  await expect(keyFor(dir, [null], elsewhere)).rejects.toThrow("Everybody who has this folder");
+  expect(readFileSync(props, "utf8")).toBe(plain);
+  expect(await keyFor(dir, ["use"], elsewhere)).toMatchObject({ sha256, migrated: true, asked: ["plain"] });
+  expect(readFileSync(props, "utf8")).not.toContain(password);
+  expect(await keyFor(dir, [], elsewhere)).toMatchObject({ sha256, password, migrated: false });
+
+  // A template brings its author's key in Git.
+  writeFileSync(props, plain);
+  git("init", "-q");
+  git("add", "-f", ".velmo/keys");
+  const stranger = newComputer();
+  const own = await keyFor(dir, ["new"], stranger);
+  expect(own).toMatchObject({ created: true, asked: ["tracked"] });
+  expect(own.sha256).not.toBe(sha256);
+});
+
+test("without a secret store no key is made", async () => {
+  await expect(keyFor(dir, [], { ...home, secrets: null })).rejects.toThrow("no secret store");
+  expect(existsSync(file) || existsSync(props)).toBe(false);
+});
+
+test("a backup opens with its passphrase alone, and no changed one opens", async () => {
+  const { sha256 } = await keyFor(dir);
+  const backup = join(dir, "kept/backup.velmokey");
+  await expect(exportKey(dir, backup, "short", home)).rejects.toThrow("at least 8 characters");
+  await exportKey(dir, backup, "Schlüssel für Ünal", home);
+  const text = readFileSync(backup, "utf8");
+  const elsewhere = newComputer();
+  const opened = (project: string, content = text, passphrase = "Schlüssel für Ünal".normalize("NFD")) => {
+    writeFileSync(backup, content);
+    return importKey(project, backup, passphrase, elsewhere);
+  };
+
+  const wrong = "Wrong passphrase, or the file was changed.";
+  const stored = JSON.parse(text);
+  const changed = (more: object) => JSON.stringify({ ...stored, ...more });
+  const refused: [content: string, message: string][] = [
+    [changed({ data: stored.data.slice(0, -1) }), wrong],
+    [changed({ iv: Buffer.alloc(12).toString("base64") }), wrong],
+    [changed({ tag: stored.tag.slice(0, 16) }), wrong],
+    [changed({ kdf: { ...stored.kdf, N: 2 ** 24 } }), wrong],
+    [changed({ version: 2 }), "That file is not an exported Velmo upload key."],
+    ["not JSON", "That file is not an exported Velmo upload key."],
+  ];
+  const target = newProject();
+  for (const [content, message] of refused) await expect(opened(target, content)).rejects.toThrow(message);
+  await expect(opened(target, text, "Schlüssel")).rejects.toThrow(wrong);
+  expect(existsSync(join(target, ".velmo"))).toBe(false);
+
+  expect(await opened(target)).toMatchObject({ imported: true, same: false });
+  expect(await keyFor(target, [], elsewhere)).toMatchObject({ sha256 });
+  expect(await opened(target)).toMatchObject({ imported: false, same: true });
+  // The key alone is no use: its password comes back too.
+  rmSync(keyPaths(target).props);
+  expect(await opened(target)).toMatchObject({ imported: true, same: true });
+  expect(await keyFor(target, [], elsewhere)).toMatchObject({ sha256 });
+
+  const other = newProject();
+  const before = await keyFor(other, [], elsewhere);
+  await expect(opened(other)).rejects.toThrow("already has a different upload key");
+  expect(await keyFor(other, [], elsewhere)).toMatchObject({ sha256: before.sha256 });
+});

@@ -5,6 +5,7 @@ import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
 import { setUpBrowserAgent } from "./browser/agent/set-up.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
 import { setUpSigning } from "./builds/signing/set-up.ts";
+import { setUpToolchains } from "./builds/toolchains/set-up.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { setUpEngineBridge } from "./engine/studio/set-up.ts";
@@ -98,6 +99,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
+  const toolchains = setUpToolchains({ windows, engine, questions, appUrl, folder, capture: analytics.capture });
   const terminals = setUpTerminals((dir) => services.workspace.isAllowedDirectory(dir));
   const browser = setUpBrowser(
     windows,
@@ -123,7 +125,12 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     session: sessionStore,
     engine,
     engineBridge: setUpEngineBridge({ windows, engine, folders: () => services.workspace }),
-    workspace: setUpWorkspace({ windows, engine, appUrl }),
+    workspace: setUpWorkspace({
+      windows,
+      engine,
+      appUrl,
+      installNode: (asked) => toolchains.ensure(["node"], { reason: "This project runs on Node.js.", ...asked }),
+    }),
     terminals,
     activity: activity.store,
     questions: questions.relay,

@@ -207,6 +207,7 @@ export class BaseWindow extends EventEmitter {
   setAlwaysOnTop(_on: boolean) {}
   setMenuBarVisibility(_visible: boolean) {}
   flashFrame(_on: boolean) {}
+  setProgressBar(_fraction: number) {}
 
   close() {
     if (this.#destroyed || this.#closing) return;

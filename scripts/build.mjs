@@ -89,6 +89,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
         }
         cpSync(join(root, "app/engine/prompts/agent-instructions.md"), join(out, "agent-instructions.md"));
         cpSync(join(root, "app/analytics/config.json"), join(out, "analytics-config.json"));
+        cpSync(join(root, "app/builds/toolchains/catalog.json"), join(out, "downloads-manifest/toolchains.json"));
       },
     },
     {

@@ -150,7 +150,19 @@ export type Agreed =
 
 /** What a question shows between its heading and its buttons, from top to bottom. Whoever asks gives it, and one card draws it. */
 export type QuestionView = {
-  about?: "command" | "project" | "file" | "server" | "server file" | "deploy" | "site" | "press" | "mail" | "app";
+  about?:
+    | "command"
+    | "project"
+    | "file"
+    | "server"
+    | "server file"
+    | "deploy"
+    | "site"
+    | "press"
+    | "mail"
+    | "app"
+    | "tools"
+    | "build";
   where?: string;
   /** All of it, to the letter. */
   agreed?: Agreed[];
@@ -200,4 +212,5 @@ export type SavedBackup =
   { ok: true; path: string } | { ok: false; canceled: true } | { ok: false; canceled?: false; error: string };
 
 export type BuildSnapshot = Record<string, unknown>;
-export type ToolchainProgress = { active: boolean; fraction: number | null; toolchain: string; labels: string[] };
+/** How far an installation of tools for builds is: `fraction` goes from 0 to 1, `toolchain` is the one under way. */
+export type ToolchainProgress = { active: boolean; fraction: number; toolchain: string | null; labels: string[] };

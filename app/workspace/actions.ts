@@ -185,7 +185,9 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
       if (!dir) return CHOOSE_FOLDER;
       state.previewOpen = true;
       windows.broadcast();
-      const ended = await runners.runnerFor(dir).start({ forceInstall: reinstall === true, offline: !network.online() });
+      const ended = await runners
+        .runnerFor(dir)
+        .start({ forceInstall: reinstall === true, offline: !network.online(), byPerson: true });
       if (ended.status === "running") windows.sendToFolder(dir, "ws:reload", { dir });
       return ended;
     },

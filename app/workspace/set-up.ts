@@ -13,7 +13,7 @@ import { verifyPage } from "./check/verify-page.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import { createDrafts } from "./files/drafts.ts";
 import type { Dialogs } from "./folders.ts";
-import { ProjectRunner } from "./project/runner.ts";
+import { ProjectRunner, type RunnerOptions } from "./project/runner.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
 
 type Collaborators = {
@@ -21,6 +21,7 @@ type Collaborators = {
   engine: Pick<LocalEngine, "client" | "feed" | "lendTools">;
   /** The product server: what "online" is measured against, unless the environment names another address. */
   appUrl: string;
+  installNode: RunnerOptions["installNode"];
 };
 
 const dialogs: Dialogs = {
@@ -47,7 +48,7 @@ const dialogs: Dialogs = {
 };
 
 /** Makes the one workspace of the application. Called when the platform is ready, before the first window. */
-export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
+export function setUpWorkspace({ windows, engine, appUrl, installNode }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envForPrograms();
   const changes = new ChangeTracker(join(dataFolder, "change-backups"), {
@@ -70,7 +71,7 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
     dialogs,
     showFolder: (dir) => shell.openPath(dir),
     openExternal,
-    createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage }),
+    createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage, installNode }),
     changes,
     drafts,
   });

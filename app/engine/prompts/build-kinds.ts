@@ -1,7 +1,10 @@
-/** The words with which people and agents name what should be built to be installed. */
-export const BUILD_KIND_WORDS: readonly string[] = Object.freeze([
-  ...["android", "apk", "aab", "mobile", "mobile-app", "mobileapp", "phone", "phone-app", "android-app", "expo"],
-  ...["react-native", "reactnative", "rn", "flutter", "capacitor", "gradle"],
-  ...["game", "godot", "game-export"],
-  ...["desktop", "desktop-app", "electron", "exe", "windows", "mac", "macos", "linux"],
+const words = <Kind extends string>(kind: Kind, list: string) => list.split(" ").map((word) => [word, kind] as const);
+
+/** The words with which people and agents name what should be built to be installed, and what each of them means. */
+export const BUILD_KINDS = new Map([
+  ...words("android", "android apk aab mobile mobile-app mobileapp phone phone-app android-app expo"),
+  ...words("android", "react-native reactnative rn flutter capacitor gradle"),
+  ...words("game", "game godot game-export"),
+  ...words("desktop", "desktop desktop-app electron exe windows mac macos linux"),
 ]);
+export const BUILD_KIND_WORDS: readonly string[] = [...BUILD_KINDS.keys()];

@@ -8,9 +8,11 @@ import {
   ArrowDown,
   ChevronRight,
   CircleHelp,
+  Download,
   FilePen,
   FileText,
   Globe,
+  Hammer,
   type Icon,
   Mail,
   MousePointerClick,
@@ -34,6 +36,8 @@ const SIGNS: Readonly<Record<NonNullable<QuestionView["about"]>, Icon>> = {
   press: MousePointerClick,
   mail: Mail,
   app: AppWindow,
+  tools: Download,
+  build: Hammer,
 };
 
 type AnswerButton = {

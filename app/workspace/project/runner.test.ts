@@ -65,3 +65,17 @@ test.each([
   await runner.stop();
   expect(error).toMatchObject({ stage: "verify", summary: expect.stringContaining(told) });
 });
+
+test("a project that needs Node.js starts as soon as the person has let it be installed", async () => {
+  const files = {
+    "package.json": { scripts: { dev: "node server.js" } },
+    "server.js": `require("node:http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT, "127.0.0.1")`,
+  };
+  const env = { ...process.env, PATH: "/nowhere" };
+  const installNode = vi.fn(async () => void Object.assign(env, { PATH: process.env.PATH }));
+  const runner = new ProjectRunner(folderWith(files), { env, installNode });
+  expect(await runner.start({ byPerson: true })).toMatchObject({ status: "running" });
+  await runner.start();
+  await runner.stop();
+  expect(installNode.mock.calls).toEqual([[{ askAgain: true, signal: expect.any(AbortSignal) }]]);
+});

@@ -15,6 +15,7 @@ import type {
 } from "../../bridge/runner-records.ts";
 import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
+import { findProgram } from "../../programs/invocation.ts";
 import { ask, freePort } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
@@ -64,9 +65,19 @@ export type RunnerOptions = {
   startTimeoutMs?: number;
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
+  /** Installs Node.js with the person's word. Comes back also when they said no, or when it can't be had. */
+  installNode?: (asked: { askAgain: boolean; signal: AbortSignal }) => Promise<unknown>;
 };
 
-type StartOptions = { forceInstall?: boolean; offline?: boolean };
+type StartOptions = {
+  forceInstall?: boolean;
+  offline?: boolean;
+  /** The person pressed it: what they once declined is asked again. */
+  byPerson?: boolean;
+};
+
+/** What comes with Node.js. */
+const NODE_COMMANDS = ["node", "npm", "npx", "corepack"];
 
 /**
  * Runs the project of one folder: installs its packages, starts it, checks its page, and ends everything it started.
@@ -79,7 +90,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly #log = createRunLog((lines) => this.emit("log", lines));
   /** The port that this folder had: what people typed into their app is stored with it. */
   #port: number | undefined;
-  readonly #options: Required<Omit<RunnerOptions, "verify">> & Pick<RunnerOptions, "verify">;
+  readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode">> & Pick<RunnerOptions, "verify" | "installNode">;
   /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
   #run = new AbortController();
   #runNumber = 0;
@@ -123,7 +134,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   /** Installs what is missing, starts the project and checks its page. A second call joins the start under way. */
   start(options: StartOptions = {}): Promise<RunnerSnapshot> {
-    const { forceInstall = false, offline = false } = options;
+    const { forceInstall = false, offline = false, byPerson = false } = options;
     const current = this.#starting;
     if (current) {
       if (current.forceInstall || !forceInstall) return current.promise;
@@ -131,7 +142,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       const stops = this.#stops;
       return current.promise.then((snapshot) => (stops === this.#stops ? this.start(options) : snapshot));
     }
-    const promise = this.#begin(forceInstall, offline)
+    const promise = this.#begin(forceInstall, offline, byPerson)
       .then((snapshot) => this.#stopping ?? snapshot)
       .finally(() => {
         if (this.#starting === starting) this.#starting = null;
@@ -169,13 +180,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#run.signal;
   }
 
-  async #begin(forceInstall: boolean, offline: boolean): Promise<RunnerSnapshot> {
+  async #begin(forceInstall: boolean, offline: boolean, byPerson: boolean): Promise<RunnerSnapshot> {
     const signal = this.#takeOver();
     try {
       await this.#endProcesses();
       if (signal.aborted) return this.snapshot();
       this.#log.clear();
-      const result = await this.#startUp(signal, forceInstall, offline);
+      const result = await this.#startUp(signal, forceInstall, offline, byPerson);
       if (signal.aborted || !this.state.project?.packageManager || !brokenInstall(result.error)) return result;
       // What is there cannot be fetched again now: it stays until the connection is back.
       if (offline) return this.set({ error: { ...result.error!, retryable: true } });
@@ -200,7 +211,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     }
   }
 
-  async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean): Promise<RunnerSnapshot> {
+  async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean, byPerson = false): Promise<RunnerSnapshot> {
     const project = detectProject(this.dir);
     this.set({
       status: "starting",
@@ -222,6 +233,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.set({ status: "idle", phase: "Preview isn't available" });
     }
 
+    const { env, installNode } = this.#options;
+    const needsNode = [project.packageManager, project.command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
+    if (installNode && needsNode && !findProgram("node", env)) {
+      this.set({ phase: "Getting Node.js" });
+      await installNode({ askAgain: byPerson, signal });
+      if (signal.aborted) return this.snapshot();
+    }
     if (project.packageManager && (forceInstall || project.needsInstall)) {
       if (offline) {
         const command = `${project.packageManager} install`;

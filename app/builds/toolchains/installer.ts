@@ -1,0 +1,321 @@
+/** Installs toolchains into a folder of Velmo's own. What lies there is found by its record, so a removed folder is simply gone. */
+import { createHash } from "node:crypto";
+import { createWriteStream, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdir, rename, rm, statfs, writeFile } from "node:fs/promises";
+import { basename, delimiter, dirname, join } from "node:path";
+import { Readable, Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream } from "node:stream/web";
+import { isRecord } from "../../common/is-record.ts";
+import { JsonFile } from "../../common/json-file.ts";
+import { findProgram, invocation } from "../../programs/invocation.ts";
+import { startProgram } from "../../programs/program.ts";
+import { type Archive, type Catalog, DIGESTS, type Download, type Licence, type Toolchain } from "./catalog.ts";
+import { unpack } from "./unpack.ts";
+
+/** What is installed: the paths lie in the toolchains folder. */
+type Installed = { version: string; home: string; commands: Record<string, string>; variables: Record<string, string> };
+
+type PlanRow = { name: string; label: string; version: string; size: number; licence: Licence | null };
+export type InstallPlan = {
+  /** What to install, each after what it requires; none when everything is there. */
+  order: string[];
+  rows: PlanRow[];
+  /** Asked for, but not to be had for this computer. */
+  unavailable: string[];
+  platform: string;
+  missingSystem: string[];
+  enoughSpace: boolean;
+  neededBytes: number;
+  freeBytes: number;
+  totalBytes: number;
+  mustAccept: Licence[];
+  licences: Licence[];
+};
+
+type InstallOptions = {
+  licencesAccepted: boolean;
+  onProgress: (progress: { toolchain: string; bytes: number }) => void;
+  onLine: (line: string) => void;
+  signal?: AbortSignal | undefined;
+};
+
+export const humanSize = (bytes: number): string => {
+  if (bytes >= 1e9) return `${(bytes / 1e9).toFixed(1)} GB`;
+  return `${Math.max(1, Math.round(bytes / 1e6))} MB`;
+};
+
+const fileOf = (root: string) =>
+  new JsonFile<Record<string, Installed>>(join(root, "installed.json"), {
+    what: "the list of installed toolchains",
+    understand: (stored) => (isRecord(stored) ? (stored as Record<string, Installed>) : null),
+  });
+
+/** What is there now, by the toolchain's name. */
+function installedIn(root: string): Map<string, Installed> {
+  return new Map(Object.entries(fileOf(root).load() ?? {}).filter(([, { home }]) => existsSync(join(root, home))));
+}
+
+const binDirOf = (root: string) => join(root, "bin");
+
+/**
+ * Puts the installed toolchains into an environment: their commands come first, their variables replace others. Also before
+ * the first one is installed, so that programs that run by then find it.
+ */
+export function applyToolchains(root: string, env: NodeJS.ProcessEnv = process.env) {
+  const installed = [...installedIn(root).values()];
+  for (const { home, variables } of installed) {
+    for (const [name, value] of Object.entries(variables)) env[name] = value.replace("{home}", join(root, home));
+  }
+  // Windows starts by their bare names only programs, and no links to them.
+  const own = process.platform === "win32" ? installed.flatMap((one) => Object.values(one.commands).map(dirname)) : [];
+  const first = [binDirOf(root), ...new Set(own.map((folder) => join(root, folder)))];
+  const rest = (env.PATH ?? "").split(delimiter).filter((folder) => folder && !first.includes(folder));
+  env.PATH = [...first, ...rest].join(delimiter);
+}
+
+type Given = { root: string; manifest: Catalog; platform?: string };
+
+export function createToolchains({ root, manifest, platform = `${process.platform}-${process.arch}` }: Given) {
+  const windows = platform.startsWith("win32");
+  const record = (id: string): Toolchain => {
+    const toolchain = Object.hasOwn(manifest.toolchains, id) ? manifest.toolchains[id] : undefined;
+    if (!toolchain) throw new Error(`There is no toolchain named ${id}. velmo_toolchains_list has the names.`);
+    return toolchain;
+  };
+  /** Only what can be checked is ever fetched. */
+  function downloadOf(id: string): Download | null {
+    const { downloads } = record(id);
+    const download = Object.hasOwn(downloads, platform) ? downloads[platform]! : null;
+    const isKnown = (archive: Archive) => DIGESTS.some((name) => archive[name]) && archive.size !== undefined;
+    return download && [download, ...(download.extras ?? [])].every(isKnown) ? download : null;
+  }
+  const archivesOf = (id: string): Archive[] => [downloadOf(id) ?? [], downloadOf(id)?.extras ?? []].flat();
+  const sizeOf = (id: string) => archivesOf(id).reduce((sum, { size = 0 }) => sum + size, record(id).extraSize ?? 0);
+
+  /** The commands, as paths in the home folder. */
+  function commandsOf({ bins, winBins, winBinPaths, winExt = "" }: Toolchain, { bin = "" }: Download) {
+    return Object.entries(bins).map(([name, path]) => {
+      const whole = path === "{bin}" ? bin : `${path}${windows ? (winBins?.[name] ?? winExt) : ""}`;
+      return [name, (windows && winBinPaths?.[name]) || whole] as const;
+    });
+  }
+
+  /** With all that they require, which comes first. */
+  function withRequired(ids: readonly string[]): string[] {
+    const found = new Set<string>();
+    const add = (id: string) => {
+      for (const other of record(id).requires ?? []) if (!found.has(other)) add(other);
+      found.add(id);
+    };
+    ids.forEach(add);
+    return [...found];
+  }
+
+  async function plan(ids: readonly string[]): Promise<InstallPlan> {
+    const installed = installedIn(root);
+    const missing = withRequired(ids).filter((id) => !installed.has(id));
+    const unavailable = missing.filter((id) => !downloadOf(id));
+    const order = missing.filter((id) => downloadOf(id));
+    const rows = order.map((id) => {
+      const { label, version, licence } = record(id);
+      return { name: id, label, version, size: sizeOf(id), licence };
+    });
+    const system = new Set(order.flatMap((id) => record(id).needsOnSystem ?? []));
+    const totalBytes = rows.reduce((sum, { size }) => sum + size, 0);
+    const neededBytes = order.reduce((sum, id) => sum + record(id).diskSize, totalBytes);
+    const freeBytes = await freeBytesAt(root);
+    const licences = rows.flatMap(({ licence }) => licence ?? []);
+    return {
+      order,
+      rows,
+      unavailable,
+      platform,
+      missingSystem: [...system].filter((name) => !findProgram(name, process.env)),
+      enoughSpace: freeBytes >= neededBytes,
+      neededBytes,
+      freeBytes,
+      totalBytes,
+      mustAccept: licences.filter(({ mustAccept }) => mustAccept),
+      licences,
+    };
+  }
+
+  async function install(ids: readonly string[], options: InstallOptions) {
+    const { order, mustAccept } = await plan(ids);
+    if (mustAccept.length && !options.licencesAccepted) throw new Error("a licence was not accepted");
+    for (const id of order) await installOne(id, options);
+  }
+
+  async function installOne(id: string, { onProgress, onLine, signal }: InstallOptions) {
+    const toolchain = record(id);
+    const download = downloadOf(id)!;
+    const work = join(root, ".installing", id);
+    const folder = join(work, "toolchain");
+    await rm(work, { recursive: true, force: true });
+    await mkdir(folder, { recursive: true });
+    try {
+      let bytes = 0;
+      for (const archive of archivesOf(id)) {
+        const file = join(work, basename(new URL(archive.url).pathname));
+        onLine(`downloading ${archive.url}`);
+        await fetchChecked(archive, file, {
+          signal,
+          onBytes(more) {
+            bytes += more;
+            onProgress({ toolchain: id, bytes });
+          },
+        });
+        onLine(`unpacking ${basename(file)}`);
+        const format = archive.format ?? (file.endsWith(".zip") ? "zip" : "tar");
+        await unpack(file, folder, { format, layout: archive.layout, signal });
+        await rm(file);
+      }
+      if (download.selfContained) await writeFile(join(folder, download.selfContained, "_sc_"), "");
+      const { sdkPackages = [], extraSize = 0, licence } = toolchain;
+      if (sdkPackages.length) {
+        const onPart = (part: number) => onProgress({ toolchain: id, bytes: bytes + Math.round(part * extraSize) });
+        await addSdkPackages(folder, sdkPackages, { licence, onLine, onPart, signal });
+      }
+      const inside = download.layout.sub ?? "";
+      const commands = commandsOf(toolchain, download);
+      const missing = commands.find(([, path]) => !existsSync(join(folder, inside, path)));
+      if (missing) throw new Error(`${toolchain.label} came without its command ${missing[0]}`);
+
+      const place = join(id, toolchain.version);
+      await rm(join(root, id), { recursive: true, force: true });
+      await mkdir(join(root, id), { recursive: true });
+      await rename(folder, join(root, place));
+      const home = join(place, inside);
+      const installed: Installed = {
+        version: toolchain.version,
+        home,
+        commands: Object.fromEntries(commands.map(([name, path]) => [name, join(home, path)])),
+        variables: toolchain.env,
+      };
+      const file = fileOf(root);
+      if (!file.save({ ...file.load(), [id]: installed })) throw new Error("the list of what is installed could not be saved");
+      writeShims();
+      onLine(`${toolchain.label} is installed`);
+    } finally {
+      await rm(work, { recursive: true, force: true }).catch(() => {});
+    }
+  }
+
+  async function addSdkPackages(folder: string, packages: string[], { licence, onLine, onPart, signal }: SdkOptions) {
+    // The tool's own note of an accepted licence: for any other text than the one that the person saw, it installs nothing.
+    if (licence?.version) {
+      await mkdir(join(folder, "licenses"), { recursive: true });
+      await writeFile(join(folder, "licenses/android-sdk-license"), `\n${licence.version}`);
+    }
+    const env = { ...process.env };
+    applyToolchains(root, env);
+    const manager = join(folder, "cmdline-tools/latest/bin", windows ? "sdkmanager.bat" : "sdkmanager");
+    const { command, args } = invocation(manager, packages, { env });
+    const run = startProgram(command, args, {
+      dir: folder,
+      env,
+      signal,
+      onLine(_stream, line) {
+        const percent = /\b(\d{1,3})%/.exec(line)?.[1];
+        if (percent) onPart(Math.min(100, Number(percent)) / 100);
+        else if (line.trim()) onLine(line);
+      },
+    });
+    const { code } = await run.exited;
+    signal?.throwIfAborted();
+    const missing = packages.filter((name) => !existsSync(join(folder, ...name.split(";"))));
+    if (code === 0 && !missing.length) return;
+    const said = run.text().trim().split("\n").slice(-5).join("\n");
+    throw new Error(`the Android SDK's own installer did not finish${missing[0] ? ` (${missing[0]} is missing)` : ""}: ${said}`);
+  }
+
+  /** Makes the commands of all installed toolchains anew. They are links: a script in between would lose variables. */
+  function writeShims() {
+    const folder = binDirOf(root);
+    mkdirSync(folder, { recursive: true });
+    for (const name of readdirSync(folder)) rmSync(join(folder, name), { force: true });
+    for (const { commands } of installedIn(root).values()) {
+      for (const [name, path] of Object.entries(commands)) {
+        if (windows) writeFileSync(join(folder, `${name}.cmd`), `@"${join(root, path)}" %*\r\n`);
+        else symlinkSync(join(root, path), join(folder, name));
+      }
+    }
+  }
+
+  return {
+    plan,
+    install,
+    /** How to use what is installed, for the agent. */
+    usage(ids: readonly string[]): string {
+      const installed = installedIn(root);
+      return withRequired(ids)
+        .flatMap((id) => {
+          const one = installed.get(id);
+          if (!one) return [];
+          const variables = Object.keys(one.variables);
+          const set = variables.length ? `; ${variables.join(", ")} set` : "";
+          return `${record(id).label}: ${Object.keys(one.commands).join(", ")} on PATH${set}.`;
+        })
+        .join("\n");
+    },
+    status() {
+      const installed = installedIn(root);
+      return Object.entries(manifest.toolchains).map(([name, { label, provides, requires = [], bins }]) => ({
+        name,
+        label,
+        provides,
+        requires,
+        available: downloadOf(name) !== null,
+        installed: installed.has(name),
+        installedVersion: installed.get(name)?.version ?? null,
+        size: sizeOf(name),
+        commands: Object.keys(bins),
+      }));
+    },
+  };
+}
+
+type SdkOptions = {
+  licence: Licence | null;
+  onLine: (line: string) => void;
+  /** How much of it is done, from 0 to 1. */
+  onPart: (part: number) => void;
+  signal: AbortSignal | undefined;
+};
+
+async function freeBytesAt(root: string): Promise<number> {
+  let folder = root;
+  while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder);
+  return statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize,
+    () => Number.POSITIVE_INFINITY,
+  );
+}
+
+/** Fetches an archive; one that is not what the catalog says is gone when this fails. */
+async function fetchChecked(
+  archive: Archive,
+  file: string,
+  { onBytes, signal }: { onBytes: (bytes: number) => void; signal: AbortSignal | undefined },
+) {
+  const { url } = archive;
+  const digest = DIGESTS.find((name) => archive[name])!;
+  const hash = createHash(digest);
+  const answer = await fetch(url, { signal: signal ?? null }).catch(() => null);
+  signal?.throwIfAborted();
+  if (!answer?.ok || !answer.body) {
+    throw new Error(`${new URL(url).host} ${answer ? `answered ${answer.status}` : "can't be reached"}. Try again later.`);
+  }
+  const counted = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      hash.update(chunk);
+      onBytes(chunk.length);
+      done(null, chunk);
+    },
+  });
+  await pipeline(Readable.fromWeb(answer.body as ReadableStream), counted, createWriteStream(file), { signal });
+  if (hash.digest("hex") === archive[digest]!.toLowerCase()) return;
+  await rm(file, { force: true });
+  throw new Error(`${basename(file)} is not the file that its maker published, so it was deleted unopened. Try again later.`);
+}

@@ -1,0 +1,49 @@
+import { join } from "node:path";
+import { app } from "electron";
+import type { Engine } from "../../engine/engine.ts";
+import type { Questions } from "../../questions/set-up.ts";
+import { openExternal } from "../../window/guards.ts";
+import type { Windows } from "../../window/main-window.ts";
+import { loadCatalog } from "./catalog.ts";
+import { applyToolchains } from "./installer.ts";
+import { createToolchainTools, TOOLS } from "./toolchain-tools.ts";
+
+/** The engine waits this long for an installation: the largest has 2 GB, on a slow line. */
+const LONGEST_INSTALL = 3_600_000;
+
+type Collaborators = {
+  windows: Pick<Windows, "primaryWindow" | "notifyStudios">;
+  engine: Pick<Engine, "lendTools">;
+  questions: Pick<Questions, "askOneAtATime">;
+  appUrl: string;
+  /** Where the shell's own files lie. */
+  folder: string;
+  capture: (event: string, properties: Record<string, unknown>) => void;
+};
+
+/** The tools for builds that Velmo installs itself, with the agent's way to them. */
+export function setUpToolchains({ windows, engine, questions, appUrl, folder, capture }: Collaborators) {
+  const root = join(app.getPath("userData"), "toolchains");
+  const log = (line: string) => console.log(`[velmo] ${line}`);
+  applyToolchains(root);
+  const shippedFile = join(folder, "downloads-manifest/toolchains.json");
+  const tools = createToolchainTools({
+    root,
+    catalog: () => loadCatalog({ shippedFile, appUrl, log, loopback: !app.isPackaged }),
+    ask: questions.askOneAtATime,
+    openExternal,
+    onInstalled: (names) => capture("toolchains_installed", { toolchains: names.join(" ") }),
+    onProgress(progress) {
+      windows.primaryWindow()?.setProgressBar(progress.active ? progress.fraction : -1);
+      windows.notifyStudios("build:toolchains", progress);
+    },
+    log,
+  });
+  engine.lendTools({
+    key: "velmo_toolchains",
+    label: "toolchain tools",
+    timeout: LONGEST_INSTALL,
+    spec: { name: "velmo-toolchains", title: "Velmo toolchains", version: app.getVersion(), tools: TOOLS, call: tools.call },
+  });
+  return tools;
+}

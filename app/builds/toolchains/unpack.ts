@@ -1,0 +1,64 @@
+import { createWriteStream } from "node:fs";
+import { chmod, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { text } from "node:stream/consumers";
+import { pipeline } from "node:stream/promises";
+import { startProgram } from "../../programs/program.ts";
+import type { Layout } from "./catalog.ts";
+
+type Unpacking = { format: "zip" | "tar"; layout: Layout; signal: AbortSignal | undefined };
+
+/** Unpacks an archive into a toolchain's folder, where its layout puts it. The folder it goes to must not exist yet, or be empty. */
+export async function unpack(archive: string, folder: string, { format, layout, signal }: Unpacking): Promise<void> {
+  const place = join(folder, layout.into ?? "");
+  const target = layout.single ? `${archive}.unpacked` : place;
+  await mkdir(target, { recursive: true });
+  await (format === "zip" ? unzip(archive, target, signal) : untar(archive, target, signal));
+  if (!layout.single) return;
+  const [top, ...others] = (await readdir(target)).filter((name) => !name.startsWith("."));
+  if (!top || others.length) throw new Error("the archive does not hold the one folder that it should");
+  await mkdir(dirname(place), { recursive: true });
+  await rm(place, { recursive: true, force: true });
+  await rename(join(target, top), place);
+  await rm(target, { recursive: true, force: true });
+}
+
+async function untar(archive: string, target: string, signal: AbortSignal | undefined) {
+  const run = startProgram("tar", ["-xf", archive, "-C", target, "--no-same-owner"], { dir: target, env: process.env, signal });
+  const { code } = await run.exited;
+  signal?.throwIfAborted();
+  if (code !== 0) throw new Error(`the archive could not be unpacked (${run.text().trim().slice(-300)})`);
+}
+
+const FILE_KIND = 0o170000;
+const LINK = 0o120000;
+
+/** Entries that would lead outside are refused by the reader. */
+async function unzip(archive: string, target: string, signal: AbortSignal | undefined) {
+  const { openPromise } = await import("yauzl");
+  const zip = await openPromise(archive);
+  const links: { path: string; to: string }[] = [];
+  try {
+    for await (const entry of zip.eachEntry()) {
+      signal?.throwIfAborted();
+      const path = join(target, entry.fileName);
+      if (entry.fileName.endsWith("/")) {
+        await mkdir(path, { recursive: true });
+        continue;
+      }
+      await mkdir(dirname(path), { recursive: true });
+      const mode = entry.externalFileAttributes >>> 16;
+      const content = await zip.openReadStreamPromise(entry);
+      if ((mode & FILE_KIND) === LINK) {
+        links.push({ path, to: await text(content) });
+        continue;
+      }
+      await pipeline(content, createWriteStream(path), { signal });
+      if (mode & 0o111) await chmod(path, 0o755);
+    }
+  } finally {
+    zip.close();
+  }
+  // Last of all, so that no file is written through one.
+  for (const { path, to } of links) await symlink(to, path);
+}

@@ -8,8 +8,8 @@ const PATIENT = {
   expect: { poll: { timeout: 10_000 } },
   // On the build machine a late answer gets another try; a real fault fails every time.
   retry: process.env.CI ? 2 : 0,
-  // A file of tests keeps three quarters of a processor busy. Units and journeys run together, so this holds for both.
-  maxWorkers: Math.ceil(availableParallelism() * 1.25),
+  // A file of tests waits for a third of its time or more. Units and journeys run together, so this holds for both.
+  maxWorkers: Math.ceil(availableParallelism() * 1.5),
 };
 
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };

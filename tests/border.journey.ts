@@ -237,13 +237,21 @@ describe("Stop", () => {
     await task.idle();
   });
 
-  test("ends helpers with an open question, and commands with all that they left behind", async () => {
+  test("ends helpers with an open question, and commands with all that they left behind, but nothing of an earlier turn", async () => {
     const folder = join(home, "helpers");
     put(join(folder, "a.txt"), "one");
     const task = await openTask(folder);
-    const beat = join(folder, "beat");
+    const [earlier, beat] = [join(folder, "earlier"), join(folder, "beat")];
+    const beats = (file: string) =>
+      bash(`(setsid env -i sh -c 'while :; do date +%N > ${file}; sleep 0.02; done' &) ; sleep 0.1`);
+    model.say({ calls: [beats(earlier)] }, { text: "It runs." });
+    await task.say();
+    await until(() => expect(task.asked()).toHaveLength(1), 60_000);
+    await task.answer("once");
+    await until(() => expect(existsSync(earlier)).toBe(true));
+    await task.idle();
     model.say(
-      { calls: [bash(`(setsid env -i sh -c 'while :; do date +%N > ${beat}; sleep 0.02; done' &) ; sleep 0.1`)] },
+      { calls: [beats(beat)] },
       { calls: [{ name: "task", args: { description: "Help", prompt: "Help.", subagent_type: "general" } }] },
       { calls: [bash("rm a.txt")] },
       ...Array.from({ length: 5 }, () => ({ calls: [{ name: "write", args: { filePath: "late.txt", content: "late" } }] })),
@@ -256,7 +264,9 @@ describe("Stop", () => {
     await task.stop();
     expect(task.asked()).toEqual([]);
     const last = readFileSync(beat, "utf8");
+    const before = readFileSync(earlier, "utf8");
     await pause(1_500);
+    expect(readFileSync(earlier, "utf8")).not.toBe(before);
     expect(readFileSync(beat, "utf8")).toBe(last);
     expect(existsSync(join(folder, "late.txt"))).toBe(false);
     expect(velmo.feed.turns.working()).not.toContain(task.id);

@@ -16,7 +16,7 @@ type Collaborators = {
   client: Pick<EngineClient, "call">;
   turns: Pick<Turns, "on" | "hold" | "release" | "taskOf" | "sessionsOf" | "folders">;
   requests: Pick<Requests, "refuseAll">;
-  commands: Pick<Commands, "end">;
+  commands: Pick<Commands, "end" | "leave">;
 };
 type Statuses = Record<string, { type?: string } | undefined>;
 
@@ -94,6 +94,10 @@ export function createStops({ client, turns, requests, commands }: Collaborators
   turns.on("resisted", (task) => {
     resisting.add(task);
     void stop(task);
+  });
+
+  turns.on("ended", ({ task, outcome }) => {
+    if (outcome !== "stopped") commands.leave(turns.sessionsOf(task));
   });
 
   return {

@@ -1,14 +1,22 @@
 import { killTree } from "./kill-tree.ts";
 import { membersOf, type Run } from "./members.ts";
+import { personsPrograms } from "./persons.ts";
 import { quickList } from "./processes.ts";
 
-type Entry = {
+type Program = {
   /** Who had it started. */
   owner: string;
   /** What was run, as people know it. */
   label: string;
   run: Run;
 };
+type Entry = Program & {
+  /** The work that it was started for is done, and it runs on. */
+  isLeft?: boolean;
+};
+
+/** Shorter than Stop may seem to take, and enough for a program to take its lock files away. */
+export const GRACE_MS = 1_000;
 
 /**
  * What was started for whom, for as long as anything of it runs: also what a command left in the background, and what made itself
@@ -18,10 +26,10 @@ type Entry = {
 export function createProgramBook() {
   let entries: Entry[] = [];
 
-  async function lookAt(chosen: readonly Entry[]): Promise<Entry[]> {
+  async function lookAt(chosen: readonly Entry[], persons?: ReadonlySet<number>): Promise<Entry[]> {
     if (!chosen.length) return [];
     const processes = await quickList();
-    const over = new Set(chosen.filter(({ run }) => !membersOf(run, processes).length));
+    const over = new Set(chosen.filter(({ run }) => !membersOf(run, processes, persons).length));
     entries = entries.filter((entry) => !over.has(entry));
     return chosen.filter((entry) => !over.has(entry));
   }
@@ -29,20 +37,25 @@ export function createProgramBook() {
 
   return {
     /** `exited` settles when the program itself has ended. */
-    note(entry: Entry, exited: Promise<unknown>) {
+    note(program: Program, exited: Promise<unknown>) {
+      const entry = { ...program };
       entries.push(entry);
       // Windows takes long to list its programs, so there it is only done when somebody asks.
       if (process.platform !== "win32") void exited.then(() => lookAt([entry]));
     },
-    /** What these owners, or all, had started and what still runs. On Windows this takes a second. */
-    running: (owners?: ReadonlySet<string>) => lookAt(of(owners)),
-    /** Ends it at once. */
+    /** What these owners, or all, had started and what still runs, without what is the person's. On Windows this takes a second. */
+    running: async (owners?: ReadonlySet<string>) => lookAt(of(owners), await personsPrograms()),
+    /** The work of these owners is done: what they started so far is no part of what they do next. */
+    leave(owners: ReadonlySet<string>) {
+      for (const entry of of(owners)) entry.isLeft = true;
+    },
+    /** Ends what these owners started for the work that they do now, or everything. */
     async end(owners?: ReadonlySet<string>) {
-      const chosen = of(owners);
+      const chosen = of(owners).filter(({ isLeft }) => !owners || !isLeft);
       if (
         await killTree(
           chosen.map(({ run }) => run),
-          { graceMs: 0 },
+          { graceMs: GRACE_MS },
         )
       )
         entries = entries.filter((entry) => !chosen.includes(entry));

@@ -1,22 +1,39 @@
 import { spawn } from "node:child_process";
-import { expect, test } from "vitest";
+import { mkdtempSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
 import { endWithUs, runMark } from "./end-with-us.ts";
 import { startProgram } from "./program.ts";
 
-test.runIf(process.platform === "linux")("once the application is gone, so is all that it ran, and nothing else", async () => {
-  const run = (command: string, mark: Record<string, string>) =>
-    spawn("sh", ["-c", command], { env: { PATH: process.env.PATH, ...mark }, stdio: ["ignore", "pipe", "ignore"] });
-  const own = run("setsid sleep 60 & wait", runMark);
-  const { exited } = startProgram("env", ["-i", "sleep", "60"], { dir: "/", env: process.env });
-  const other = run("exec sleep 60", { VELMO_RUN: "another" });
-  // The pipe is open as long as anything of it runs.
-  const isOver = new Promise((resolve) => own.stdout.resume().once("close", () => resolve("over")));
-  const guard = endWithUs()!;
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect([own.signalCode, other.signalCode]).toEqual([null, null]);
-  guard.stdin!.destroy();
-  expect(await isOver).toBe("over");
-  expect(await exited).toEqual({ code: null });
-  expect(other.signalCode).toBe(null);
-  other.kill();
-});
+test.runIf(process.platform === "linux")(
+  "once the application is gone, so is all that it ran, except for what the person works in",
+  async () => {
+    const run = (command: string, mark: Record<string, string>) =>
+      spawn("sh", ["-c", command], { env: { PATH: process.env.PATH, ...mark }, stdio: ["ignore", "pipe", "ignore"] });
+    const own = run("setsid sleep 60 & wait", runMark);
+    const { exited } = startProgram("env", ["-i", "sleep", "60"], { dir: "/", env: process.env });
+    const other = run("exec sleep 60", { VELMO_RUN: "another" });
+    const screen = createServer().listen(join(mkdtempSync(join(tmpdir(), "screen-")), "socket"));
+    vi.stubEnv("WAYLAND_DISPLAY", String(screen.address()));
+    const opensWindow = `require("net").connect(process.env.WAYLAND_DISPLAY)`;
+    const letter = startProgram(process.execPath, ["-e", opensWindow], { dir: "/", env: process.env });
+    await new Promise((resolve) => screen.once("connection", resolve));
+    // The pipe is open as long as anything of it runs.
+    const isOver = new Promise((resolve) => own.stdout.resume().once("close", () => resolve("over")));
+    const guard = endWithUs()!;
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect([own.signalCode, other.signalCode]).toEqual([null, null]);
+    guard.stdin!.destroy();
+    expect(await isOver).toBe("over");
+    expect(await exited).toEqual({ code: null });
+    expect(other.signalCode).toBe(null);
+    other.kill();
+    expect(process.kill(letter.run.pid, 0)).toBe(true);
+    process.kill(letter.run.pid);
+    expect(await letter.exited).toEqual({ code: null });
+    screen.close();
+    vi.unstubAllEnvs();
+  },
+);

@@ -1,19 +1,25 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { membersOf, orphansOf, type Run } from "./members.ts";
+import { personsPrograms } from "./persons.ts";
 import { endUntilGone, endWindowsTree, listProcesses, type Patience, quickList } from "./processes.ts";
 
 const WINDOWS_LIMIT_MS = 4_000;
 
-/** Ends runs with everything they started, whatever became of it; answers whether all of that is known to be gone. */
+/**
+ * Ends runs with everything they started, whatever became of it, except for what is the person's; answers whether all of that is
+ * known to be gone.
+ */
 export async function killTree(runs: readonly Run[], patience: Patience = {}): Promise<boolean> {
   const begun = runs.filter(({ pid }) => pid > 0);
   if (!begun.length) return true;
+  for (const run of begun) run.isEnded = true;
   if (process.platform === "win32") return endOnWindows(begun);
+  const persons = await personsPrograms();
   // Whose parent ends first is not found by it any more.
   const known = new Set<number>();
   return endUntilGone(async () => {
     const processes = await quickList();
-    for (const run of begun) for (const pid of membersOf(run, processes)) known.add(pid);
+    for (const run of begun) for (const pid of membersOf(run, processes, persons)) known.add(pid);
     return processes.filter(({ pid }) => known.has(pid)).map(({ pid }) => pid);
   }, patience);
 }
@@ -34,9 +40,9 @@ async function endShell(run: Run): Promise<boolean> {
 
 /** Ends what exited shells left on Windows; false when that cannot be made sure of. */
 async function killOrphans(shells: readonly Run[]): Promise<boolean> {
-  const processes = await listProcesses();
+  const [processes, persons] = await Promise.all([listProcesses(), personsPrograms()]);
   if (!processes.length) return false;
-  const orphans = shells.flatMap((shell) => orphansOf(shell, processes));
+  const orphans = shells.flatMap((shell) => orphansOf(shell, processes)).filter((pid) => !persons.has(pid));
   const ended = await Promise.all(orphans.map((pid) => endWindowsTree(pid, WINDOWS_LIMIT_MS)));
   return ended.every(Boolean);
 }

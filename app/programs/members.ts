@@ -1,5 +1,4 @@
 /** Which processes a program started: any descendant, and on Linux also one whose parents have gone. */
-import { readFileSync } from "node:fs";
 import { hasMark, hasMarks } from "./mark.ts";
 import type { RunningProcess } from "./processes.ts";
 
@@ -11,35 +10,26 @@ export type Run = {
   startedAt: number;
   /** Its process number was its own up to then. */
   exitedAt: number | null;
+  /** It was told to end from here. */
+  isEnded?: boolean;
 };
 
-/** A browser that the project opened for the person is the person's from then on; one that only a program drives is not. */
-function isPersonsBrowser(pid: number): boolean {
-  if (process.platform !== "linux") return false;
-  let line = "";
-  try {
-    line = readFileSync(`/proc/${pid}/cmdline`, "utf8");
-  } catch {
-    // It has just ended.
-  }
-  const [program = "", ...args] = line.split("\0");
-  const isBrowser = /(?:^|\/)(?:google-)?(?:chrom|firefox|brave|msedge|microsoft-edge|opera|vivaldi|epiphany)/i.test(program);
-  return isBrowser && !args.some((arg) => /^--(?:headless|remote-debugging)/.test(arg));
-}
-
 /** The processes that a shell left running. Windows keeps their parent number, which was the shell's only while it lived. */
-export function orphansOf({ pid, startedAt, exitedAt }: Omit<Run, "mark">, processes: readonly RunningProcess[]): number[] {
+export function orphansOf(
+  { pid, startedAt, exitedAt }: Pick<Run, "pid" | "startedAt" | "exitedAt">,
+  processes: readonly RunningProcess[],
+): number[] {
   const until = exitedAt ?? Number.POSITIVE_INFINITY;
   return processes
     .filter(({ ppid, created }) => ppid === pid && created != null && created >= startedAt && created <= until)
     .map((child) => child.pid);
 }
 
-/** Everything of a run that still lives. */
-export function membersOf(run: Run, processes: readonly RunningProcess[]): number[] {
+/** Everything of a run that still lives. Whoever ends it leaves out the person's programs (`personsPrograms`), with what runs below them. */
+export function membersOf(run: Run, processes: readonly RunningProcess[], persons: ReadonlySet<number> = new Set()): number[] {
   const found = new Set<number>();
   const add = (pid: number) => {
-    if (pid <= 1 || found.has(pid) || (pid !== run.pid && isPersonsBrowser(pid))) return;
+    if (pid <= 1 || found.has(pid) || persons.has(pid)) return;
     found.add(pid);
     for (const child of processes) if (child.ppid === pid) add(child.pid);
   };
@@ -49,7 +39,7 @@ export function membersOf(run: Run, processes: readonly RunningProcess[]): numbe
   if (process.platform === "win32") orphansOf(run, processes).forEach(add);
   else if (!hasMarks()) for (const { pid, group } of processes) if (group === run.pid) add(pid);
   if (!hasMarks()) return [...found];
-  // Where a parent has gone, a process above this one took its children in. Below a browser of the person, nothing is the run's.
+  // Where a parent has gone, a process above this one took its children in.
   const parents = new Map(processes.map(({ pid, ppid }) => [pid, ppid]));
   const above = new Set([0, 1]);
   for (let at = process.pid; !above.has(at); at = parents.get(at) ?? 0) above.add(at);

@@ -1,4 +1,7 @@
+import { mkdirSync, mkdtempSync, symlinkSync } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createProgramBook } from "./book.ts";
 import { hasMarks } from "./mark.ts";
@@ -7,7 +10,10 @@ import { listProcesses } from "./processes.ts";
 import { startProgram } from "./program.ts";
 
 vi.mock("./mark.ts", { spy: true });
-afterEach(() => void vi.mocked(hasMarks).mockRestore());
+afterEach(() => {
+  vi.mocked(hasMarks).mockRestore();
+  vi.unstubAllEnvs();
+});
 
 const here = { dir: tmpdir(), env: process.env };
 let length = 1_000_000 + process.pid * 100;
@@ -68,11 +74,61 @@ test.runIf(process.platform === "linux")(
     ]);
     expect(await running(watcher, hidden, others)).toHaveLength(3);
     expect((await book.running(new Set(["ada"]))).map(({ label }) => label)).toEqual(["npm run watch", "hide"]);
+    // What earlier work left running isn't ended with what comes after it.
+    book.leave(new Set(["ada"]));
+    const later = sleeper();
+    await start("ada", "npm run dev", `${later} & sleep 0.1`);
     await book.end(new Set(["ada"]));
-    expect(await running(watcher, hidden, others)).toEqual([others]);
-    expect((await book.running()).map(({ label }) => label)).toEqual(["serve"]);
+    expect(await running(watcher, hidden, others, later)).toEqual([watcher, hidden, others]);
+    expect((await book.running()).map(({ label }) => label)).toEqual(["npm run watch", "hide", "serve"]);
     await book.end();
-    expect(await running(others)).toEqual([]);
+    expect(await running(watcher, hidden, others)).toEqual([]);
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "everything ends whatever its name, except for what has a window on the person's screen or keeps their terminals",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "programs-"));
+    const screen = createServer().listen(join(folder, "screen.socket"));
+    vi.stubEnv("WAYLAND_DISPLAY", join(folder, "screen.socket"));
+    const waits = "setTimeout(() => {}, 1e6)";
+    const opensWindow = `require("net").connect(process.env.WAYLAND_DISPLAY, () => console.log("ready")); require("child_process").spawn("sleep", ["1000"])`;
+    const programs = {
+      "chrome-x/server": waits,
+      operator: waits,
+      "firefox/oosplash": waits,
+      screen: waits,
+      letter: opensWindow,
+    };
+    const pids: Record<string, number> = {};
+    const lines = Object.entries(programs).map(([name, code]) => {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      symlinkSync(process.execPath, join(folder, name));
+      return `'${join(folder, name)}' -e '${code}' & echo "${name} $!"`;
+    });
+    const isReady = new AbortController();
+    const { end } = startProgram("bash", ["-c", `${lines.join("\n")}\nwait`], {
+      ...here,
+      env: process.env,
+      onLine(_stream, line) {
+        const [name = "", pid] = line.split(" ");
+        if (name === "ready") isReady.abort();
+        else pids[name] = Number(pid);
+      },
+    });
+    await vi.waitUntil(() => isReady.signal.aborted, 10_000);
+    const livesOn = async () => {
+      const now = await listProcesses();
+      return Object.keys(programs).filter((name) => now.some(({ pid }) => pid === pids[name]));
+    };
+    expect(await livesOn()).toEqual(Object.keys(programs));
+    expect(await end()).toBe(true);
+    expect(await livesOn()).toEqual(["screen", "letter"]);
+    const below = (await listProcesses()).filter(({ ppid }) => ppid === pids.letter);
+    expect(below.map(({ cmd }) => cmd)).toEqual(["sleep 1000"]);
+    for (const pid of [pids.screen!, pids.letter!, below[0]!.pid]) process.kill(pid);
+    screen.close();
   },
 );
 

@@ -8,7 +8,7 @@ import { boundOutput } from "../../common/bound-output.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
 import { commandTimeout } from "../../common/commands.ts";
 import { stripAnsi } from "../../common/redact.ts";
-import { createProgramBook } from "../../programs/book.ts";
+import { createProgramBook, GRACE_MS } from "../../programs/book.ts";
 import { killTree } from "../../programs/kill-tree.ts";
 import { startProcess } from "../../programs/program.ts";
 import { GIT_LIMITS } from "../judge/git-rules.ts";
@@ -37,8 +37,11 @@ export type CommandRun = {
 /** Settings that would change what a plain command means, and whatever belongs to the application. */
 const NOT_FOR_COMMANDS =
   /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
+/** A build server that works for several tasks could not end with one of them. */
+const OWN_BUILDS = "-Dorg.gradle.daemon=false";
 const MOST_KEPT = 4_000_000;
 const SHOW_EVERY = 250;
+const LAST_WORDS_MS = 300;
 
 type Collaborators = {
   /** The task that a session works for, and its folder. */
@@ -63,6 +66,7 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
       ...Object.fromEntries(kept),
       ...(process.platform !== "win32" && { PATH: path }),
       ...GIT_LIMITS,
+      GRADLE_OPTS: env.GRADLE_OPTS ? `${env.GRADLE_OPTS} ${OWN_BUILDS}` : OWN_BUILDS,
       // By this the changes of a folder are told apart.
       VELMO_COMMAND: session,
     };
@@ -99,22 +103,25 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
 
     const limit = commandTimeout(command, request.timeout);
     let timedOut = false;
-    const end = () => void killTree([run], { graceMs: 0 });
+    let waitNoMore = () => {};
+    const end = () => void killTree([run], { graceMs: GRACE_MS }).then(() => setTimeout(waitNoMore, LAST_WORDS_MS));
+    signal.addEventListener("abort", end, { once: true });
     const timer = setTimeout(() => {
       timedOut = true;
       end();
     }, limit);
-    signal.addEventListener("abort", end, { once: true });
     const exited = new Promise<number | null>((resolve) => {
+      // A program that the person works in goes on after its end.
+      waitNoMore = () => resolve(null);
       child.once("error", (error) => {
         text += error.message;
         resolve(127);
       });
       // What it left in the background may hold its output open for good.
       child.once("exit", (code) => {
-        const done = () => resolve(code);
+        const done = () => resolve(run.isEnded ? null : code);
         child.once("close", done);
-        setTimeout(done, 300);
+        setTimeout(done, LAST_WORDS_MS);
       });
     });
     book.note({ owner: session, label: command, run }, exited);
@@ -125,6 +132,7 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
       ? `The command was ended after ${Math.round(limit / 1000)} seconds.`
       : exit === null && "Stopped before it finished.";
     if (ending) text += `\n\n${ending}`;
+    if (ending && run.pid && run.exitedAt === null) text += " Its window stays open for the person.";
     const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
     return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit };
   }
@@ -133,12 +141,14 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
     /** The person, or Velmo for them, let this very command pass. */
     allow: (call: CommandCall, writes: string[] | null = null) => void allowed.set(keyOf(call), writes),
     run,
-    /** Ends the commands of these sessions, or all, with everything that they left in the background. */
+    /** Ends the commands of these sessions' turn, or all there ever were, with everything that they left in the background. */
     async end(sessions?: ReadonlySet<string>) {
       const concerns = (session: string) => !sessions || sessions.has(session);
       for (const key of allowed.keys()) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
       await book.end(sessions);
     },
+    /** The turn of these sessions is over: what it left in the background runs on. */
+    leave: book.leave,
     /** What commands of these sessions, or all, left running. */
     running: book.running,
   };

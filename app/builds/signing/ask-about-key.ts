@@ -1,6 +1,6 @@
 /** Has the person decide about a key that isn't simply used, and restore it from their backup. */
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
-import { openBackup } from "./backup.ts";
+import { openBackup, readBackup } from "./backup.ts";
 import type { KeyAnswer, KeyQuestion, KeyTrouble } from "./upload-key.ts";
 
 type Collaborators = {
@@ -46,11 +46,19 @@ const wordsFor = (app: string): Record<KeyTrouble, Words> => ({
   },
 });
 
+function whyNoBackup(file: string) {
+  try {
+    readBackup(file);
+    return "";
+  } catch (error) {
+    return `${(error as Error).message}\n\n`;
+  }
+}
+
 export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase }: Collaborators) {
-  async function openChosenBackup(signal: AbortSignal | undefined): Promise<KeyAnswer | null> {
-    const backup = await chooseBackup();
+  async function openChosen(backup: string, signal: AbortSignal | undefined): Promise<KeyAnswer | null> {
     let problem: string | null = null;
-    while (backup && !signal?.aborted) {
+    while (!signal?.aborted) {
       const passphrase = await askPassphrase({ problem, signal });
       if (passphrase === null) return null;
       try {
@@ -67,12 +75,13 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase 
   return async function askAboutKey({ trouble, appName, hasCopy }: KeyQuestion, signal?: AbortSignal): Promise<KeyAnswer | null> {
     const { message, detail, choices } = wordsFor(appName)[trouble];
     const offered = (Object.keys(choices) as Choice[]).filter((choice) => (hasCopy ? choice !== "backup" : choice !== "copy"));
+    let problem = "";
     for (;;) {
       const { response } = await askOneAtATime(
         {
           type: "warning",
           message,
-          detail,
+          detail: problem + detail,
           buttons: [...offered.map((choice) => choices[choice]!), "Don’t build"],
           defaultId: offered.length,
           cancelId: offered.length,
@@ -84,7 +93,9 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase 
       if (!choice || signal?.aborted) return null;
       if (choice !== "backup") return choice;
       // Whoever finds no backup after all still has the other choices.
-      const restored = await openChosenBackup(signal);
+      const backup = await chooseBackup();
+      problem = backup ? whyNoBackup(backup) : "";
+      const restored = backup && !problem ? await openChosen(backup, signal) : null;
       if (restored) return restored;
     }
   };

@@ -57,17 +57,21 @@ function bytesOf(text: unknown): Buffer {
   return bytes;
 }
 
+/** A backup as it lies there, still sealed. Fails with a sentence for the person when the file is something else. */
+export function readBackup(source: string) {
+  const backup = readJson(source);
+  if (isRecord(backup) && isRecord(backup.kdf)) {
+    const { format, version, cipher, kdf } = backup;
+    const isKnown = format === FORMAT.format && version === FORMAT.version && cipher === CIPHER && kdf.name === "scrypt";
+    if (isKnown) return { ...backup, kdf };
+  }
+  throw new Error("That file is not an exported Velmo upload key.");
+}
+
 /** What a backup holds. Fails with a sentence for the person. */
 export async function openBackup(source: string, passphrase: string): Promise<KeyPair> {
-  const backup = readJson(source);
-  const kdf = isRecord(backup) && isRecord(backup.kdf) ? backup.kdf : {};
-  const isBackup =
-    isRecord(backup) &&
-    backup.format === FORMAT.format &&
-    backup.version === FORMAT.version &&
-    backup.cipher === CIPHER &&
-    kdf.name === "scrypt";
-  if (!isBackup) throw new Error("That file is not an exported Velmo upload key.");
+  const backup: Record<string, unknown> & { kdf: Record<string, unknown> } = readBackup(source);
+  const { kdf } = backup;
   try {
     const { tag, data, ...header } = backup;
     // Other costs than the written ones are a changed file's, and could hold up the computer for minutes.

@@ -49,13 +49,13 @@ export function readKeyPassword(
   return { password, plain: true };
 }
 
-/** The text of the password file. A password is never written so that others can read it: without a secret store this fails. */
+/** A password is never written so that others can read it. */
+export const NO_STORE =
+  "The password of this app's upload key can't be kept safe: this computer has no secret store, or it is locked. Unlock or set up a keyring (GNOME Keyring or KWallet), restart Velmo and build again.";
+
+/** The text of the password file. */
 function sealedProperties(password: string, appName: string | undefined, secrets: KeySecrets | null): string {
-  if (!secrets) {
-    throw new Error(
-      "The password of this app's upload key can't be kept safe: this computer has no secret store. Set up a keyring (GNOME Keyring or KWallet), restart Velmo and build again.",
-    );
-  }
+  if (!secrets) throw new Error(NO_STORE);
   const name = appName?.replace(/\s+/g, " ").trim() || "this app";
   return [
     `# The upload key for ${name}. Back it up (Velmo can export it): without it, Google Play rejects the next version.`,

@@ -21,7 +21,8 @@ const storeOf = (user: string): KeySecrets => ({
   },
 });
 
-const env = process.env;
+/** Java gets ready for long work, which there is none of here. */
+const env = { ...process.env, JAVA_TOOL_OPTIONS: "-XX:TieredStopAtLevel=1 -XX:+UseSerialGC" };
 let count = 0;
 let dir: string;
 let file: string;
@@ -125,7 +126,6 @@ test("a key that doesn't open is asked about, and stays until another takes its 
     [() => writeFileSync(props, "storeFile=upload.p12\n"), /has no password line/],
     [() => writeFileSync(file, key.subarray(0, 900)), /does not open with its password/],
     [() => {}, /encrypted by another Windows account or computer/, newComputer()],
-    [() => {}, /this computer has no secret store to read it with/, { ...home, secrets: null }],
   ];
   for (const [damage, message, computer] of damages) {
     damage();
@@ -158,9 +158,12 @@ test("a key whose password others may know needs the person's word once, and is 
   expect(own.sha256).not.toBe(sha256);
 });
 
-test("without a secret store no key is made", async () => {
-  await expect(keyFor(dir, [], { ...home, secrets: null })).rejects.toThrow("no secret store");
+test("without a secret store no key is made, and nobody is asked to give one up", async () => {
+  const locked = { ...home, secrets: null };
+  await expect(keyFor(dir, [], locked)).rejects.toThrow("Unlock or set up a keyring");
   expect(existsSync(file) || existsSync(props)).toBe(false);
+  await keyFor(dir);
+  await expect(keyFor(dir, [], locked)).rejects.toThrow("this computer has no secret store to read it with");
 });
 
 test("a backup opens with its passphrase alone, and no changed one opens", async () => {

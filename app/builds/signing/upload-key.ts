@@ -13,6 +13,7 @@ import {
   KeyPasswordError,
   type KeySecrets,
   keyPaths,
+  NO_STORE,
   placeKey,
   readKeyPassword,
   writeKeyPassword,
@@ -76,6 +77,8 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
   for (;;) {
     const earlier = earlierKey(dir, copies);
     const found = await readKey(dir, { secrets, env });
+    // A keyring may only be locked: nobody is asked to give up a key for that.
+    if (!secrets && !(found && "sha256" in found)) throw new Error(found?.message ?? NO_STORE);
     if (!found && !earlier) {
       await makeNew();
       continue;

@@ -10,13 +10,18 @@ import type { Patience } from "./processes.ts";
 const MAX_TEXT = 200_000;
 const LAST_WORDS_MS = 1_000;
 
-type Place = { dir: string; env: NodeJS.ProcessEnv };
+type Place = {
+  dir: string;
+  env: NodeJS.ProcessEnv;
+  /** For what `invocation` says how to start: elsewhere Windows' shell finds the program and reads the arguments. */
+  shell?: boolean;
+};
 
 /**
  * Starts a process in a group of its own, for whoever reads its output by themselves; `killTree` ends the run. On Windows a shell
  * reads the arguments.
  */
-export function startProcess(bin: string, args: string[], { dir, env }: Place): { child: ChildProcess; run: Run } {
+export function startProcess(bin: string, args: string[], { dir, env, shell }: Place): { child: ChildProcess; run: Run } {
   const windows = process.platform === "win32";
   const mark = newMark();
   const run: Run = { pid: 0, mark, startedAt: Date.now(), exitedAt: null };
@@ -24,7 +29,7 @@ export function startProcess(bin: string, args: string[], { dir, env }: Place): 
   const child: ChildProcess = spawn(marked.bin, marked.args, {
     cwd: dir,
     env,
-    shell: windows,
+    shell: shell ?? windows,
     detached: !windows,
     windowsHide: true,
     stdio: ["ignore", "pipe", "pipe"],
@@ -64,8 +69,8 @@ type Options = Place &
  * fixed words or checked names: on Windows a shell reads them.
  */
 export function startProgram(bin: string, args: string[], options: Options): Program {
-  const { dir, env, onLine, onRawLine, signal, graceMs } = options;
-  const { child, run } = startProcess(bin, args, { dir, env });
+  const { onLine, onRawLine, signal, graceMs } = options;
+  const { child, run } = startProcess(bin, args, options);
 
   let text = "";
   const readers = (["stdout", "stderr"] as const).map((stream) => {

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { DetectedProject, ProjectKind } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
+import { readText } from "../../common/read-text.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { chooseDevScript, devCommand } from "./dev-command.ts";
 import { describeNotebooks } from "./notebooks.ts";
@@ -157,14 +158,6 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
     ...(command ? {} : { reason: "package.json has no dev, start or serve script." }),
     scripts: Object.keys(scripts),
   };
-}
-
-function readText(path: string): string {
-  try {
-    return readFileSync(path, "utf8");
-  } catch {
-    return "";
-  }
 }
 
 type Extra = { how: string; name?: string; framework?: string; mobile?: boolean };

@@ -1,7 +1,8 @@
-import { existsSync, statSync, utimesSync } from "node:fs";
+import { existsSync, utimesSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PackageManager } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { modifiedAt } from "../../common/modified-at.ts";
 import { readJson } from "../../common/read-json.ts";
 
 export type Manifest = Record<string, unknown>;
@@ -66,8 +67,6 @@ export function detectPackageManager(dir: string): { name: PackageManager; sourc
   return { name: "npm", source: "default" };
 }
 
-const modifiedAt = (path: string) => safely(() => statSync(path).mtimeMs, 0);
-
 /** What the last install left behind. */
 function newestMarker(dir: string): { path: string; time: number } | undefined {
   for (const home of homesOf(dir)) {
@@ -109,13 +108,9 @@ export function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.Proc
 export function noteInstalled(dir: string) {
   const marker = newestMarker(dir);
   const now = new Date();
-  if (marker) safely(() => utimesSync(marker.path, now, now), undefined);
-}
-
-function safely<T>(read: () => T, otherwise: T): T {
   try {
-    return read();
+    if (marker) utimesSync(marker.path, now, now);
   } catch {
-    return otherwise;
+    // The next start installs once more.
   }
 }

@@ -1,0 +1,145 @@
+import { existsSync } from "node:fs";
+import { mkdir, stat, writeFile } from "node:fs/promises";
+import { availableParallelism, totalmem } from "node:os";
+import { join, relative } from "node:path";
+import { readText } from "../../common/read-text.ts";
+import { mergeBuildState } from "../build-state.ts";
+import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
+import { fileBase } from "../identity.ts";
+import { builtFile, clearOldOutputs, copyArtifact } from "../results.ts";
+import { inspectAab, inspectApk } from "../signing/inspect.ts";
+import { run } from "../signing/run.ts";
+import { injectedSigningEnv, type UploadKey } from "../signing/upload-key.ts";
+import type { AndroidFormat, BuildArtifact, BuildRecipe } from "../types.ts";
+import { expoImageProblems } from "./expo.ts";
+import { gradleAndroid, gradleVersion } from "./gradle-project.ts";
+import { gradleSettings } from "./gradle-settings.ts";
+import { androidRecipe } from "./recipe.ts";
+import { lastBuild, raiseExpoCode } from "./version-code.ts";
+
+const GB = 1e9;
+
+export const androidBuild: KindOfBuild = {
+  hint: "An Android build needs an Expo, React Native, Capacitor, Flutter or Gradle Android project in this folder.",
+  reason: (appName) => `To build ${appName} as an Android app (APK and AAB).`,
+  spaceNeeded({ via }, dir) {
+    if (via === "gradle") return 3 * GB;
+    // The first build fetches Gradle's libraries and what compiles native code.
+    return (["android/app/build", "build/app/outputs"].some((path) => existsSync(join(dir, path))) ? 4 : 10) * GB;
+  },
+  prepare,
+};
+
+async function prepare(work: BuildWork): Promise<PreparedBuild> {
+  const { dir, target, app, request, services, signal, begin, warn } = work;
+  const { formats = ["apk", "aab"], clean = false } = request;
+  if (target.via === "expo") {
+    const raised = raiseExpoCode(dir);
+    if (raised) warn(raised);
+  }
+  begin("preparing the build folder");
+  const env = { ...work.env, ...(await gradleEnv(work)) };
+  const recipe = androidRecipe(dir, target, { formats, clean, generated: clean && (await isIgnored(dir, "android/", env)) });
+
+  begin("signing key");
+  const key = await services.uploadKey(dir, { appName: app.name, env, interactive: !request.auto, signal });
+  if (key.created) {
+    warn(
+      `Made a new upload key for this app in ${relative(dir, key.file)} (not committed). Export a backup of it: Google Play only accepts later versions signed with it, and its password is locked to this Windows account.`,
+    );
+  }
+  if (key.migrated) {
+    warn(
+      "The upload key password is now stored encrypted for this Windows account (it was in plain text). Export a backup of the key to use it on another computer.",
+    );
+  }
+  if (target.via === "expo") checkImages(dir);
+  await clearOldOutputs(recipe.outputs, formats);
+  return {
+    recipe,
+    env,
+    signingEnv: injectedSigningEnv(key),
+    secrets: [key.password],
+    emptiesDist: target.via === "capacitor",
+    collect: () => collect({ ...work, env }, recipe, formats, key),
+  };
+}
+
+async function gradleEnv({ env, services: { gradleHome } }: BuildWork): Promise<Record<string, string>> {
+  const settings = gradleSettings({ cpus: availableParallelism(), memoryBytes: totalmem(), gradleHome });
+  if (gradleHome) {
+    const file = join(gradleHome, "gradle.properties");
+    await mkdir(gradleHome, { recursive: true });
+    if (readText(file) !== settings.gradleProperties) await writeFile(file, settings.gradleProperties);
+  }
+  return { ...settings.env, GRADLE_OPTS: [env.GRADLE_OPTS, settings.env.GRADLE_OPTS].filter(Boolean).join(" ") };
+}
+
+const isIgnored = (dir: string, path: string, env: NodeJS.ProcessEnv) =>
+  run("git", ["check-ignore", "--quiet", "--", path], { cwd: dir, env }).then(
+    () => true,
+    () => false,
+  );
+
+function checkImages(dir: string) {
+  const problems = expoImageProblems(dir);
+  if (!problems.length) return;
+  const [images, them] = problems.length > 1 ? ["images", "them"] : ["an image", "it"];
+  const list = problems.map(({ field, file, problem }) => `${file} (${field}) ${problem}`).join("; ");
+  throw new BuildFailure({
+    stage: "checking the app's images",
+    category: "build",
+    summary: `app.json names ${images} that cannot be built: ${list}. Write ${them} again as a valid PNG.`,
+    excerpt: problems.map(({ field, file, problem }) => `${field}: ${file} ${problem}`).join("\n"),
+  });
+}
+
+type Inspected = Partial<Awaited<ReturnType<typeof inspectApk>>> & { certSha256: string | null };
+
+/** Copies what was built into `dist/`, and looks at who signed it. */
+async function collect(work: BuildWork, { outputs }: BuildRecipe, formats: readonly AndroidFormat[], key: UploadKey) {
+  const { dir, app, env } = work;
+  const checks: { ok: boolean; what: string }[] = [];
+  const artifacts: BuildArtifact[] = [];
+  let apk: Inspected | undefined;
+  for (const format of formats) {
+    const name = format.toUpperCase();
+    const built = builtFile(outputs[format]!, format);
+    if (!built) {
+      checks.push({ ok: false, what: `${name}: Gradle produced no .${format} in ${relative(dir, outputs[format]!)}` });
+      continue;
+    }
+    const file: Inspected = format === "apk" ? await inspectApk(built, { env }) : await inspectAab(built, { env });
+    if (format === "apk") apk = file;
+    const { certSha256, ...manifest } = file;
+    const version = (apk?.versionName || app.version).replace(/[^\w.-]/g, "");
+    const copy = await copyArtifact(built, dir, `${fileBase(app.name)}-${version}.${format}`);
+    checks.push({ ok: certSha256 === key.sha256, what: signedBy(name, certSha256, key) });
+    artifacts.push({ kind: format, file: copy, bytes: (await stat(copy)).size, ...manifest });
+  }
+  if (!artifacts.length) throw new BuildFailure({ category: "build", summary: "Gradle finished but produced no APK or AAB." });
+  if (work.target.via !== "flutter") noteVersion(work, apk);
+  return { artifacts, checks };
+}
+
+function signedBy(name: string, certSha256: string | null, key: UploadKey) {
+  if (certSha256 === key.sha256) return `${name} signed with this app's upload key`;
+  const why = certSha256 ? "another key, probably a debug key" : "no signature found";
+  return `${name} is NOT signed with this app's upload key (${why}): the project's build.gradle may set its own signing config for release`;
+}
+
+/** Remembers the highest code that was ever built: whatever isn't above it is no update. */
+function noteVersion({ dir, target: { via }, app, warn }: BuildWork, apk: Inspected | undefined) {
+  const root = via === "gradle" ? (gradleAndroid(dir)?.root ?? dir) : join(dir, "android");
+  const last = lastBuild(dir);
+  const code = Number(apk?.versionCode ?? gradleVersion(root).versionCode ?? 0);
+  if (last && code <= last.versionCode) {
+    const place = via === "expo" ? "android.versionCode in the app's Expo settings" : "versionCode in the app's build.gradle";
+    warn(
+      `versionCode ${last.versionCode} of version ${last.versionName} was built before: raise ${place}, or a phone will refuse this APK as an update.`,
+    );
+    return;
+  }
+  const versionName = apk?.versionName ?? gradleVersion(root).versionName ?? app.version;
+  mergeBuildState(dir, { android: { versionName, versionCode: code || 1, at: new Date().toISOString() } });
+}

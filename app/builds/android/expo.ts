@@ -1,0 +1,74 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { crc32 } from "node:zlib";
+import { isRecord } from "../../common/is-record.ts";
+import { modifiedAt } from "../../common/modified-at.ts";
+import { readJson } from "../../common/read-json.ts";
+
+/** The settings of an Expo app; null when app.json is missing, is no plain JSON or keeps them elsewhere. */
+export function readExpo(dir: string): Record<string, unknown> | null {
+  const app = readJson(join(dir, "app.json"));
+  return isRecord(app) && isRecord(app.expo) ? app.expo : null;
+}
+
+/** Whether the generated Android project is older than what it was made from, or was left half made. */
+export function expoConfigChanged(dir: string): boolean {
+  const generated = modifiedAt(join(dir, "android/app/build.gradle"));
+  return generated ? modifiedAt(join(dir, "app.json")) > generated : existsSync(join(dir, "android"));
+}
+
+const IMAGES = [
+  "icon",
+  "splash.image",
+  "android.icon",
+  "android.adaptiveIcon.foregroundImage",
+  "android.adaptiveIcon.backgroundImage",
+  "android.adaptiveIcon.monochromeImage",
+  "android.splash.image",
+  "notification.icon",
+];
+
+export type ImageProblem = { field: string; file: string; problem: string };
+
+/** The images of an Expo app that can't be built. What builds them names neither the file nor who asks for it. */
+export function expoImageProblems(dir: string): ImageProblem[] {
+  const expo = readExpo(dir);
+  return IMAGES.flatMap((path) => {
+    const file = path.split(".").reduce<unknown>((value, key) => (isRecord(value) ? value[key] : undefined), expo);
+    if (typeof file !== "string" || !file || /^https?:/i.test(file)) return [];
+    const problem = imageProblem(join(dir, file));
+    return problem ? [{ field: `expo.${path}`, file, problem }] : [];
+  });
+}
+
+function imageProblem(path: string): string | null {
+  try {
+    const bytes = readFileSync(path);
+    return /\.png$/i.test(path) ? pngProblem(bytes) : null;
+  } catch {
+    return "does not exist";
+  }
+}
+
+const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
+/** A chunk's length, type and checksum. */
+const AROUND_DATA = 12;
+
+/** What is wrong with a PNG file; null when it is sound. */
+export function pngProblem(bytes: Buffer): string | null {
+  if (!bytes.subarray(0, 8).equals(PNG_SIGNATURE)) return "is not a PNG file";
+  let at = 8;
+  while (bytes.length - at >= AROUND_DATA) {
+    const end = at + AROUND_DATA + bytes.readUInt32BE(at);
+    if (end > bytes.length) return "is cut short (a chunk runs past the end of the file)";
+    const type = bytes.toString("latin1", at + 4, at + 8);
+    const stored = bytes.readUInt32BE(end - 4);
+    const real = crc32(bytes.subarray(at + 4, end - 4));
+    if (stored !== real) {
+      return `has a wrong checksum in its ${type} chunk (stored ${stored}, should be ${real}): each chunk's CRC must be zlib.crc32 of its type and data`;
+    }
+    if (type === "IEND") return null;
+    at = end;
+  }
+  return at < bytes.length ? "is cut short (it ends in the middle of a chunk)" : "has no IEND chunk";
+}

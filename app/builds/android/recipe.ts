@@ -1,0 +1,94 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { detectPackageManager, readManifest, scriptsOf } from "../../workspace/project/packages.ts";
+import { installStep } from "../install-step.ts";
+import type { AndroidFormat, BuildRecipe, BuildTarget, RecipeStep } from "../types.ts";
+import { expoConfigChanged } from "./expo.ts";
+import { gradleAndroid, WRAPPER } from "./gradle-project.ts";
+
+/** Room for a first build's downloads of Gradle and of the project's libraries. */
+const GRADLE_TIMEOUT_MS = 45 * 60_000;
+
+type Options = {
+  formats?: readonly AndroidFormat[];
+  /** From scratch. */
+  clean?: boolean;
+  /** What lies in `android/` is made from the project's settings and nobody's own work, so a clean build may delete it. */
+  generated?: boolean;
+};
+
+/** What makes a folder's Android files, for whoever runs it and whoever is asked before. Only reads. */
+export function androidRecipe(dir: string, { via }: BuildTarget, options: Options = {}): BuildRecipe {
+  const { formats = ["apk", "aab"], clean = false, generated = false } = options;
+  if (via === "flutter") return flutterRecipe(dir, formats);
+
+  const project = via === "gradle" ? gradleAndroid(dir) : null;
+  const root = via === "gradle" ? (project?.root ?? dir) : join(dir, "android");
+  // Elsewhere an earlier step writes the wrapper.
+  const wrapper = via !== "gradle" || project?.wrapper ? join(root, WRAPPER) : null;
+  const build: RecipeStep = {
+    name: `Build ${formats.map((format) => format.toUpperCase()).join(" and ")} with Gradle`,
+    command: wrapper ?? "gradle",
+    args: [
+      "--console=plain",
+      ...(clean ? ["clean"] : []),
+      ...(formats.includes("apk") ? ["assembleRelease"] : []),
+      ...(formats.includes("aab") ? ["bundleRelease"] : []),
+    ],
+    cwd: root,
+    gradle: true,
+    timeoutMs: GRADLE_TIMEOUT_MS,
+    ...(wrapper ? { makeExecutable: wrapper } : {}),
+  };
+  return {
+    steps: [
+      ...(via === "gradle" ? [] : installStep(dir)),
+      ...(via === "expo" ? prebuildStep(dir, clean, generated) : []),
+      ...(via === "capacitor" ? capacitorSteps(dir) : []),
+      build,
+    ],
+    outputs: { apk: join(root, "app/build/outputs/apk/release"), aab: join(root, "app/build/outputs/bundle/release") },
+  };
+}
+
+function flutterRecipe(dir: string, formats: readonly AndroidFormat[]): BuildRecipe {
+  const step = (name: string, ...args: string[]): RecipeStep => ({ name, command: "flutter", args, cwd: dir });
+  return {
+    steps: [
+      step("Get Flutter packages", "pub", "get"),
+      ...(formats.includes("apk") ? [{ ...step("Build the APK", "build", "apk", "--release"), gradle: true as const }] : []),
+      ...(formats.includes("aab")
+        ? [{ ...step("Build the App Bundle", "build", "appbundle", "--release"), gradle: true as const }]
+        : []),
+    ],
+    outputs: {
+      apk: join(dir, "build/app/outputs/flutter-apk/app-release.apk"),
+      aab: join(dir, "build/app/outputs/bundle/release/app-release.aab"),
+    },
+  };
+}
+
+function prebuildStep(dir: string, clean: boolean, generated: boolean): RecipeStep[] {
+  if (!clean && existsSync(join(dir, "android")) && !expoConfigChanged(dir)) return [];
+  return [
+    {
+      name: "Generate the Android project (expo prebuild)",
+      command: "npx",
+      // It deletes `android/` without a word.
+      args: ["expo", "prebuild", "--platform", "android", "--no-install", ...(clean && generated ? ["--clean"] : [])],
+      cwd: dir,
+      env: { CI: "1" },
+      prebuild: true,
+    },
+  ];
+}
+
+function capacitorSteps(dir: string): RecipeStep[] {
+  const step = (name: string, command: string, ...args: string[]): RecipeStep => ({ name, command, args, cwd: dir });
+  const { name: manager } = detectPackageManager(dir);
+  return [
+    ...(Object.hasOwn(scriptsOf(readManifest(dir)), "build") ? [step("Build the web app", manager, "run", "build")] : []),
+    ...(existsSync(join(dir, "android")) ? [] : [step("Add the Android platform", "npx", "cap", "add", "android")]),
+    step("Copy the web app into Android", "npx", "cap", "sync", "android"),
+  ];
+}

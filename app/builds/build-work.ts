@@ -1,0 +1,71 @@
+import type { UploadKey } from "./signing/upload-key.ts";
+import type { AppIdentity, BuildArtifact, BuildError, BuildRecipe, BuildRequest, BuildSnapshot, BuildTarget } from "./types.ts";
+
+/** What a build needs from outside of its folder. `interactive`: the person may be asked; the signal is the build's stop. */
+export type BuildServices = {
+  ensureToolchains: (
+    ids: string[],
+    how: { reason: string; interactive: boolean; signal: AbortSignal },
+  ) => Promise<{ isError?: boolean; text: string }>;
+  /** The key that signs the project's Android files; fails with a sentence for the person. */
+  uploadKey: (
+    dir: string,
+    how: { appName: string; env: NodeJS.ProcessEnv; interactive: boolean; signal: AbortSignal },
+  ) => Promise<UploadKey>;
+  /** What the project's programs run with, read anew for each build. */
+  env: () => NodeJS.ProcessEnv;
+  /** One for all projects, so that each library is downloaded once. Without one, the person's own is used. */
+  gradleHome: string | null;
+  /** On the disk of a folder. */
+  freeBytes?: (dir: string) => Promise<number>;
+  /** Before a step is run again; ends early with the signal. */
+  wait?: (ms: number, signal: AbortSignal) => Promise<void>;
+};
+
+/** Without a stage, the build's step is meant. */
+export type FailedBuild = Pick<BuildError, "category" | "summary"> & Partial<BuildError>;
+
+/** Ends a build, with what is known of the reason. Any other error is one that nobody foresaw. */
+export class BuildFailure extends Error {
+  readonly error: FailedBuild;
+  constructor(error: FailedBuild) {
+    super(error.summary);
+    this.error = error;
+  }
+}
+
+/** A build under way, for what only its kind knows. */
+export type BuildWork = {
+  dir: string;
+  target: BuildTarget;
+  app: AppIdentity;
+  request: BuildRequest;
+  env: NodeJS.ProcessEnv;
+  signal: AbortSignal;
+  services: BuildServices;
+  /** Says what is done now. */
+  begin: (step: string) => void;
+  warn: (text: string) => void;
+};
+
+export type PreparedBuild = {
+  recipe: BuildRecipe;
+  env: NodeJS.ProcessEnv;
+  /** For the steps that run Gradle, and nobody else. */
+  signingEnv: Record<string, string>;
+  secrets: string[];
+  /** The project builds pages into `dist/`, where earlier results lie. */
+  emptiesDist: boolean;
+  /** Once every step is done. */
+  collect: () => Promise<{ artifacts: BuildArtifact[]; checks: NonNullable<BuildSnapshot["checks"]> }>;
+};
+
+/** How one kind of build differs from the others. */
+export type KindOfBuild = {
+  /** Why a folder can't be built into it. */
+  hint: string;
+  /** What toolchains are asked for, for the person. */
+  reason: (appName: string) => string;
+  spaceNeeded: (target: BuildTarget, dir: string) => number;
+  prepare: (work: BuildWork) => Promise<PreparedBuild>;
+};

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { classifyBuildFailure, retryPlan } from "./failures.ts";
+
+test.each([
+  // What the machinery says comes before what follows from it.
+  ["e: file:///A.kt\nException: java.lang.OutOfMemoryError: Metaspace\nExecution failed for task ':app:compile'", "memory"],
+  ["> Could not resolve all files\n> Filename longer than 260 characters", "path"],
+  ["\u001b[31mExecution failed\u001b[0m for task ':app:dex'.\n> java.io.IOException: No space left on device", "disk"],
+  // The crashed process had all of them.
+  ["Gradle build daemon disappeared unexpectedly\n[INFO] Configuring env variables: [PATH, ANDROID_HOME]", "daemon"],
+  ["SDK location not found. Define it with an ANDROID_HOME variable", "toolchain"],
+  // Kotlin went on without its process, and then the code was wrong.
+  ["Could not connect to kotlin daemon. Using fallback strategy.\ne: file:///A.kt:1:1 Expecting an element", "build"],
+  ['Exception in thread "main" java.net.UnknownHostException: services.gradle.org', "network"],
+  // Said of a misspelt task, too.
+  ["Could not determine the dependencies of task ':app:assemble'.\n> Task 'x' not found\nFAILURE: Build failed", "build"],
+  ["npm error code ENOTFOUND\nrequest to https://registry.example failed", "network"],
+])("%j is of the kind %s", (output, category) => expect(classifyBuildFailure(output)).toMatchObject({ category }));
+
+test("a step that runs out of memory runs twice more, with less at a time", () => {
+  const memory = classifyBuildFailure("Java heap space");
+  const gradle = { name: "Build", command: "/app/gradlew", args: ["assembleRelease"], cwd: "/app", gradle: true } as const;
+  const second = retryPlan(memory, 1, { ...gradle, args: [...gradle.args] })!;
+  expect(second).toMatchObject({ delayMs: 5_000, step: { args: ["assembleRelease", "--no-daemon", "--max-workers=2"] } });
+  expect(retryPlan(memory, 2, second.step)).toEqual({ ...second, delayMs: 15_000 });
+  expect(retryPlan(memory, 3, second.step)).toBeNull();
+  const flutter = { ...gradle, command: "flutter", args: ["build", "apk"] };
+  expect(retryPlan(memory, 1, flutter)?.step).toBe(flutter);
+});

@@ -1,0 +1,121 @@
+import { basename } from "node:path";
+import { stripAnsi } from "../common/redact.ts";
+import { classifyFailure } from "../workspace/project/failures.ts";
+import type { RecipeStep } from "./types.ts";
+
+type BuildFailureClass = { category: string; summary: string; retryable?: true };
+
+/** Gradle prints the names of all variables when its background process has crashed, and then it lacks none of them. */
+const NAMES_OF_VARIABLES = /^.*Configuring env variables.*$/gm;
+/** Kotlin goes on without its background process, so what fails after these lines has another cause. */
+const WITHOUT_DAEMON = /^.*(?:kotlin daemon|Daemon compilation failed|fallback strategy).*$/gim;
+
+type Rule = BuildFailureClass & { signs: RegExp };
+
+/** The first that fits decides: what the machinery does to a build comes before what the code does. */
+const RULES: Rule[] = [
+  {
+    category: "disk",
+    signs: /No space left on device|ENOSPC|There is not enough space on the disk|disk (?:is )?full/i,
+    summary: "The disk is full. The user must free some space before building again; this is not a code bug.",
+  },
+  {
+    category: "toolchain",
+    signs: /SDK location not found|ANDROID_HOME|ANDROID_SDK_ROOT.*not set/i,
+    summary: "Gradle could not find the Android SDK. Ensure the android-sdk toolchain and build again.",
+  },
+  {
+    category: "toolchain",
+    signs: /Unsupported class file major version|requires Java \d|JAVA_HOME is not set|No Java runtime present/i,
+    summary: "The build needs a different Java than the one it found.",
+  },
+  {
+    category: "memory",
+    signs:
+      /java\.lang\.OutOfMemoryError|Java heap space|GC overhead limit exceeded|OutOfMemoryError: Metaspace|Could not reserve enough space for (?:the )?object heap|There is insufficient memory for the Java Runtime|The paging file is too small|Not enough memory to run compilation/i,
+    summary: "The build ran out of memory (Gradle or Kotlin). This is not a code bug.",
+    retryable: true,
+  },
+  {
+    category: "daemon",
+    signs:
+      /Gradle build daemon (?:disappeared unexpectedly|has been stopped)|Could not connect to the Gradle daemon|Could not receive a message from the daemon|Daemon (?:vm )?(?:was |has been )?(?:killed|crashed|stopped)|Could not connect to kotlin daemon|Kotlin daemon (?:has )?(?:terminated|crashed)/i,
+    summary: "A Gradle or Kotlin background process stopped in the middle of the build. This is not a code bug.",
+    retryable: true,
+  },
+  {
+    category: "locked",
+    signs:
+      /Timeout waiting to lock|is currently in use by another Gradle instance|being used by another process|\bEBUSY\b|resource busy or locked|Unable to delete (?:directory|file)|Could not (?:delete|move) (?:file|path)|\bEPERM: operation not permitted, (?:unlink|rename|rmdir)/i,
+    summary:
+      "A file the build needs was locked by another process (another build, the live preview or antivirus). This is not a code bug.",
+    retryable: true,
+  },
+  {
+    category: "build",
+    signs:
+      /\[android\.dangerous\]|withAndroid\w*Mod|Crc error|Could not find MIME for Buffer|PluginError|ConfigError|Failed to resolve plugin/i,
+    summary:
+      "expo prebuild could not use the project's app.json or an image it names. Fix app.json and the files in assets/ (see the output).",
+  },
+  {
+    category: "path",
+    signs:
+      /Filename longer than 260 characters|ENAMETOOLONG|The filename or extension is too long|path (?:is )?too long|exceeds the maximum path length|object file directory .{0,40} has \d+ characters/i,
+    summary:
+      "A file path in the build is longer than Windows allows (260 characters). This is not a code bug: move the project to a short folder (for example C:\\apps\\<name>) and build again.",
+  },
+  {
+    category: "network",
+    signs: /Could not (?:resolve|download|GET)|Connection (?:reset|refused|timed out)|Read timed out|UnknownHostException/i,
+    summary: "A download the build needs failed (no internet, or a package server did not answer).",
+    retryable: true,
+  },
+  {
+    category: "build",
+    signs: /Execution failed for task|Compilation failed|error: cannot find symbol|e: file:|FAILURE: Build failed|error TS\d/i,
+    summary: "The code failed to compile.",
+  },
+];
+
+/** What went wrong in a step of a build, read from what it printed. */
+export function classifyBuildFailure(output: string): BuildFailureClass {
+  const text = stripAnsi(output).replace(NAMES_OF_VARIABLES, "");
+  const withoutWarnings = /Using fallback strategy/i.test(text) ? text.replace(WITHOUT_DAEMON, "") : text;
+  const rule = RULES.find(({ category, signs }) => signs.test(category === "daemon" ? withoutWarnings : text));
+  if (!rule) {
+    const { category, summary } = classifyFailure(text);
+    return { category, summary };
+  }
+  const { signs: _, ...failure } = rule;
+  return failure;
+}
+
+/** What cures itself while the build waits: a dead background process is replaced, a lock let go. */
+const RETRIED = ["memory", "daemon", "locked"];
+/** Before the second run of a step, and before the third. */
+const RETRY_DELAYS_MS = [5_000, 15_000];
+export const MAX_STEP_ATTEMPTS = RETRY_DELAYS_MS.length + 1;
+
+/** How a step that failed at its run number `attempt` is run again; null when it isn't. */
+export function retryPlan({ category }: BuildFailureClass, attempt: number, step: RecipeStep) {
+  const delayMs = RETRY_DELAYS_MS[attempt - 1];
+  if (delayMs === undefined || !RETRIED.includes(category)) return null;
+  // Flutter starts Gradle by itself and knows none of these.
+  if (!step.gradle || !/^gradlew?(?:\.bat)?$/i.test(basename(step.command))) return { delayMs, step };
+  // The background processes that all projects share go on with what they do.
+  const wanted = ["--no-daemon", ...(category === "memory" ? ["--max-workers=2"] : [])];
+  const missing = wanted.filter((option) => !step.args.some((arg) => arg.startsWith(option.split("=")[0]!)));
+  return { delayMs, step: { ...step, args: [...step.args, ...missing] } };
+}
+
+const ADVICE: Readonly<Record<string, string>> = {
+  network: "This is a network failure: build again when the connection is back; it is not a code bug.",
+  memory: "The build ran out of memory: close other heavy programs, then build again; it is not a code bug.",
+  daemon: "A Gradle or Kotlin background process stopped during the build: build again; it is not a code bug.",
+  locked:
+    "Another program held a file the build needs (another build, the live preview or antivirus): build again once it is done; it is not a code bug.",
+};
+
+/** What the agent is told of a failure that building again can cure. */
+export const retryableAdvice = (category: string) => ADVICE[category] ?? "This is not a code bug: build again.";

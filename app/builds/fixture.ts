@@ -1,0 +1,34 @@
+/** For tests: an Android project that Debian's Gradle builds and signs for real, without a network. */
+import { readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { folderWith } from "../workspace/project/fixture.ts";
+import type { BuildServices } from "./build-work.ts";
+import { createKeyCopies } from "./signing/key-copies.ts";
+import { ensureUploadKey } from "./signing/upload-key.ts";
+
+/** The files of the project, beneath a folder such as "android/". */
+export const androidFiles = (folder = ""): Record<string, string> => ({
+  [`${folder}settings.gradle`]: "include ':app'",
+  [`${folder}app/build.gradle`]: readFileSync(join(import.meta.dirname, "fixture.gradle"), "utf8"),
+  [`${folder}app/src/main/AndroidManifest.xml`]:
+    '<manifest xmlns:android="http://schemas.android.com/apk/res/android" package="com.example.notes"><application android:label="Notes" android:hasCode="false"/></manifest>',
+  // A background process of this Gradle would keep the key of the first project that it builds.
+  [`${folder}gradlew`]: '#!/bin/sh\nexec bash "$(command -v gradle)" --no-daemon "$@"\n',
+});
+
+/** What a build needs, on a computer that has all toolchains. */
+export function servicesForTest(): BuildServices {
+  const home = folderWith({ "sdk/build-tools/": "", "gradle/": "" });
+  symlinkSync("/usr/lib/android-sdk/build-tools/debian", join(home, "sdk/build-tools/29.0.3"));
+  const copies = createKeyCopies(join(home, "keys"));
+  const secrets = {
+    encrypt: (text: string) => Buffer.from(text).reverse(),
+    decrypt: (sealed: Buffer) => sealed.reverse().toString(),
+  };
+  return {
+    ensureToolchains: async () => ({ text: "Already installed." }),
+    uploadKey: (dir, { appName, env }) => ensureUploadKey(dir, { appName, env, secrets, copies }),
+    env: () => ({ ...process.env, ANDROID_HOME: join(home, "sdk") }),
+    gradleHome: join(home, "gradle"),
+  };
+}

@@ -1,0 +1,44 @@
+import { basename, join } from "node:path";
+import { readText } from "../common/read-text.ts";
+import { readManifest } from "../workspace/project/packages.ts";
+import { readExpo } from "./android/expo.ts";
+import { gradleVersion } from "./android/gradle-project.ts";
+import type { AppIdentity } from "./types.ts";
+
+const MOST_CHARACTERS = 40;
+
+const first = (...values: unknown[]) => values.find((value) => ["string", "number"].includes(typeof value) && value !== "");
+
+/** What a project's app is called and which version it is, by the first of its files that says so. */
+export function appIdentity(dir: string): AppIdentity {
+  const expo = readExpo(dir) ?? {};
+  const manifest = readManifest(dir) ?? {};
+  const pubspec = readText(join(dir, "pubspec.yaml"));
+  const application = /<application\b[^>]*/.exec(readText(join(dir, "app/src/main/AndroidManifest.xml")))?.[0] ?? "";
+  // Other labels name a text that lies elsewhere.
+  const label = /\sandroid:label\s*=\s*"([^"@?][^"]*)"/.exec(application)?.[1];
+  const name = first(
+    expo.name,
+    manifest.productName,
+    /^name:[ \t]*(\S+)/m.exec(pubspec)?.[1],
+    label,
+    manifest.name,
+    basename(dir),
+  );
+  const version = first(
+    expo.version,
+    /^version:[ \t]*([\d.]+)/m.exec(pubspec)?.[1],
+    gradleVersion(dir).versionName,
+    gradleVersion(join(dir, "android")).versionName,
+    manifest.version,
+  );
+  return { name: String(name ?? "App"), version: String(version ?? "1.0.0") };
+}
+
+/** A name as it can stand in the name of a file everywhere. */
+export const fileBase = (name: string) =>
+  name
+    .normalize("NFKD")
+    .replace(/[^A-Za-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "")
+    .slice(0, MOST_CHARACTERS) || "App";

@@ -1,0 +1,178 @@
+import { execFileSync } from "node:child_process";
+import { chmodSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { listProcesses } from "../programs/processes.ts";
+import { folderWith } from "../workspace/project/fixture.ts";
+import { readBuildState } from "./build-state.ts";
+import type { BuildServices } from "./build-work.ts";
+import { describeBuild } from "./describe.ts";
+import { androidFiles, servicesForTest } from "./fixture.ts";
+import { ProjectBuild } from "./project-build.ts";
+
+const services = servicesForTest();
+const home = services.gradleHome!;
+const NO_KEY = { file: "", password: "none", alias: "upload", sha256: "", created: false, migrated: false };
+const apkOnly = { formats: ["apk" as const] };
+afterAll(() => void execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" }));
+
+/** Writes the settings' version into the Android project, as Expo does. */
+const PREBUILD = `#!/usr/bin/env node
+const { readFileSync, writeFileSync } = require("node:fs");
+const { version, android } = JSON.parse(readFileSync("app.json", "utf8")).expo;
+const file = "android/app/build.gradle";
+const text = readFileSync(file, "utf8").replace(/versionName '.*'/, "versionName '" + version + "'");
+writeFileSync(file, text.replace(/versionCode \\d+/, "versionCode " + android.versionCode));
+`;
+
+test("every build of an app has one signer and a higher code, whatever its version", async () => {
+  const dir = folderWith({
+    ...androidFiles("android/"),
+    "app.json": { expo: { name: "Budget Tracker!", version: "1.0.0", slug: "budget" } },
+    "package.json": { dependencies: { expo: "1" } },
+    "node_modules/.bin/expo": PREBUILD,
+  });
+  chmodSync(join(dir, "node_modules/.bin/expo"), 0o755);
+  const later = new Date(Date.now() + 1_000);
+  utimesSync(join(dir, "android/app/build.gradle"), later, later);
+  const build = new ProjectBuild(dir, services);
+  const lines: string[] = [];
+  build.on("log", (line) => lines.push(line));
+
+  const first = build.start();
+  expect(build.start({ formats: ["aab"] })).toBe(first);
+  const made = await first;
+  expect(made).toMatchObject({ status: "succeeded", step: "done", error: null, app: { name: "Budget Tracker!" } });
+  expect(readdirSync(join(dir, "dist")).sort()).toEqual(["Budget-Tracker-1.0.0.aab", "Budget-Tracker-1.0.0.apk"]);
+  expect(describeBuild(made)).toMatch(/ok: APK signed with this app's upload key\nok: AAB signed with this app's upload key/);
+  expect(describeBuild(made)).toContain("com.example.notes 1.0.0 (code 1), Android 24+ targeting 29");
+  expect(made.warnings).toEqual([expect.stringContaining("Made a new upload key for this app in .velmo/keys/upload.p12")]);
+
+  const settings = () => JSON.parse(readFileSync(join(dir, "app.json"), "utf8")).expo;
+  const changed = { ...settings(), version: "1.1.0" };
+  writeFileSync(join(dir, "app.json"), JSON.stringify({ expo: changed }));
+  const next = await build.start();
+  expect(next).toMatchObject({ status: "succeeded", artifacts: [{ versionName: "1.1.0", versionCode: "2" }, { kind: "aab" }] });
+  expect(lines).toContain("$ npx expo prebuild --platform android --no-install");
+
+  expect(await build.start({ formats: ["aab"] })).toMatchObject({ status: "succeeded", artifacts: [{ kind: "aab" }] });
+  // Nothing but the code has changed, so the Android project needn't be generated again.
+  expect(build.logs.filter(({ line }) => line.startsWith("$"))).toHaveLength(1);
+  expect(settings()).toEqual({ ...changed, android: { versionCode: 3 } });
+  expect(readBuildState(dir)).toMatchObject({ android: { versionCode: 3, versionName: "1.1.0" } });
+});
+
+test("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {
+  const dir = folderWith({
+    ...androidFiles("android/"),
+    "package.json": {
+      dependencies: { "@capacitor/android": "1" },
+      scripts: { build: "rm -rf dist && mkdir dist && touch dist/index.html" },
+    },
+    "capacitor.config.json": {},
+    "node_modules/.bin/cap": "#!/bin/sh\nls dist > packed\n",
+    "dist/notes-0.9.0.apk": "earlier",
+  });
+  chmodSync(join(dir, "node_modules/.bin/cap"), 0o755);
+  const keytool =
+    "-genkeypair -noprompt -alias androiddebugkey -keyalg RSA -storetype PKCS12 -storepass android -dname CN=Debug -keystore";
+  execFileSync("keytool", [...keytool.split(" "), join(dir, "android/app/debug.p12")], { stdio: "ignore" });
+
+  const result = await new ProjectBuild(dir, services).start(apkOnly);
+  const [{ file } = { file: "" }] = result.artifacts!;
+  expect(result).toMatchObject({ status: "failed", error: { stage: "checking the results", category: "check" } });
+  expect(describeBuild(result)).toContain(
+    "PROBLEM: APK is NOT signed with this app's upload key (another key, probably a debug key)",
+  );
+  expect(readdirSync(join(dir, "dist")).sort()).toEqual(["index.html", "notes-0.9.0.apk", basename(file)].sort());
+  expect(readFileSync(join(dir, "packed"), "utf8")).toBe("index.html\n");
+});
+
+/** A Gradle project whose one task does what is said. */
+const gradleFiles = (task: string) => ({
+  "settings.gradle": "include ':app'",
+  "app/build.gradle": `// com.android.application\ntask assembleRelease { doLast { ${task} } }`,
+});
+
+test("Stop ends what Gradle's background process does for the build, also where that was started by another", async () => {
+  // Starts the background process, and leaves it idle.
+  const other = new ProjectBuild(folderWith(gradleFiles("println 'done'")), services);
+  expect(await other.start(apkOnly)).toMatchObject({
+    status: "failed",
+    error: { stage: "checking the results", summary: "Gradle finished but produced no APK or AAB." },
+  });
+
+  const sleeper = `sleep ${1_000_000 + process.pid}`;
+  const isAsleep = async () => (await listProcesses()).some(({ cmd }) => cmd === sleeper);
+  const build = new ProjectBuild(
+    folderWith(gradleFiles(`exec { commandLine ${sleeper.split(" ").map((word) => `'${word}'`)} }`)),
+    services,
+  );
+  const over = build.start(apkOnly);
+  await expect.poll(isAsleep, { timeout: 50_000 }).toBe(true);
+  await build.stop();
+  expect(await isAsleep()).toBe(false);
+  expect(await over).toMatchObject({ status: "failed", error: { stage: "Build APK with Gradle", category: "stopped" } });
+});
+
+test("a step is run again when Gradle crashed, and not when the code doesn't compile", async () => {
+  const waits: number[] = [];
+  const crash = "if (!file('crashed').exists()) { file('crashed').text = ''; exec { commandLine 'sh', '-c', 'kill -9 $PPID' } }";
+  const dir = folderWith(
+    gradleFiles(
+      `${crash}; println 'e: file:///Main.kt:3:5 Unresolved reference: x'; throw new GradleException('Compilation error')`,
+    ),
+  );
+  const build = new ProjectBuild(dir, { ...services, wait: async (ms) => void waits.push(ms) });
+  const result = await build.start(apkOnly);
+  expect(result).toMatchObject({
+    status: "failed",
+    retries: [{ step: "Build APK with Gradle", attempt: 1, category: "daemon" }],
+    error: { category: "build", summary: "The code failed to compile. (tried 2 times)", retryable: false },
+  });
+  expect(result.error?.excerpt).toContain("Main.kt:3:5 Unresolved reference");
+  expect(waits).toEqual([5_000]);
+  expect(build.logs.filter(({ line }) => line.startsWith("$")).map(({ line }) => line)).toEqual([
+    "$ gradle --console=plain assembleRelease",
+    "$ gradle --console=plain assembleRelease --no-daemon",
+  ]);
+});
+
+test("what can't be built ends before anything runs, and says what to do", async () => {
+  const expo = { "package.json": { dependencies: { expo: "1" } }, "node_modules/": "" };
+  const gradle = gradleFiles("");
+  const refused = { isError: true, text: "The user declined.\nDo not ask again." };
+  const cases: [files: Record<string, unknown>, given: Partial<BuildServices>, stage: string, summary: string][] = [
+    [
+      { "notes.txt": "" },
+      {},
+      "detect",
+      "An Android build needs an Expo, React Native, Capacitor, Flutter or Gradle Android project in this folder. No buildable project was found.",
+    ],
+    [
+      expo,
+      { freeBytes: async () => 2.34e9 },
+      "disk space",
+      "This build needs about 10.0 GB of free disk space and 2.3 GB is free.",
+    ],
+    [gradle, { ensureToolchains: async () => refused }, "toolchains", refused.text],
+    [
+      gradle,
+      { env: () => ({ ...process.env, PATH: "/nowhere" }), uploadKey: async () => NO_KEY },
+      "Build APK with Gradle",
+      "gradle was not found: ensure its toolchain.",
+    ],
+    [
+      { ...expo, "app.json": { expo: { icon: "icon.png", splash: { image: "gone.jpg" } } }, "icon.png": "GIF89a" },
+      { uploadKey: async () => NO_KEY },
+      "checking the app's images",
+      "app.json names images that cannot be built: icon.png (expo.icon) is not a PNG file; gone.jpg (expo.splash.image) does not exist. Write them again as a valid PNG.",
+    ],
+  ];
+  for (const [files, given, stage, summary] of cases) {
+    const result = await new ProjectBuild(folderWith(files), { ...services, freeBytes: async () => 1e12, ...given }).start(
+      apkOnly,
+    );
+    expect(result).toMatchObject({ status: "failed", error: { stage, summary: expect.stringContaining(summary) } });
+  }
+});

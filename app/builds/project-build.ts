@@ -1,0 +1,214 @@
+import { EventEmitter } from "node:events";
+import { statfs } from "node:fs/promises";
+import { basename, resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { androidBuild } from "./android/android-build.ts";
+import { BuildFailure, type BuildServices, type FailedBuild, type KindOfBuild, type PreparedBuild } from "./build-work.ts";
+import { classifyBuildFailure, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
+import { appIdentity } from "./identity.ts";
+import { putResultsBack, setResultsAside } from "./results.ts";
+import { runStep, type StepResult } from "./step.ts";
+import { detectBuildTargets } from "./targets.ts";
+import type { BuildKind, BuildRequest, BuildSnapshot, BuildState, BuildTarget, RecipeStep } from "./types.ts";
+
+const MAX_LOG_LINES = 3_000;
+const EXCERPT_LINES = 40;
+
+const KINDS: Readonly<Record<BuildKind, KindOfBuild>> = { android: androidBuild };
+
+type BuildEvents = { state: [BuildSnapshot]; log: [line: string] };
+
+/**
+ * Builds the project of one folder into files that people install or ship, the same way every time. Whoever starts it while it runs
+ * joins the build under way. No call fails: what went wrong stands in the state.
+ */
+export class ProjectBuild extends EventEmitter<BuildEvents> {
+  readonly dir: string;
+  /** Only read by others; `set` changes it. */
+  readonly state: BuildState = { status: "idle" };
+  /** The last lines, without colours and secrets. */
+  readonly logs: { at: number; line: string }[] = [];
+  readonly #services: BuildServices;
+  #stop = new AbortController();
+  #running: Promise<BuildSnapshot> | null = null;
+
+  constructor(dir: string, services: BuildServices) {
+    super();
+    this.dir = resolve(dir);
+    this.#services = services;
+  }
+
+  /** A copy, for other processes. */
+  snapshot(): BuildSnapshot {
+    return structuredClone({ ...this.state, dir: this.dir });
+  }
+
+  set(patch: Partial<BuildState>) {
+    Object.assign(this.state, patch);
+    this.emit("state", this.snapshot());
+  }
+
+  start(request: BuildRequest = {}): Promise<BuildSnapshot> {
+    if (this.#running) return this.#running;
+    this.#stop = new AbortController();
+    const running = this.#build(request, this.#stop.signal).finally(() => {
+      this.#running = null;
+    });
+    this.#running = running;
+    return running;
+  }
+
+  /** Ends the build with everything it started. */
+  async stop(): Promise<void> {
+    this.#stop.abort();
+    await this.#running;
+  }
+
+  #log(line: string) {
+    this.logs.push({ at: Date.now(), line });
+    if (this.logs.length > MAX_LOG_LINES) this.logs.shift();
+    this.emit("log", line);
+  }
+
+  async #build(request: BuildRequest, signal: AbortSignal): Promise<BuildSnapshot> {
+    const { kind = "android", auto = false } = request;
+    this.logs.length = 0;
+    this.set({
+      status: "building",
+      kind,
+      auto,
+      step: "detect",
+      startedAt: Date.now(),
+      finishedAt: null,
+      target: null,
+      error: null,
+      artifacts: [],
+      checks: [],
+      warnings: [],
+      retries: [],
+    });
+    const result = await this.#make(kind, request, signal).catch((error: Error) => {
+      // Whatever fails after a stop fails for it.
+      if (signal.aborted) return this.#failed({ category: "stopped", summary: "The build was stopped." });
+      return this.#failed(error instanceof BuildFailure ? error.error : { category: "unknown", summary: error.message });
+    });
+    this.set({ ...result, finishedAt: Date.now() });
+    return this.snapshot();
+  }
+
+  #failed(error: FailedBuild): Partial<BuildState> {
+    const { step: stage = "build" } = this.state;
+    return { status: "failed", error: { stage, excerpt: "", retryable: false, ...error } };
+  }
+
+  /** What the state is once the build is through. */
+  async #make(kind: BuildKind, request: BuildRequest, signal: AbortSignal): Promise<Partial<BuildState>> {
+    const { dir } = this;
+    const services = this.#services;
+    const { hint, reason, spaceNeeded, prepare } = KINDS[kind];
+    const targets = detectBuildTargets(dir);
+    const target = targets.find(({ id }) => id === kind);
+    if (!target) throw new BuildFailure({ category: "not-buildable", summary: `${hint} ${whatItCanBe(targets)}` });
+    const app = appIdentity(dir);
+    this.set({ target, app, buildDir: dir });
+
+    await this.#checkSpace(spaceNeeded(target, dir));
+    this.set({ step: "toolchains" });
+    const interactive = !request.auto;
+    const tools = await services.ensureToolchains(target.toolchains, { reason: reason(app.name), interactive, signal });
+    this.#log(`[toolchains] ${tools.text.split("\n", 1)[0]}`);
+    if (tools.isError) throw new BuildFailure({ category: "toolchain", summary: tools.text });
+    signal.throwIfAborted();
+
+    await putResultsBack(dir);
+    const begin = (step: string) => {
+      signal.throwIfAborted();
+      this.set({ step });
+    };
+    const warn = (text: string) => this.set({ warnings: [...this.state.warnings!, text] });
+    const env = { ...services.env() };
+    const prepared = await prepare({ dir, target, app, request, env, signal, services, begin, warn });
+    if (prepared.emptiesDist) await setResultsAside(dir);
+    try {
+      for (const step of prepared.recipe.steps) {
+        begin(step.name);
+        await this.#run(step, prepared, signal);
+      }
+    } finally {
+      await putResultsBack(dir);
+    }
+    begin("checking the results");
+    const { artifacts, checks } = await prepared.collect();
+    const error = { category: "check", summary: "The build finished, but a check failed (see checks)." };
+    const isSound = checks.every(({ ok }) => ok);
+    return { artifacts, checks, ...(isSound ? { status: "succeeded" } : this.#failed(error)), step: "done" };
+  }
+
+  async #checkSpace(needed: number) {
+    const free = await (this.#services.freeBytes ?? freeBytesAt)(this.dir);
+    if (free >= needed) return;
+    const [need, left] = [needed, free].map((bytes) => `${(bytes / 1e9).toFixed(1)} GB`);
+    throw new BuildFailure({
+      stage: "disk space",
+      category: "disk",
+      summary: `This build needs about ${need} of free disk space and ${left} is free. Ask the user to free some space (or move the project to a disk with room), then build again.`,
+    });
+  }
+
+  /** Runs a step, and again where the machinery failed and not the project. */
+  async #run(first: RecipeStep, { env, signingEnv, secrets }: PreparedBuild, signal: AbortSignal) {
+    let step = first;
+    for (let attempt = 1; ; attempt++) {
+      this.#log(`$ ${[basename(step.command), ...step.args].join(" ")}`);
+      const result = await runStep(step, {
+        env: step.gradle ? { ...env, ...signingEnv } : env,
+        signal,
+        secrets,
+        onLine: (line) => this.#log(line),
+      });
+      signal.throwIfAborted();
+      if (!result.failure) return;
+      const excerpt = result.tail.slice(-EXCERPT_LINES).join("\n");
+      const failure = whyItFailed(step, excerpt, result.failure);
+      const plan = retryPlan(failure, attempt, step);
+      if (!plan) {
+        const summary = attempt > 1 ? `${failure.summary} (tried ${attempt} times)` : failure.summary;
+        throw new BuildFailure({ ...failure, summary, excerpt });
+      }
+      const seconds = plan.delayMs / 1_000;
+      this.#log(
+        `[build] ${step.name} failed: ${failure.summary} Trying again in ${seconds} s (attempt ${attempt + 1} of ${MAX_STEP_ATTEMPTS}).`,
+      );
+      this.set({ retries: [...this.state.retries!, { step: step.name, attempt, category: failure.category }] });
+      await (this.#services.wait ?? waitFor)(plan.delayMs, signal);
+      step = plan.step;
+    }
+  }
+}
+
+const whatItCanBe = (targets: readonly BuildTarget[]) =>
+  targets.length
+    ? `It can be built as: ${targets.map(({ id, label }) => `${id} (${label})`).join(", ")}.`
+    : "No buildable project was found.";
+
+/** Where the system doesn't say, a build may find out. */
+const freeBytesAt = (dir: string) =>
+  statfs(dir).then(
+    ({ bavail, bsize }) => bavail * bsize,
+    () => Number.POSITIVE_INFINITY,
+  );
+
+const waitFor = (ms: number, signal: AbortSignal) => pause(ms, undefined, { signal });
+
+function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNullable<StepResult["failure"]>) {
+  if (kind === "timeout") return { category: "timeout", summary: message };
+  if (kind === "missing") {
+    return { category: "toolchain", summary: `${basename(step.command)} was not found: ensure its toolchain.` };
+  }
+  const failure = classifyBuildFailure(`${excerpt}\n${message}`);
+  if (!step.prebuild || failure.category !== "unknown") return failure;
+  return {
+    category: "build",
+    summary: "expo prebuild failed on the project (app.json, a config plugin or an image it names); see the output.",
+  };
+}

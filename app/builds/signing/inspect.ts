@@ -1,6 +1,71 @@
-/** Who signed a built Android file. */
+/** Who signed a built Android file, and what it says of itself. */
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { type RunOptions, run, ToolFailure } from "./run.ts";
+
+type Inspecting = { env: NodeJS.ProcessEnv };
+
 /** The fingerprint in a tool's output, written alike whichever tool it was. */
 export function parseCertSha256(text: string): string | null {
   const digits = /SHA-?256(?: digest)?:\s*([0-9a-f:]{64,95})/i.exec(text)?.[1]?.replaceAll(":", "").toLowerCase();
   return digits?.length === 64 ? digits : null;
 }
+
+/** The newest Android build tools; null when there are none. */
+export function buildTools(env: NodeJS.ProcessEnv, platform = process.platform) {
+  const sdk = env.ANDROID_HOME || env.ANDROID_SDK_ROOT;
+  if (!sdk) return null;
+  const folder = join(sdk, "build-tools");
+  const newest = versionsIn(folder).at(-1);
+  if (!newest) return null;
+  const [script, program] = platform === "win32" ? [".bat", ".exe"] : ["", ""];
+  return { apksigner: join(folder, newest, `apksigner${script}`), aapt2: join(folder, newest, `aapt2${program}`) };
+}
+
+function versionsIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+      .filter((name) => /^\d/.test(name))
+      .sort(new Intl.Collator("en", { numeric: true }).compare);
+  } catch {
+    return [];
+  }
+}
+
+/** What aapt2 lists of an APK. */
+export function parseBadging(text: string) {
+  const find = (pattern: RegExp) => pattern.exec(text)?.[1] ?? null;
+  return {
+    package: find(/^package: name='([^']*)'/m),
+    versionCode: find(/versionCode='([^']*)'/),
+    versionName: find(/versionName='([^']*)'/),
+    // Its quotes are not escaped: a name may hold some. Older tools have the second line alone.
+    label: find(/^application-label:'(.*)'\s*$/m) ?? find(/^application: label='(.*?)' icon='/m),
+    minSdk: find(/^(?:minSdkVersion|sdkVersion):'(\d+)'/m),
+    targetSdk: find(/^targetSdkVersion:'(\d+)'/m),
+  };
+}
+
+/** An unsigned file is one without a signer, whichever way the tool says so. */
+async function signerOf(tool: string, args: string[], options: RunOptions): Promise<string | null> {
+  try {
+    return parseCertSha256((await run(tool, args, options)).stdout);
+  } catch (error) {
+    if (error instanceof ToolFailure && /DOES NOT VERIFY/.test(error.output.stdout + error.output.stderr)) return null;
+    throw error;
+  }
+}
+
+export async function inspectApk(apk: string, { env }: Inspecting) {
+  const tools = buildTools(env);
+  if (!tools) throw new Error("The Android SDK build tools were not found (ANDROID_HOME is not set).");
+  const [certSha256, badging] = await Promise.all([
+    signerOf(tools.apksigner, ["verify", "--print-certs", apk], { env }),
+    run(tools.aapt2, ["dump", "badging", apk], { env }),
+  ]);
+  return { certSha256, ...parseBadging(badging.stdout) };
+}
+
+export const inspectAab = async (aab: string, { env }: Inspecting) => ({
+  certSha256: await signerOf("keytool", ["-printcert", "-jarfile", aab], { env }),
+});

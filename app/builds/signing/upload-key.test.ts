@@ -1,12 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { exportKey, importKey, newPassphrase } from "./backup.ts";
+import { buildTools, inspectAab, inspectApk } from "./inspect.ts";
 import { createKeyCopies } from "./key-copies.ts";
 import { type KeySecrets, keyPaths } from "./key-files.ts";
-import { ensureUploadKey, type KeyAnswer, type KeyQuestion } from "./upload-key.ts";
+import { ensureUploadKey, injectedSigningEnv, type KeyAnswer, type KeyQuestion } from "./upload-key.ts";
 
 const root = mkdtempSync(join(tmpdir(), "velmo-keys-"));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -57,11 +58,51 @@ async function keyFor(project: string, answers: (KeyAnswer | null)[] = [], compu
 const git = (...words: string[]) =>
   execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...words], { cwd: dir, stdio: "pipe" }).toString();
 
-test("every build has the project's one key", async () => {
+test("every build has the project's one key, and both kinds of Android files show who signed them", async () => {
   const key = await keyFor(dir);
   expect(key).toMatchObject({ created: true, migrated: false, asked: [] });
   expect(await keyFor(dir)).toMatchObject({ created: false, sha256: key.sha256, password: key.password, asked: [] });
   expect(readFileSync(props, "utf8")).not.toContain(key.password);
+
+  const sdk = join(root, "sdk");
+  mkdirSync(join(sdk, "build-tools"), { recursive: true });
+  for (const version of ["9.0.0", "29.0.3"])
+    symlinkSync("/usr/lib/android-sdk/build-tools/debian", join(sdk, "build-tools", version));
+  mkdirSync(join(sdk, "build-tools", "preview"));
+  const tools = { env: { ...env, ANDROID_HOME: sdk } };
+  expect(buildTools(tools.env)?.aapt2).toContain("29.0.3");
+
+  writeFileSync(
+    join(dir, "AndroidManifest.xml"),
+    `<manifest xmlns:android="http://schemas.android.com/apk/res/android" package="com.example.notes"><application android:label="Ada's Notes" android:hasCode="false"/></manifest>`,
+  );
+  const [apk, aab] = [join(dir, "app.apk"), join(dir, "app.aab")];
+  const signing = { cwd: dir, env: { ...env, LC_ALL: "C.UTF-8", ...injectedSigningEnv(key) } };
+  const password = "ORG_GRADLE_PROJECT_android.injected.signing.store.password";
+  const versions = ["--version-code", "7", "--version-name", "1.2.0", "--min-sdk-version", "24", "--target-sdk-version", "29"];
+  const framework = "/usr/share/android-framework-res/framework-res.apk";
+  for (const out of [apk, aab]) {
+    execFileSync("aapt2", ["link", "-I", framework, "--manifest", "AndroidManifest.xml", ...versions, "-o", out], signing);
+  }
+  const about = {
+    package: "com.example.notes",
+    versionCode: "7",
+    versionName: "1.2.0",
+    label: "Ada's Notes",
+    minSdk: "24",
+    targetSdk: "29",
+  };
+  expect(await inspectApk(apk, tools)).toEqual({ certSha256: null, ...about });
+  expect(await inspectAab(aab, tools)).toEqual({ certSha256: null });
+
+  execFileSync(
+    "apksigner",
+    ["sign", "--ks", key.file, "--ks-key-alias", key.alias, "--ks-pass", `env:${password}`, apk],
+    signing,
+  );
+  execFileSync("jarsigner", ["-keystore", key.file, "-storepass:env", password, aab, key.alias], signing);
+  expect(await inspectApk(apk, tools)).toEqual({ certSha256: key.sha256, ...about });
+  expect(await inspectAab(aab, tools)).toEqual({ certSha256: key.sha256 });
 });
 
 test("Git neither takes the key nor cleans it away, and what it cleans all the same comes back", async () => {

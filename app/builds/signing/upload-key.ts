@@ -176,3 +176,17 @@ async function isTracked(dir: string, env: NodeJS.ProcessEnv): Promise<boolean> 
   const { stdout } = await run("git", list, { env }).catch(() => ({ stdout: "" }));
   return stdout !== "";
 }
+
+/**
+ * Hands the key to Gradle, which reads these variables as properties of the project: no build file is edited, and no password
+ * stands on a command line.
+ */
+export function injectedSigningEnv({ file, password, alias }: Pick<UploadKey, "file" | "password" | "alias">) {
+  const signing = "ORG_GRADLE_PROJECT_android.injected.signing";
+  return {
+    [`${signing}.store.file`]: file,
+    [`${signing}.store.password`]: password,
+    [`${signing}.key.alias`]: alias,
+    [`${signing}.key.password`]: password,
+  };
+}

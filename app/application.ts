@@ -4,6 +4,7 @@ import { app, Menu } from "electron";
 import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
 import { setUpBrowserAgent } from "./browser/agent/set-up.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
+import { setUpBuilds } from "./builds/set-up.ts";
 import { setUpSigning } from "./builds/signing/set-up.ts";
 import { setUpToolchains } from "./builds/toolchains/set-up.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
@@ -143,6 +144,13 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     bringForward: () => bringForward(windows.mainAppWindow()),
     allowAnalytics: analytics.allow,
   };
+  const builds = setUpBuilds({
+    engine,
+    questions,
+    workspace: services.workspace,
+    signing,
+    ensureToolchains: toolchains.ensure,
+  });
   const agentBrowser = setUpBrowserAgent({
     windows,
     browser,
@@ -173,6 +181,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     engine.shutdownCodeAgent,
     () => servers.tunnels.closeAll(),
     () => services.workspace.shutdown(),
+    () => builds.stopAll(),
   );
   endings.last.push(
     engine.shutdownCodeAgent,

@@ -192,6 +192,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     changes,
     startFolder,
     isAllowedDirectory,
+    resolveToolDir,
     beforeMessage: (dir: string) => changes.ready(dir),
     attach: windows.attach,
     broadcast: windows.broadcast,

@@ -4,6 +4,7 @@ import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-record
 import { showsPage } from "../../bridge/shows-page.ts";
 import { folderKey } from "../../common/folders.ts";
 import { howMany } from "../../common/how-many.ts";
+import { within } from "../../common/within.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
@@ -83,12 +84,10 @@ export function createPreviewTools({ resolveToolDir, runnerFor, detectProject, l
       }
       const ownsWork = !isBusy(runner);
       const started = runner.start({ forceInstall: reinstall === true, offline: !online() });
-      let timer: NodeJS.Timeout | undefined;
-      const late = new Promise<null>((resolve) => {
-        timer = setTimeout(resolve, ANSWER_WITHIN, null);
-      });
-      const ended = await Promise.race([stopWithCall(currentSignal(), started, () => runner.stop(), { ownsWork }), late]);
-      clearTimeout(timer);
+      const ended = await within(
+        stopWithCall(currentSignal(), started, () => runner.stop(), { ownsWork }),
+        ANSWER_WITHIN,
+      );
       if (ended) return report(ended, ended.status !== "running");
       const { status, phase = "" } = runner.state;
       return { text: `still ${status} (${phase}); call velmo_preview_status in a minute.` };

@@ -1,0 +1,143 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
+import { runToolCall } from "../tools/call-context.ts";
+import type { ToolArguments } from "../tools/tool-server.ts";
+import { folderWith } from "../workspace/project/fixture.ts";
+import { createBuildTools } from "./agent-tools.ts";
+import { androidBuildPlan, approvalQuestion } from "./approval.ts";
+import { normalizeBuildArgs } from "./arguments.ts";
+import type { BuildServices } from "./build-work.ts";
+import { androidFiles, servicesForTest } from "./fixture.ts";
+import { ProjectBuild } from "./project-build.ts";
+
+const [BUILD, DONT] = [0, 1];
+
+/** The tools in one folder, for a person who answers with these buttons. */
+function toolsIn(
+  dir: string,
+  answers: number[] = [],
+  { answerWithin, ...more }: Partial<BuildServices> & { answerWithin?: number } = {},
+) {
+  const build = new ProjectBuild(dir, { ...servicesForTest(), ...more });
+  const ask = vi.fn(async (_question: QuestionOptions): Promise<QuestionAnswer> => {
+    if (!answers.length) throw new Error("nobody answers");
+    return { response: answers.shift()!, checkboxChecked: false };
+  });
+  const call = createBuildTools({
+    resolveToolDir: async () => dir,
+    buildFor: () => build,
+    ask,
+    ...(answerWithin !== undefined && { answerWithin }),
+  });
+  return { build, ask, start: (args: ToolArguments = {}) => call("start", args), call };
+}
+
+test.each<[ToolArguments, object]>([
+  [{ kind: "Mobile App" }, { kind: "android", clean: false }],
+  [
+    { kind: "react_native", formats: "aab, apk,aab exe", clean: " Yes " },
+    { kind: "android", formats: ["aab", "apk"], clean: true },
+  ],
+  [
+    { platform: "EXE", format: ["APK", " apk", 3], clean: 1 },
+    { kind: "desktop", formats: ["apk"], clean: false },
+  ],
+  [{ kind: "", platform: "android" }, { clean: false }],
+  [{ kind: "constructor", formats: "exe" }, { clean: false }],
+  [{ target: "web", formats: "apk" }, { unsupported: "Web builds" }],
+  [{ type: "chrome extension" }, { unsupported: "Browser extensions" }],
+])("%j is read as what it means", (args, asked) => expect(normalizeBuildArgs(args)).toEqual(asked));
+
+test("what can't be built is refused with what to do instead, and nobody is asked", async () => {
+  const page = toolsIn(folderWith({ "index.html": "" }));
+  const texts = [];
+  for (const kind of ["iPhone", "Chrome Extension", "mobile", "Godot", undefined]) {
+    const { text, isError } = await page.start({ kind });
+    expect(isError).toBe(true);
+    texts.push(text);
+  }
+  expect(texts).toEqual([
+    expect.stringMatching(/^No build was run: iOS apps cannot be built here\./),
+    expect.stringMatching(/^No build was run: a browser extension needs no build here/),
+    expect.stringMatching(/^No build was run: this folder is not an Android project/),
+    expect.stringMatching(/^No build was run: games and desktop apps can't be built/),
+    expect.stringMatching(/^No build was run: this folder is not an app this tool builds\./),
+  ]);
+  expect(page.ask).not.toHaveBeenCalled();
+  expect((await page.call("status", {})).text).toBe("No build has run in this folder yet.");
+});
+
+test("the person reads the whole plan before anything runs", () => {
+  const dir = folderWith({
+    "app.json": { expo: { name: "Budget Tracker", version: "1.2.0" } },
+    "package.json": { dependencies: { expo: "1" } },
+    "package-lock.json": "{}",
+  });
+  const { message, detail, defaultId, cancelId } = approvalQuestion(androidBuildPlan(dir, { formats: ["aab", "apk"] })!);
+  expect([message, defaultId, cancelId]).toEqual([
+    "Build Budget Tracker 1.2.0 as an APK (to install on a phone) and an AAB (for Google Play)?",
+    DONT,
+    DONT,
+  ]);
+  expect(detail!.match(/^\d\. .*$/gm)).toEqual([
+    "1. Check there is enough free disk space",
+    "2. Make sure the build tools are installed (android-sdk, node); you are asked before anything is downloaded",
+    "3. Install packages (npm)",
+    "4. Generate the Android project (expo prebuild)",
+    "5. Build APK and AAB with Gradle",
+    "6. Sign with this project’s own upload key (.velmo/keys, made once and kept out of Git)",
+    "7. Check the result: who signed it, the package name and the version",
+    "8. Copy the APK and AAB to dist/",
+  ]);
+  expect(androidBuildPlan(dir, { formats: ["aab"] })!.steps).toContain("Copy the AAB to dist/");
+});
+
+test("without the person's word, given while the call still runs, no file changes", async () => {
+  const dir = folderWith(androidFiles());
+  const { ask, start, build } = toolsIn(dir, [DONT]);
+  const refused = { isError: true, text: expect.stringMatching(/^The user did not approve this build/) };
+  expect(await start()).toEqual(refused);
+  // Nobody can be asked.
+  expect(await start()).toEqual(refused);
+  const call = new AbortController();
+  ask.mockImplementationOnce(async () => {
+    call.abort();
+    return { response: BUILD, checkboxChecked: false };
+  });
+  expect(await runToolCall(call.signal, () => start())).toEqual(refused);
+  expect([build.state.status, existsSync(join(dir, ".velmo")), existsSync(join(dir, "dist"))]).toEqual(["idle", false, false]);
+});
+
+test("who asks for a build under way joins it, and only who began it stops it", async () => {
+  let ready = (_: { text: string }) => {};
+  const ensureToolchains: BuildServices["ensureToolchains"] = (_ids, { signal }) =>
+    new Promise((resolve, reject) => {
+      ready = resolve;
+      signal.addEventListener("abort", () => reject(signal.reason));
+    });
+  const { ask, start, call, build } = toolsIn(folderWith(androidFiles()), [BUILD, BUILD], {
+    ensureToolchains,
+    answerWithin: 300,
+  });
+  const [first, second] = [new AbortController(), new AbortController()];
+  const answers = await Promise.all([
+    runToolCall(first.signal, () => start({ formats: "apk" })),
+    runToolCall(second.signal, () => start()),
+  ]);
+  expect(answers).toEqual(Array(2).fill({ text: "still building (toolchains); call velmo_build_status in a minute." }));
+  expect(ask).toHaveBeenCalledOnce();
+  second.abort();
+  ready({ text: "Already installed." });
+  await vi.waitFor(() => expect(build.state.status).toBe("succeeded"), 60_000);
+  const status = await call("status", {});
+  expect(status).toMatchObject({ isError: false, text: expect.stringMatching(/ok: APK signed with this app's upload key/) });
+  expect((await call("logs", { lines: 1 })).text).not.toContain("\n");
+
+  const third = new AbortController();
+  const stopped = runToolCall(third.signal, () => start());
+  await vi.waitFor(() => expect(build.state.step).toBe("toolchains"));
+  third.abort();
+  expect(await stopped).toMatchObject({ isError: true, text: expect.stringContaining("The build was stopped.") });
+});

@@ -1,0 +1,133 @@
+/** The agent's tools to make installable files. They drive the folder's one build, which everybody shares. */
+import { folderKey } from "../common/folders.ts";
+import { createKeyedQueue } from "../common/keyed-queue.ts";
+import { within } from "../common/within.ts";
+import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
+import { callStopped, currentSignal, stopWithCall } from "../tools/call-context.ts";
+import type { ToolArguments, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
+import { DIRECTORY_INPUT, type ResolveToolDir } from "../workspace/tools/tool-folder.ts";
+import { APPROVE, androidBuildPlan, approvalQuestion, type BuildPlan, NOT_APPROVED_TEXT } from "./approval.ts";
+import { NOT_ANDROID_TEXT, NOT_YET_TEXT, NOTHING_TO_BUILD_TEXT, normalizeBuildArgs, unsupportedBuildText } from "./arguments.ts";
+import { describeBuild } from "./describe.ts";
+import type { ProjectBuild } from "./project-build.ts";
+import { detectBuildTargets } from "./targets.ts";
+import type { BuildRequest, BuildSnapshot } from "./types.ts";
+
+/** A build is answered for before people wonder; it goes on by itself. */
+const ANSWER_WITHIN = 480_000;
+const DEFAULT_LINES = 120;
+const MAX_LINES = 600;
+
+const tool = (name: string, title: string, description: string, inputs: object, annotations: Record<string, boolean>) => ({
+  name,
+  title,
+  description,
+  annotations,
+  inputSchema: { type: "object", properties: { ...DIRECTORY_INPUT, ...inputs }, additionalProperties: true },
+});
+
+export const BUILD_TOOLS: readonly ToolDescriptor[] = [
+  tool(
+    "start",
+    "Build installable files",
+    'Build the project in `directory` into what people install or ship, the same way every time: an APK (to install on a phone) and an AAB (for Google Play), signed with the project\'s upload key (made once in .velmo/keys, kept out of Git), for Expo, React Native, Capacitor, Flutter or Gradle Android projects. Missing toolchains are installed after asking the person. Results are checked (signature, package, version) and copied to dist/. Call it only when the person asked for a build: creating an app is not building it. The person is shown the plan first, and nothing is built unless they approve. Runs in the background and answers when done, or after 8 minutes with "still building"; then call velmo_build_status.',
+    {
+      kind: {
+        type: "string",
+        description:
+          'What to build: "android". Common names such as mobile, expo or apk are understood; when omitted the folder decides. iOS cannot be built here.',
+      },
+      formats: {
+        anyOf: [{ type: "array", items: { type: "string" } }, { type: "string" }],
+        description: "Android only: apk, aab or both; default both.",
+      },
+      clean: { type: "boolean", description: "Rebuild from scratch (Expo: regenerate android/)." },
+    },
+    { readOnlyHint: false, destructiveHint: false, openWorldHint: true },
+  ),
+  tool(
+    "status",
+    "Build status",
+    "The state of the build in `directory`: running step, or the files built, the checks and any failure with its output.",
+    {},
+    { readOnlyHint: true },
+  ),
+  tool(
+    "logs",
+    "Build output",
+    "The last lines of the build output for `directory` (secrets masked).",
+    { lines: { type: "integer", description: "How many lines (default 120, max 600)." } },
+    { readOnlyHint: true },
+  ),
+  tool("stop", "Stop the build", "Stop the build running in `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),
+];
+
+type Collaborators = {
+  resolveToolDir: ResolveToolDir;
+  buildFor: (dir: string) => ProjectBuild;
+  ask: (question: QuestionOptions) => Promise<QuestionAnswer>;
+  answerWithin?: number;
+};
+
+const failure = (text: string): ToolResult => ({ text, isError: true });
+const result = (build: BuildSnapshot): ToolResult => ({ text: describeBuild(build), isError: build.status !== "succeeded" });
+
+export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin = ANSWER_WITHIN }: Collaborators) {
+  const inQueue = createKeyedQueue();
+
+  /** No answer is remembered, and none counts that comes after the call was stopped. */
+  async function isApproved(plan: BuildPlan): Promise<boolean> {
+    const answer = await ask(approvalQuestion(plan)).catch(() => null);
+    return answer?.response === APPROVE && !callStopped();
+  }
+
+  /** Begins a build that the person approves, or joins the one under way. Null without their word. */
+  const begin = (build: ProjectBuild, plan: BuildPlan, request: BuildRequest) =>
+    // Who asks for the same meanwhile finds it running, and the person is asked once.
+    inQueue(folderKey(build.dir), async () => {
+      const ownsWork = build.state.status !== "building";
+      if (ownsWork && !(await isApproved(plan))) return null;
+      return { running: build.start(request), ownsWork };
+    });
+
+  const tools: Record<string, (build: ProjectBuild, args: ToolArguments) => Promise<ToolResult>> = {
+    async start(build, args) {
+      const { dir } = build;
+      const asked = normalizeBuildArgs(args);
+      if (asked.unsupported) return failure(unsupportedBuildText(asked.unsupported));
+      const { kind = detectBuildTargets(dir)[0]?.id, ...request } = asked;
+      if (!kind) return failure(NOTHING_TO_BUILD_TEXT);
+      if (kind !== "android") return failure(NOT_YET_TEXT);
+      const plan = androidBuildPlan(dir, request);
+      if (!plan) return failure(NOT_ANDROID_TEXT);
+      const begun = await begin(build, plan, { ...request, kind });
+      if (!begun) return failure(NOT_APPROVED_TEXT);
+      const { running, ownsWork } = begun;
+      const ended = await within(
+        stopWithCall(currentSignal(), running, () => build.stop(), { ownsWork }),
+        answerWithin,
+      );
+      return ended ? result(ended) : { text: `still building (${build.state.step}); call velmo_build_status in a minute.` };
+    },
+
+    async status(build) {
+      const snapshot = build.snapshot();
+      if (snapshot.status === "idle") return { text: "No build has run in this folder yet." };
+      return snapshot.status === "building" ? { text: describeBuild(snapshot) } : result(snapshot);
+    },
+
+    async logs({ logs }, args) {
+      const lines = Math.trunc(Math.min(MAX_LINES, Math.max(1, Number(args.lines) || DEFAULT_LINES)));
+      const text = logs.slice(-lines).map(({ line }) => line);
+      return { text: text.join("\n") || "(no output yet)" };
+    },
+
+    async stop(build) {
+      void build.stop();
+      return { text: "stopping" };
+    },
+  };
+
+  return async (name: string, args: ToolArguments): Promise<ToolResult> =>
+    tools[name]!(buildFor(await resolveToolDir(args)), args);
+}

@@ -6,14 +6,16 @@ import type { BuildServices } from "./build-work.ts";
 import { createKeyCopies } from "./signing/key-copies.ts";
 import { ensureUploadKey } from "./signing/upload-key.ts";
 
-/** The files of the project, beneath a folder such as "android/". */
+/**
+ * The files of the project, beneath a folder such as "android/". Each project needs a Gradle home of its own: this old Gradle's
+ * background process signs every later project with the key of the first.
+ */
 export const androidFiles = (folder = ""): Record<string, string> => ({
   [`${folder}settings.gradle`]: "include ':app'",
   [`${folder}app/build.gradle`]: readFileSync(join(import.meta.dirname, "fixture.gradle"), "utf8"),
   [`${folder}app/src/main/AndroidManifest.xml`]:
     '<manifest xmlns:android="http://schemas.android.com/apk/res/android" package="com.example.notes"><application android:label="Notes" android:hasCode="false"/></manifest>',
-  // A background process of this Gradle would keep the key of the first project that it builds.
-  [`${folder}gradlew`]: '#!/bin/sh\nexec bash "$(command -v gradle)" --no-daemon "$@"\n',
+  [`${folder}gradlew`]: '#!/bin/sh\nexec bash "$(command -v gradle)" "$@"\n',
 });
 
 /** What a build needs, on a computer that has all toolchains. */

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { listProcesses } from "../programs/processes.ts";
 import { folderWith } from "../workspace/project/fixture.ts";
 import { readBuildState } from "./build-state.ts";
@@ -10,11 +10,20 @@ import { describeBuild } from "./describe.ts";
 import { androidFiles, servicesForTest } from "./fixture.ts";
 import { ProjectBuild } from "./project-build.ts";
 
-const services = servicesForTest();
-const home = services.gradleHome!;
+// Each test has a Gradle of its own.
+const homes: string[] = [];
+function newServices() {
+  const services = servicesForTest();
+  homes.push(services.gradleHome!);
+  return services;
+}
+afterAll(() => {
+  for (const home of homes)
+    execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" });
+});
+
 const NO_KEY = { file: "", password: "none", alias: "upload", sha256: "", created: false, migrated: false };
 const apkOnly = { formats: ["apk" as const] };
-afterAll(() => void execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" }));
 
 /** Writes the settings' version into the Android project, as Expo does. */
 const PREBUILD = `#!/usr/bin/env node
@@ -25,7 +34,8 @@ const text = readFileSync(file, "utf8").replace(/versionName '.*'/, "versionName
 writeFileSync(file, text.replace(/versionCode \\d+/, "versionCode " + android.versionCode));
 `;
 
-test("every build of an app has one signer and a higher code, whatever its version", async () => {
+test.concurrent("every build of an app has one signer and a higher code, whatever its version", async () => {
+  const services = newServices();
   const dir = folderWith({
     ...androidFiles("android/"),
     "app.json": { expo: { name: "Budget Tracker!", version: "1.0.0", slug: "budget" } },
@@ -62,7 +72,8 @@ test("every build of an app has one signer and a higher code, whatever its versi
   expect(readBuildState(dir)).toMatchObject({ android: { versionCode: 3, versionName: "1.1.0" } });
 });
 
-test("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {
+test.concurrent("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {
+  const services = newServices();
   const dir = folderWith({
     ...androidFiles("android/"),
     "package.json": {
@@ -94,7 +105,8 @@ const gradleFiles = (task: string) => ({
   "app/build.gradle": `// com.android.application\ntask assembleRelease { doLast { ${task} } }`,
 });
 
-test("Stop ends what Gradle's background process does for the build, also where that was started by another", async () => {
+test.concurrent("Stop ends what Gradle's background process does for the build, also where that was started by another", async () => {
+  const services = newServices();
   // Starts the background process, and leaves it idle.
   const other = new ProjectBuild(folderWith(gradleFiles("println 'done'")), services);
   expect(await other.start(apkOnly)).toMatchObject({
@@ -109,13 +121,14 @@ test("Stop ends what Gradle's background process does for the build, also where 
     services,
   );
   const over = build.start(apkOnly);
-  await expect.poll(isAsleep, { timeout: 50_000 }).toBe(true);
+  await vi.waitUntil(isAsleep, { timeout: 50_000, interval: 200 });
   await build.stop();
   expect(await isAsleep()).toBe(false);
   expect(await over).toMatchObject({ status: "failed", error: { stage: "Build APK with Gradle", category: "stopped" } });
 });
 
-test("a step is run again when Gradle crashed, and not when the code doesn't compile", async () => {
+test.concurrent("a step is run again when Gradle crashed, and not when the code doesn't compile", async () => {
+  const services = newServices();
   const waits: number[] = [];
   const crash = "if (!file('crashed').exists()) { file('crashed').text = ''; exec { commandLine 'sh', '-c', 'kill -9 $PPID' } }";
   const dir = folderWith(
@@ -138,7 +151,8 @@ test("a step is run again when Gradle crashed, and not when the code doesn't com
   ]);
 });
 
-test("what can't be built ends before anything runs, and says what to do", async () => {
+test.concurrent("what can't be built ends before anything runs, and says what to do", async () => {
+  const services = newServices();
   const expo = { "package.json": { dependencies: { expo: "1" } }, "node_modules/": "" };
   const gradle = gradleFiles("");
   const refused = { isError: true, text: "The user declined.\nDo not ask again." };

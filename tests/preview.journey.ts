@@ -292,6 +292,12 @@ describe("beside a task's chat", () => {
   const button = (name: string) => app.page.getByRole("button", { name, exact: true });
   const surface = () => app.page.locator("[data-preview-surface]").boundingBox();
   const inPlace = () => until(async () => expect(await place()).toEqual(await surface()));
+  /** Presses what stands behind "…". */
+  const fromMenu = async (name: string) => {
+    await button("More for the Preview").click();
+    await app.page.getByRole("menuitem", { name, exact: true }).click();
+  };
+  const runs = () => app.page.getByText("Still running", { exact: true }).waitFor();
   /** The app as it runs now; each start of it has a port of its own. */
   const running = () =>
     until((): Page => {
@@ -331,8 +337,8 @@ describe("beside a task's chat", () => {
   });
 
   test("the app runs in its place, makes way for what opens over it, and keeps what was typed until it is restarted", async () => {
-    await button("Run").or(button("Restart")).first().click();
-    await button("Restart").waitFor();
+    if (await button("Run").isVisible()) await button("Run").click();
+    await runs();
     await inPlace();
     // A start ends with one more load, past the caches.
     const name = async () => (await running()).getByPlaceholder("Name");
@@ -342,8 +348,12 @@ describe("beside a task's chat", () => {
       expect(await (await name()).inputValue()).toBe("Ada");
     }, 30_000);
 
+    // It is read at full size, as wide as its place.
+    expect(await (await running()).evaluate(() => innerWidth)).toBe(Math.round((await surface())!.width));
+
     await app.page.keyboard.press("Control+k");
     await until(async () => expect(await place()).toBe(null));
+    await app.page.locator("[data-preview-surface] img").waitFor();
     await app.page.keyboard.press("Escape");
     await inPlace();
     const line = (await app.page.getByRole("separator", { name: "Resize the panel" }).boundingBox())!;
@@ -361,9 +371,9 @@ describe("beside a task's chat", () => {
     await inPlace();
     expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe("Ada");
 
-    await button("Restart").click();
+    await fromMenu("Restart");
     await until(async () => expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe(""), 20_000);
-    await button("Restart").waitFor();
+    await runs();
   });
 
   test("it and the side panel take turns beside the chat, in a wide window and in a small one", async () => {
@@ -391,21 +401,19 @@ describe("beside a task's chat", () => {
   });
 
   test("a part of it that the person points at stands in their message", async () => {
-    await button("Select element").click();
+    await fromMenu("Select element");
     await button("Cancel selecting").waitFor();
     await app.page.keyboard.press("Escape");
-    await button("Select element").click();
+    await fromMenu("Select element");
     await button("Cancel selecting").waitFor();
     await ready(await running());
-    const { x, y, width } = (await surface())!;
-    // A desktop's page is shown whole, so everything on it is smaller.
-    const scale = width / 1280;
-    await app.page.mouse.click(x + 60 * scale, y + 40 * scale);
+    const { x, y } = (await surface())!;
+    await app.page.mouse.click(x + 60, y + 40);
     const message = app.page.getByRole("textbox", { name: "Message", exact: true });
     await until(async () =>
       expect(await message.inputValue()).toMatch(/^- selector: `#save`\n- text: "Save it"\n- size: 100 x 40$/m),
     );
-    await button("Select element").waitFor();
+    await button("Cancel selecting").waitFor({ state: "detached" });
   });
 
   test("what it links to elsewhere opens in the side panel, and the app is still there afterwards", async () => {

@@ -11,6 +11,8 @@ export function registerPreviewIpc({ handleFromStudio, onFromStudio }: Bridge, s
   });
   onFromStudio("local:preview-reload", ({ window }, isAsked) => services.preview.reloadPreview(window, isAsked === true));
 
+  handleFromStudio("local:preview-picture", ({ window }) => services.preview.picturePreview(window), null);
+
   const notAllowed = { ok: false, error: "Not allowed." } as const;
   handleFromStudio("preview:pick-start", ({ window }) => services.preview.startPick(window), notAllowed);
   handleFromStudio("preview:pick-cancel", ({ window }) => services.preview.cancelPick(window), { ok: false });

@@ -22,7 +22,6 @@ export {
   ChevronLeft,
   ChevronRight,
   ChevronsDown,
-  ChevronUp,
   CircleAlert,
   CircleCheck,
   CircleDashed,

@@ -12,6 +12,8 @@ const SMALLEST = 0.25;
 
 /** A page that answers nothing for so long hangs: whatever it should show next would hang with it. */
 const HANGS_MS = 3_000;
+/** What wants to lie over the page is half hidden by it until there is a picture. */
+const PICTURE_MS = 300;
 
 type Preview = {
   view: WebContentsView;
@@ -128,6 +130,12 @@ export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPrev
     await Promise.race([loaded, there.then(() => pause(1_000))]);
   }
 
+  /** The page on screen; null while there is none. */
+  function shownPage(window: BaseWindow): WebContents | null {
+    const view = previews.get(window)?.view;
+    return view && isLaidOver(window, view) ? view.webContents : null;
+  }
+
   return {
     /**
      * Lays the app over a rectangle of the studio's page; `run` counts the app's starts. With a layout the page has that many
@@ -173,10 +181,15 @@ export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPrev
           () => page.reloadIgnoringCache(),
         );
     },
-    /** The page on screen; null while there is none. */
-    shownPage(window: BaseWindow): WebContents | null {
-      const view = previews.get(window)?.view;
-      return view && isLaidOver(window, view) ? view.webContents : null;
+    shownPage,
+    async picturePreview(window: BaseWindow): Promise<string | null> {
+      const taken = shownPage(window)
+        ?.capturePage()
+        .then(
+          (image) => (image.isEmpty() ? null : `data:image/png;base64,${image.toPNG().toString("base64")}`),
+          () => null,
+        );
+      return taken ? Promise.race([taken, pause(PICTURE_MS, null)]) : null;
     },
   };
 }

@@ -12,6 +12,8 @@ import { createLocalPreview } from "./local-preview.ts";
 export type LocalPreview = {
   showPreview: (window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null) => void;
   hidePreview: (window: BaseWindow) => void;
+  /** Stands in for the page while something of the studio lies over it. */
+  picturePreview: (window: BaseWindow) => Promise<string | null>;
   /** Loads the page again, past every cache; `isAsked` when the person pressed for it. */
   reloadPreview: (window: BaseWindow, isAsked: boolean) => void;
   startPick: (window: BaseWindow) => Promise<Result>;
@@ -39,7 +41,7 @@ type Collaborators = {
 
 /** The Preview of every window: the running app laid over it, its links, and the picking of an element in it. */
 export function setUpPreview({ windows, openFromPreview, serverPage }: Collaborators): LocalPreview {
-  const { shownPage, ...preview } = createLocalPreview({
+  const preview = createLocalPreview({
     createView: () =>
       new WebContentsView({
         webPreferences: { partition: "velmo-preview", sandbox: true, contextIsolation: true, nodeIntegration: false },
@@ -52,7 +54,7 @@ export function setUpPreview({ windows, openFromPreview, serverPage }: Collabora
     shownPreviewContents(window) {
       const ofServer = serverPage(window);
       if (ofServer) return { page: ofServer, source: "remote" };
-      const page = shownPage(window);
+      const page = preview.shownPage(window);
       return page && { page, source: "local" };
     },
     tellPicked: (picked) => windows.notifyStudios("preview:picked", picked),

@@ -149,7 +149,7 @@ export function LocalTaskPage({ id }: { id: string }) {
         {!deleted && (
           // As wide as the transcript, which keeps room for a scroll bar.
           <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
-            <div className="mx-auto w-full max-w-[804px] px-[22px] pb-[22px]">
+            <div className="mx-auto w-full max-w-[804px] px-4 pb-3">
               <TaskComposer
                 box={box}
                 disabled={phase.kind !== "ready"}

@@ -111,7 +111,7 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
   return (
     <>
       <div ref={scroller} className="min-h-0 flex-1 overflow-auto [container-type:size] [scrollbar-gutter:stable_both-edges]">
-        <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-[22px] pt-6 pb-8">
+        <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-4 pt-6 pb-8">
           {phase.kind === "loading" && !turns.length && (
             <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>
           )}

@@ -2,7 +2,7 @@ import type { Icon } from "../../ui/index.ts";
 import { Tab } from "../../ui/index.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
-/** One tab of the panel. In a narrow panel its icon stands for its name. */
+/** One tab of the panel. In a narrow panel only the open one has its name, and an icon stands for each of the others. */
 export function PanelTabButton({
   tab,
   label,
@@ -19,9 +19,9 @@ export function PanelTabButton({
   onChoose: () => void;
 }) {
   return (
-    <Tab value={tab} aria-label={label} title={label} count={count} onClick={onChoose}>
-      <Icon className="@min-[720px]:hidden" />
-      <span className="hidden @min-[720px]:inline">{label}</span>
+    <Tab value={tab} aria-label={label} title={label} count={count} className="group/tab" onClick={onChoose}>
+      <Icon className="group-aria-selected/tab:hidden @min-[440px]:hidden" />
+      <span className="hidden group-aria-selected/tab:inline @min-[440px]:inline">{label}</span>
       {working && <span role="img" aria-label="working" className="size-1.5 rounded-full bg-live" />}
     </Tab>
   );

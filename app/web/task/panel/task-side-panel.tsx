@@ -5,7 +5,7 @@ import { filesVersionOf } from "../../engine/use-workspace-state.ts";
 import { getLocalFilesBridge } from "../../files/files-bridge.ts";
 import { LocalFileBrowser } from "../../files/local-file-browser.tsx";
 import { useSetting } from "../../foundation/setting.ts";
-import { IconButton, Pin, Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
+import { Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
 import type { TaskStatus } from "../task-status.ts";
@@ -132,7 +132,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
       onValueChange={(tab) => choose(tab as TaskPanelTab)}
       className="@container flex h-full min-w-0 flex-col bg-ground"
     >
-      <header className="flex h-12 flex-none items-center gap-1 border-b border-line px-2.5">
+      <header className="flex h-12 flex-none items-center gap-1 border-b border-line px-3">
         <TabList className="min-w-0 flex-1" aria-label="Task panel">
           {PANEL_TABS.filter(({ id }) => offered[id]).map(({ id, label, Icon }) => (
             <PanelTabButton
@@ -146,10 +146,9 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
             />
           ))}
         </TabList>
-        {shown === "preview" && <PinButton pinned={pinned} onChange={setPinned} />}
       </header>
       <TabPanel value="preview" className="flex-1">
-        <PreviewTab folder={folder} workspace={workspace} />
+        <PreviewTab folder={folder} workspace={workspace} working={working} pin={{ pinned, onChange: setPinned }} />
       </TabPanel>
       {offered.files && (
         <TabPanel value="files" forceMount className={HIDDEN}>
@@ -218,15 +217,5 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
         </TabPanel>
       )}
     </Tabs>
-  );
-}
-
-function PinButton({ pinned, onChange }: { pinned: boolean; onChange: (pinned: boolean) => void }) {
-  const name = pinned ? "Unpin Preview" : "Keep the panel on Preview";
-  const more = pinned ? ": the panel may follow the agent again" : " while the agent works";
-  return (
-    <IconButton label={name + more} aria-label={name} size="small" aria-pressed={pinned} onClick={() => onChange(!pinned)}>
-      <Pin className={pinned ? "fill-current" : ""} />
-    </IconButton>
   );
 }

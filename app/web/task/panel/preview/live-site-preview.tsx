@@ -15,23 +15,23 @@ import {
   Tooltip,
   X,
 } from "../../../ui/index.ts";
-import { Failure, PickButton, ToolButton, Toolbar } from "./toolbar.tsx";
+import { Failure, PickButton, PinButton, type Pinning, ToolButton, Toolbar } from "./toolbar.tsx";
 import { useElementPicker } from "./use-element-picker.ts";
 
 const act = (action: LiveSiteAction) => getRemoteBridge()?.previewAction(action);
 const STAGE = "Stage changes: edit a copy, keep the live site as it is until you deploy";
 
 /** A page of a site on one of the person's servers. */
-export function LiveSitePreview({ site }: { site: LiveSite }) {
+export function LiveSitePreview({ site, pin }: { site: LiveSite; pin: Pinning }) {
   return (
     <div className="flex h-full flex-col">
-      <LivePreviewToolbar site={site} />
+      <LivePreviewToolbar site={site} pin={pin} />
       <LiveSiteSurface site={site} />
     </div>
   );
 }
 
-function LivePreviewToolbar({ site }: { site: LiveSite }) {
+function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
   const { url, title, staging, tunnel, busy } = site;
   /** While one is at work, the others wait. */
   const stagingButton = (action: LiveSiteAction) => ({
@@ -76,6 +76,7 @@ function LivePreviewToolbar({ site }: { site: LiveSite }) {
         <ToolButton label="Close live page" onClick={() => act("close")}>
           <X />
         </ToolButton>
+        <PinButton {...pin} />
       </Toolbar>
       <Failure text={picker.failure} onDismiss={picker.forget} />
       {staging ? (
@@ -147,16 +148,16 @@ function LiveSiteSurface({ site: { error, status } }: { site: LiveSite }) {
   return (
     <>
       {!error && status !== null && status >= 400 && (
-        <Notice tone="warn" className="mx-2.5 mb-2.5 flex-none">
+        <Notice tone="warn" className="mx-3 mb-3 flex-none">
           The server answered this page with an error ({status}).
         </Notice>
       )}
       {error && (
-        <Notice tone="bad" className="mx-2.5 flex-none" action={<Button onClick={() => act("hard-reload")}>Try again</Button>}>
+        <Notice tone="bad" className="mx-3 flex-none" action={<Button onClick={() => act("hard-reload")}>Try again</Button>}>
           {error}
         </Notice>
       )}
-      <div ref={placeholder} className={`mx-2.5 mb-2.5 min-h-0 flex-1 rounded-card ${error ? "" : "bg-white"}`} />
+      <div ref={placeholder} className={`mx-3 mb-3 min-h-0 flex-1 rounded-card ${error ? "" : "bg-white"}`} />
     </>
   );
 }

@@ -1,10 +1,10 @@
-import { useEffect, useRef } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/laid-over.ts";
 
-/** How many pixels the page has across on each device. Where there is less room, all of it is shown smaller. */
-export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number>> = { desktop: 1280, tablet: 768, mobile: 390 };
+/** How many pixels the page has across on each device: a desktop's window has whatever room there is. A tablet's is shown smaller where there is less. */
+export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null>> = { desktop: null, tablet: 768, mobile: 390 };
 
 type Props = {
   url: string;
@@ -14,31 +14,36 @@ type Props = {
   reloads: number;
   since: number;
   device: PreviewDevice;
+  /** Called as soon as the page is in sight; whoever sets it takes it back then. */
+  onceInSight: (() => void) | null;
 };
 
 /** The page shown last, and the wish that it has followed: who comes back to it finds what they typed there. */
 let followed: { page: string; wish: string } | null = null;
 
 /** Keeps the place of the running app, which the shell lays over it. */
-export function LocalPreviewSurface({ url, run, reloads, since, device }: Props) {
-  const layout = PREVIEW_DEVICE_WIDTHS[device];
-  // A desktop's window has whatever width there is.
-  const width = device === "desktop" ? null : layout;
+export function LocalPreviewSurface({ url, run, reloads, since, device, onceInSight }: Props) {
+  const width = PREVIEW_DEVICE_WIDTHS[device];
   const placeholder = useRef<HTMLDivElement>(null);
-  const covered = usePopupOverlap(placeholder);
+  const wanted = usePopupOverlap(placeholder);
+  const { picture, isTaken } = useStillPicture(wanted, placeholder);
+  const covered = wanted && isTaken;
 
   useEffect(() => {
     const local = getLocalBridge();
     if (!local || !placeholder.current || covered) return;
     const stop = observeElementBounds(placeholder.current, (rect) => {
-      if (rect.width >= 1 && rect.height >= 1) local.showPreview(rect, url, run, layout);
+      if (rect.width >= 1 && rect.height >= 1) local.showPreview(rect, url, run, width);
       else local.hidePreview();
     });
     return () => {
       stop();
       local.hidePreview();
     };
-  }, [url, run, covered, layout]);
+  }, [url, run, covered, width]);
+  useEffect(() => {
+    if (!wanted) onceInSight?.();
+  }, [wanted, onceInSight]);
   useEffect(() => {
     const before = followed;
     followed = { page: `${run} ${url}`, wish: `${since} ${reloads}` };
@@ -48,10 +53,36 @@ export function LocalPreviewSurface({ url, run, reloads, since, device }: Props)
   }, [url, run, since, reloads]);
 
   return (
-    <div className={`flex min-h-0 flex-1 justify-center px-2.5 ${width ? "bg-sunken pt-2.5" : ""} pb-2.5`}>
+    <div className={`flex min-h-0 flex-1 justify-center px-3 ${width ? "bg-sunken pt-3" : ""} pb-3`}>
       <div className="max-w-full rounded-card border border-line bg-white" style={{ width: width ? width + 2 : "100%" }}>
-        <div ref={placeholder} data-preview-surface="" className="h-full" />
+        <div ref={placeholder} data-preview-surface="" className="h-full overflow-hidden rounded-[inherit]">
+          {picture && <img src={picture.url} alt="" className="max-w-none" style={{ width: picture.width }} />}
+        </div>
       </div>
     </div>
   );
+}
+
+/** What is seen of the page while a menu or dialog lies over it: the page itself would cover that. It stays until the next one, unseen. */
+function useStillPicture(wanted: boolean, place: RefObject<HTMLElement | null>) {
+  const [picture, setPicture] = useState<{ url: string; width: number } | null>(null);
+  const [isTaken, setIsTaken] = useState(false);
+  useEffect(() => {
+    if (!wanted) return;
+    let isWanted = true;
+    const take = async () => {
+      const width = place.current?.clientWidth ?? 0;
+      const url = await getLocalBridge()?.picturePreview();
+      if (url) await Object.assign(new Image(), { src: url }).decode();
+      if (isWanted) setPicture(url ? { url, width } : null);
+    };
+    take()
+      .catch(() => isWanted && setPicture(null))
+      .finally(() => isWanted && setIsTaken(true));
+    return () => {
+      isWanted = false;
+      setIsTaken(false);
+    };
+  }, [wanted, place]);
+  return { picture, isTaken };
 }

@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import type { ReactNode } from "react";
+import { type ReactNode, useCallback, useState } from "react";
 import type { PreviewDevice, RunnerSnapshot, RunStatus, WorkspaceAction } from "../../../../bridge/records.ts";
 import { showsPage } from "../../../../bridge/shows-page.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
@@ -9,14 +9,21 @@ import {
   AppWindow,
   Button,
   CircleAlert,
+  Ellipsis,
   ExternalLink,
   Globe,
-  type Icon,
+  List,
+  Menu,
+  MenuItem,
+  MenuSeparator,
   Monitor,
+  MousePointerClick,
   Notice,
+  Pin,
   Play,
   RefreshCw,
   RotateCcw,
+  SegmentedControl,
   Smartphone,
   Spinner,
   Square,
@@ -27,7 +34,7 @@ import { LocalPreviewSurface } from "./local-preview-surface.tsx";
 import { Progress } from "./progress.tsx";
 import { PageProblem, RunFailureView } from "./run-failure.tsx";
 import { RunnerOutput } from "./runner-output.tsx";
-import { Failure, PickButton, ToolButton, Toolbar } from "./toolbar.tsx";
+import { Failure, PickButton, type Pinning, pinName, ToolButton, Toolbar } from "./toolbar.tsx";
 import { useElementPicker } from "./use-element-picker.ts";
 import { useRunnerActions } from "./use-runner-actions.ts";
 
@@ -41,15 +48,25 @@ export const RUNNER_STATUS_LABELS: Readonly<Record<RunStatus, string>> = {
   stopped: "Stopped",
 };
 
-const DEVICES: readonly [PreviewDevice, string, Icon][] = [
-  ["desktop", "Desktop size", Monitor],
-  ["tablet", "Tablet size", Tablet],
-  ["mobile", "Mobile size", Smartphone],
+const DEVICES: readonly { value: PreviewDevice; name: string; label: ReactNode }[] = [
+  { value: "desktop", name: "Desktop size", label: <Monitor /> },
+  { value: "tablet", name: "Tablet size", label: <Tablet /> },
+  { value: "mobile", name: "Mobile size", label: <Smartphone /> },
 ];
 const BUSY: readonly RunStatus[] = ["installing", "starting", "verifying"];
 
 /** The app of the task's folder: how it runs, the buttons for it, and the app itself. */
-export function LocalRunnerPreview({ folder, workspace }: { folder: string; workspace: LocalWorkspace }) {
+export function LocalRunnerPreview({
+  folder,
+  workspace,
+  working,
+  pin,
+}: {
+  folder: string;
+  workspace: LocalWorkspace;
+  working: boolean;
+  pin: Pinning;
+}) {
   const { state, logs, reloads, since, act } = workspace;
   // The window may still be in another task's folder.
   const here = samePath(state?.folder?.dir, folder) ? state : null;
@@ -60,14 +77,20 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
   const shown = url && showsPage({ status, url, error }) ? url : null;
   const problem = shown && status === "failed" ? error : undefined;
   const unavailable = here?.project?.previewable === false;
-  const label = problem ? "Running, with problems" : (busy && runner.phase) || RUNNER_STATUS_LABELS[status];
+  const label = problem
+    ? "Running, with problems"
+    : (busy && runner.phase) || (shown && !working ? "Still running" : RUNNER_STATUS_LABELS[status]);
 
+  const canRun = here !== null && !busy && !unavailable;
   /** Nothing has run yet: the page's place has the button itself. */
   const isEmpty = !shown && !busy && !(status === "failed" && error);
 
   const navigate = useNavigate();
   const openPage = useMaybeWorkbench()?.openPage;
   const picker = useElementPicker();
+  const { start } = picker;
+  const [picks, setPicks] = useState(false);
+  const [showsOutput, setShowsOutput] = useState(false);
   const { send, sending, failure, dismiss } = useRunnerActions(act, `${url} ${folder}`);
   const run = () => void send({ type: "run:start" }, "The app could not be started.");
   const stop = () => void send({ type: "run:stop" }, "The app could not be stopped.");
@@ -77,6 +100,11 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
     const answer = await send({ type: "run:fix" }, "Velmo could not be asked to fix it.");
     if (answer?.ok) await navigate({ to: "/local/$id", params: { id: answer.sessionId } });
   }
+  /** The menu lies over the page until then, and nobody can point at a part of what is out of sight. */
+  const startPick = useCallback(() => {
+    setPicks(false);
+    void start();
+  }, [start]);
   /** Asks without waiting: the next state shows what became of it. */
   const tell = (action: WorkspaceAction) => void act(action).catch(() => {});
   function reload() {
@@ -87,48 +115,80 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
   return (
     <div className="flex h-full flex-col">
       <Toolbar>
-        <span role="status" className="flex min-w-0 flex-1 items-center gap-2 pl-1.5 text-ink-soft">
+        <span role="status" className="flex min-w-0 flex-1 items-center gap-2 pl-2.5 text-ink-soft">
           {busy && <Spinner />}
           {status === "failed" && <CircleAlert className={`flex-none ${problem ? "text-warn" : "text-bad"}`} />}
           {shown && !busy && !problem && <span className="size-1.5 flex-none rounded-full bg-good" />}
-          <span className={shown ? "@max-[420px]:sr-only" : "truncate"}>{label}</span>
+          <span className="truncate">{label}</span>
         </span>
         {shown && (
           <>
-            {DEVICES.map(([id, name, Sign]) => (
-              <ToolButton
-                key={id}
-                label={name}
-                aria-pressed={device === id}
-                onClick={() => tell({ type: "preview:device", device: id })}
-              >
-                <Sign />
-              </ToolButton>
-            ))}
-            <span className="mx-1 h-4 w-px flex-none bg-line" />
-            <PickButton picker={picker} />
+            <SegmentedControl
+              label="Size"
+              className="mr-2 [&_label]:px-2"
+              value={device}
+              options={DEVICES}
+              onChange={(device) => tell({ type: "preview:device", device })}
+            />
+            {picker.picking && <PickButton picker={picker} />}
             <ToolButton label="Reload" onClick={reload}>
               <RefreshCw />
             </ToolButton>
-            {openPage && (
-              <ToolButton label="Open in browser panel" onClick={() => openPage(shown)}>
-                <Globe />
-              </ToolButton>
-            )}
             <ToolButton label="Open in browser" disabled={sending === "run:open-external"} onClick={openOutside}>
               <ExternalLink />
             </ToolButton>
           </>
         )}
-        {(shown || busy) && (
+        {busy && !shown && (
           <ToolButton label="Stop" disabled={sending === "run:stop"} onClick={stop}>
             <Square />
           </ToolButton>
         )}
-        {here && !busy && !unavailable && !isEmpty && (
-          <ToolButton label={shown ? "Restart" : "Run"} disabled={sending === "run:start"} onClick={run}>
-            {shown ? <RotateCcw /> : <Play />}
+        {canRun && !shown && !isEmpty && (
+          <ToolButton label="Run" disabled={sending === "run:start"} onClick={run}>
+            <Play />
           </ToolButton>
+        )}
+        {here && (
+          <Menu
+            align="end"
+            trigger={
+              <ToolButton label="More for the Preview">
+                <Ellipsis />
+              </ToolButton>
+            }
+          >
+            {shown && (
+              <>
+                {picker.available && !picker.picking && (
+                  <MenuItem icon={<MousePointerClick />} onSelect={() => setPicks(true)}>
+                    Select element
+                  </MenuItem>
+                )}
+                {openPage && (
+                  <MenuItem icon={<Globe />} onSelect={() => openPage(shown)}>
+                    Open in browser panel
+                  </MenuItem>
+                )}
+                <MenuSeparator />
+                {canRun && (
+                  <MenuItem icon={<RotateCcw />} onSelect={run}>
+                    Restart
+                  </MenuItem>
+                )}
+                <MenuItem icon={<Square />} onSelect={stop}>
+                  Stop
+                </MenuItem>
+              </>
+            )}
+            <MenuItem icon={<List />} onSelect={() => setShowsOutput(!showsOutput)}>
+              {showsOutput ? "Hide output" : "Show output"}
+            </MenuItem>
+            <MenuSeparator />
+            <MenuItem icon={<Pin />} onSelect={() => pin.onChange(!pin.pinned)}>
+              {pinName(pin.pinned)}
+            </MenuItem>
+          </Menu>
         )}
       </Toolbar>
       <Failure text={failure} onDismiss={dismiss} />
@@ -136,7 +196,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
       {shown && runner.stale && (
         <Notice
           tone="warn"
-          className="mx-2.5 mb-2.5 flex-none"
+          className="mx-3 mb-3 flex-none"
           action={
             <Button size="small" busy={sending === "run:start"} onClick={run}>
               Restart
@@ -149,7 +209,14 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
       )}
       {problem && <PageProblem error={problem} asking={sending === "run:fix"} onFix={() => void fix()} />}
       {shown ? (
-        <LocalPreviewSurface url={shown} run={runner.run} reloads={reloads} since={since} device={device} />
+        <LocalPreviewSurface
+          url={shown}
+          run={runner.run}
+          reloads={reloads}
+          since={since}
+          device={device}
+          onceInSight={picks ? startPick : null}
+        />
       ) : (
         <div className="flex min-h-0 flex-1">
           {!here ? (
@@ -174,7 +241,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
           )}
         </div>
       )}
-      {here && <RunnerOutput logs={logs} folder={folder} />}
+      {here && showsOutput && <RunnerOutput logs={logs} folder={folder} onHide={() => setShowsOutput(false)} />}
     </div>
   );
 }

@@ -53,7 +53,7 @@ export function PageProblem({ error, asking, onFix }: { error: RunFailure; askin
   return (
     <Notice
       tone="warn"
-      className="mx-2.5 mb-2.5 flex-none"
+      className="mx-3 mb-3 flex-none"
       action={
         <Button size="small" busy={asking} onClick={onFix}>
           {asking ? "Asking Velmo…" : "Ask Velmo to fix it"}

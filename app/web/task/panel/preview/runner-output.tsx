@@ -1,19 +1,21 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { samePath } from "../../../engine/paths.ts";
-import { Button, ChevronDown, ChevronUp, ScrollArea } from "../../../ui/index.ts";
+import { ChevronDown, ScrollArea } from "../../../ui/index.ts";
 import type { PrintedLine } from "../../use-local-workspace.ts";
+import { ToolButton } from "./toolbar.tsx";
 
-/** What the app prints, on demand. It stays at the last line for as long as the person does. */
-export function RunnerOutput({ logs, folder }: { logs: readonly PrintedLine[]; folder: string }) {
-  const [open, setOpen] = useState(false);
+/** What the app prints. It stays at the last line for as long as the person does. */
+export function RunnerOutput({ logs, folder, onHide }: { logs: readonly PrintedLine[]; folder: string; onHide: () => void }) {
   return (
-    <div className="flex-none border-t border-line">
-      <Button variant="quiet" size="small" className="m-1" aria-expanded={open} onClick={() => setOpen(!open)}>
-        {open ? <ChevronDown /> : <ChevronUp />}
-        {open ? "Hide output" : "Show output"}
-      </Button>
-      {open && <Lines lines={logs.filter(({ dir }) => !dir || samePath(dir, folder))} />}
-    </div>
+    <section aria-label="Output" className="flex-none border-t border-line">
+      <header className="flex h-9 items-center justify-between pr-3 pl-4 text-small text-ink-soft">
+        Output
+        <ToolButton label="Hide output" onClick={onHide}>
+          <ChevronDown />
+        </ToolButton>
+      </header>
+      <Lines lines={logs.filter(({ dir }) => !dir || samePath(dir, folder))} />
+    </section>
   );
 }
 
@@ -27,7 +29,7 @@ function Lines({ lines }: { lines: readonly PrintedLine[] }) {
   if (!lines.length) return <p className="px-4 pb-3 text-small text-ink-faint">No output yet.</p>;
   return (
     <ScrollArea
-      label="Output"
+      label="What the app printed"
       className="h-44 bg-sunken"
       onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
         follows.current = scrollHeight - scrollTop - clientHeight < 24;

@@ -1,10 +1,10 @@
 import type { ReactNode } from "react";
-import { IconButton, type IconButtonProps, MousePointerClick, Notice, X } from "../../../ui/index.ts";
+import { IconButton, type IconButtonProps, MousePointerClick, Notice, Pin, X } from "../../../ui/index.ts";
 import type { ElementPicker } from "./use-element-picker.ts";
 
 export function Toolbar({ children }: { children: ReactNode }) {
   return (
-    <div role="toolbar" aria-label="Preview" className="flex h-11 flex-none items-center gap-0.5 px-2.5">
+    <div role="toolbar" aria-label="Preview" className="flex h-12 flex-none items-center gap-0.5 px-3">
       {children}
     </div>
   );
@@ -25,13 +25,27 @@ export function PickButton({ picker }: { picker: ElementPicker }) {
   );
 }
 
+/** Whether the panel stays at the Preview while the agent works. */
+export type Pinning = { pinned: boolean; onChange: (pinned: boolean) => void };
+export const pinName = (pinned: boolean) => (pinned ? "Unpin Preview" : "Keep the panel on Preview");
+
+export function PinButton({ pinned, onChange }: Pinning) {
+  const name = pinName(pinned);
+  const more = pinned ? ": the panel may follow the agent again" : " while the agent works";
+  return (
+    <ToolButton label={name + more} aria-label={name} aria-pressed={pinned} onClick={() => onChange(!pinned)}>
+      <Pin className={pinned ? "fill-current" : ""} />
+    </ToolButton>
+  );
+}
+
 /** What went wrong, until the person has read it. */
 export function Failure({ text, onDismiss }: { text: string | null; onDismiss: () => void }) {
   if (!text) return null;
   return (
     <Notice
       tone="bad"
-      className="mx-2.5 mb-2.5 flex-none"
+      className="mx-3 mb-3 flex-none"
       action={
         <ToolButton label="Dismiss" onClick={onDismiss}>
           <X />

@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { launchForAda } from "./accounts.ts";
@@ -28,6 +29,15 @@ async function openTask() {
   return box;
 }
 
+/** Presses until something has come of it: a card that has just moved takes no press. */
+const press = (button: Locator, done: () => Promise<boolean>) =>
+  until(async () => {
+    if (await done()) return;
+    await button.click({ timeout: 1_000 });
+    expect(await done()).toBe(true);
+  }, 60_000);
+const isGone = (part: Locator) => async () => (await part.count()) === 0;
+
 test("every kind of question shows all of its lines in a small window, and is answered only once it stood still", async () => {
   const { page } = app;
   await page.setViewportSize({ width: 900, height: 600 });
@@ -56,8 +66,7 @@ test("every kind of question shows all of its lines in a small window, and is an
   expect(await moving.evaluate((state) => state.frames)).toBeGreaterThan(0);
   await moving.evaluate((state) => (state.over = true));
   expect(await answers.count()).toBe(0);
-  await connect.click();
-  await answers.waitFor();
+  await press(connect, () => answers.isVisible());
 });
 
 test("whoever writes writes on; only a fresh press on a focused button answers, once all was in sight", async () => {
@@ -102,6 +111,86 @@ test("whoever writes writes on; only a fresh press on a focused button answers, 
   expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
+test("in the smallest window a long command is read to its end by the card's own buttons", async () => {
+  const { page } = app;
+  await page.setViewportSize({ width: 600, height: 400 });
+  const box = await openTask();
+  await page.getByRole("button", { name: "Show the panel" }).click();
+  const script = [...Array(12).keys()].map((line) => `mkdir -m 700 ../small-${line}`).join("\n");
+  model.reset();
+  model.say({ calls: [{ name: "bash", args: { command: script, description: "Makes folders" } }] }, { text: "All made." });
+  await box.fill("Make folders");
+  await box.press("Enter");
+  const card = page.getByRole("region", { name: "Velmo wants to run a command" });
+  await card.getByRole("button", { name: "Details" }).click({ timeout: 40_000 });
+  const yes = card.getByRole("button", { name: /^(Read on|Allow once)/ });
+  const edgeOf = async (part: typeof card) => part.boundingBox().then((place) => place!.y + place!.height);
+  expect(await edgeOf(yes)).toBeLessThan(await edgeOf(card));
+  await press(yes, isGone(card));
+  await page.getByText("All made.").waitFor({ timeout: 40_000 });
+  await page.getByRole("button", { name: "Hide the panel" }).click();
+  await page.setViewportSize({ width: 900, height: 600 });
+});
+
+test("what was answered in another window says so, and covers no other question", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const calls = ["one", "two"].map((name) => ({ name: "bash", args: { command: `mkdir -m 700 ../${name}`, description: name } }));
+  model.reset();
+  model.say({ calls }, { text: "Both made." });
+  await box.fill("Make two");
+  await box.press("Enter");
+  await page.getByText("1 more request is waiting").waitFor({ timeout: 40_000 });
+  const allow = page.getByRole("button", { name: "Allow once" });
+  const first = await page.evaluate(async () => {
+    const { call } = velmoDesktop.local;
+    const { directory } = (await call("GET", `/session/${location.pathname.split("/").at(-1)}`)).data as { directory: string };
+    const [asked] = (await call("GET", "/permission", { directory })).data as { id: string }[];
+    return { path: `/permission/${asked!.id}/reply`, directory };
+  });
+  await allow.click({ trial: true });
+  // Pressed before the other window's answer is heard of here.
+  await allow.evaluate((button: HTMLElement, { path, directory }) => {
+    void velmoDesktop.local.call("POST", path, { directory }, { reply: "once" });
+    button.click();
+  }, first);
+  await page.getByText("This was already answered in another window: allowed.").waitFor();
+  expect(await page.getByRole("region", { name: "Notifications" }).getByRole("listitem").count()).toBe(0);
+  await press(allow, isGone(allow));
+  await page.getByText("Both made.").waitFor({ timeout: 40_000 });
+});
+
+test("long questions and several ones can be read and answered in a small window", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const options = ["Red", "Blue", "Green"].map((label) => ({ label, description: `All in ${label}` }));
+  const ask = (...questions: string[]) => ({
+    calls: [{ name: "question", args: { questions: questions.map((question) => ({ question, header: "Shop", options })) } }],
+  });
+  model.reset();
+  model.say(
+    ask("There are three ways:\n\n1. Keep the page.\n2. Make a new one.\n\nWhich one?"),
+    ask("Which wall?", "Which door?", "Which roof?"),
+    { text: "Painted." },
+  );
+  await box.fill("Paint it");
+  await box.press("Enter");
+  const one = page.getByRole("region", { name: "Velmo has a question" });
+  await one.getByRole("listitem").getByText("Make a new one.").waitFor({ timeout: 40_000 });
+  expect(await one.getByText("unseen character").count()).toBe(0);
+  await press(one.getByRole("button", { name: "Red" }), isGone(one));
+
+  const several = page.getByRole("region", { name: "Velmo has a few questions" });
+  await several.getByText("0 of 3 answered").waitFor({ timeout: 40_000 });
+  const answer = several.getByRole("button", { name: "Answer", exact: true });
+  await press(several.getByRole("button", { name: "Read on" }), () => answer.isVisible());
+  expect(await answer.isDisabled()).toBe(true);
+  for (const [at, blue] of (await several.getByRole("button", { name: "Blue" }).all()).entries())
+    await press(blue, () => several.getByText(`${at + 1} of 3 answered`).isVisible());
+  await press(answer, isGone(several));
+  await page.getByText("Painted.").waitFor({ timeout: 40_000 });
+});
+
 test("what the shell asks for the agent stands in the chat, with its own buttons", async () => {
   const { page } = app;
   const box = await openTask();
@@ -115,6 +204,7 @@ test("what the shell asks for the agent stands in the chat, with its own buttons
   await box.press("Enter");
   const card = page.getByRole("region", { name: "Connect to ada@127.0.0.1:9?" });
   await card.getByRole("checkbox", { name: "Don’t ask me again when I name a server in a task" }).waitFor({ timeout: 40_000 });
+  await page.getByLabel("Task status: Waiting for you").waitFor();
   await card.getByRole("button", { name: "Cancel" }).click();
   await page.getByText("Another time.").waitFor({ timeout: 40_000 });
   expect(model.work().at(-1)!.results.join()).toMatch(/did not|declined|said no/i);

@@ -80,6 +80,8 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
   const known = new Map<string, Open>();
   /** What is refused and waits for the engine to hear it, by the question's id. */
   const refusals = new Map<string, Refusal>();
+  /** What the person said to questions that may be open no more: another window may still show them. */
+  const said = new Map<string, "allowed" | "denied">();
   /** What the person allowed for good, until the application closes, with the files that they know to be without a copy. */
   const always = new Map<string, ReadonlySet<string>>();
 
@@ -135,7 +137,9 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
 
   /** Answers a question on screen, once. */
   async function settle(asked: Shown, body: Reply) {
+    const { id } = asked.event.properties;
     asked.answered = true;
+    said.set(id, body.reply === "once" ? "allowed" : "denied");
     try {
       // The files may be others by now.
       if (body.reply === "once") await keepBefore(asked.event);
@@ -145,6 +149,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       // The engine knows it no more; everything else leaves the card where it is.
       asked.settled = isOver(error);
       asked.answered = asked.settled;
+      said.delete(id);
       throw error;
     }
   }
@@ -211,6 +216,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
     const { id, sessionID } = properties;
     if (openBeside(properties).length === 0) return settle(asked, { reply: "reject", message: reason });
     known.set(id, { session: sessionID });
+    said.set(id, "denied");
     tell({ type: "permission.replied", directory, properties: { sessionID, requestID: id, reply: "reject" } });
     refuse(asked.event, reason, true).catch((error) => {
       if (isOver(error) || !known.has(id)) return void known.delete(id);
@@ -267,25 +273,28 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
         .filter(({ event }) => !folder || sameFolder(event.directory ?? "", folder))
         .map(({ event }) => event.properties),
 
-    /** The person's answer to a question on screen; null when it is open no more. */
+    /** Takes the person's answer to a question on screen; false when it is open no more. */
     async answer(id: string, body: unknown): Promise<boolean> {
       const asked = known.get(id);
       if (!isShown(asked)) return false;
-      const { reply: said, message } = isRecord(body) ? body : {};
-      if (said === "reject") {
+      const { reply: answer, message } = isRecord(body) ? body : {};
+      if (answer === "reject") {
         const reason = typeof message === "string" && message.trim();
         await deny(asked, reason ? `${SAID_NO} They wrote: ${reason}` : SAID_NO);
         return true;
       }
-      if (said !== "once" && said !== "always") return false;
+      if (answer !== "once" && answer !== "always") return false;
       const { key } = asked;
-      if (said === "always" && key) always.set(key, new Set(asked.lost));
+      if (answer === "always" && key) always.set(key, new Set(asked.lost));
       await settle(asked, { reply: "once" });
-      for (const other of said === "always" && key ? [...known.values()].filter(isShown) : []) {
+      for (const other of answer === "always" && key ? [...known.values()].filter(isShown) : []) {
         if (other.key === key) await settle(other, { reply: "once" });
       }
       return true;
     },
+
+    /** What the person said to a question before, in whichever window. */
+    answerTo: (id: string) => said.get(id) ?? null,
 
     /** Asks the engine which questions it has open in a folder: one that nobody heard would hold its task up for good. */
     async catchUp(dir: string) {
@@ -317,6 +326,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
     /** The engine ended, and its questions with it. */
     clear() {
       known.clear();
+      said.clear();
       refusals.clear();
       running.clear();
     },

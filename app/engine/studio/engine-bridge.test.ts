@@ -35,7 +35,7 @@ const bridge = createEngineBridge({
   addLiveTexts: () => {},
   names: { give: () => {} },
   stops: { stop: async (id) => void log.push(`stop ${id}`), readyFor: async () => {} },
-  requests: { open: () => [], answer: async (id) => id === "per_open" },
+  requests: { open: () => [], answer: async (id) => id === "per_open", answerTo: () => "denied" },
 });
 const call = (method: unknown, path: unknown, query?: unknown, body?: unknown) =>
   bridge.call({ method, path, query, body } as never);

@@ -33,7 +33,7 @@ type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   addLiveTexts: (messages: unknown) => void;
   names: Pick<GivenNames, "give">;
   stops: Pick<Stops, "stop" | "readyFor">;
-  requests: Pick<Requests, "open" | "answer">;
+  requests: Pick<Requests, "open" | "answer" | "answerTo">;
 };
 
 /** The session that a studio call stops, or null. */
@@ -104,7 +104,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const asked = answeredPermissionOf(request);
       if (asked) {
         const taken = await requests.answer(asked, body);
-        return { ok: taken, status: taken ? 200 : 404, data: taken };
+        return { ok: taken, status: taken ? 200 : 404, data: taken || requests.answerTo(asked) };
       }
       if (request.path === "/permission") return { ok: true, status: 200, data: requests.open(directory) };
       // A deleted task would work on, and nothing would be left to stop it.

@@ -12,6 +12,14 @@ export class LocalEngineError extends Error {
   override name = "LocalEngineError";
 }
 
+/** What the person answers is open no more. */
+export class AnsweredBefore extends LocalEngineError {
+  constructor(answer?: unknown) {
+    const outcome = answer === "allowed" || answer === "denied" ? `: ${answer}` : "";
+    super(`This was already answered in another window${outcome}.`);
+  }
+}
+
 export const FOLDER_GONE = "This task’s folder was moved or deleted.";
 export const TASK_DELETED = "This task was deleted.";
 
@@ -62,6 +70,7 @@ export async function callLocalEngine(
   if (answer.reason) throw new LocalEngineError("The coding engine on this computer is not running.");
   // Its parts come and go while it stays.
   if (answer.status === 404 && /^\/session\/(?!.*\/part\/)/.test(path)) throw new LocalEngineError(TASK_DELETED);
+  if (answer.status === 404 && /^\/(permission|question)\//.test(path)) throw new AnsweredBefore(answer.data);
   throw new LocalEngineError(
     answer.status === 413
       ? "The message is too large for the coding engine. Attach the long text as a file instead, or split it into shorter messages."

@@ -5,7 +5,7 @@ type Person = { name: string; email?: string; plan: string; used: number };
 const people: Person[] = [
   { name: "ada", email: "Ada@Harbour.studio", plan: "Pro", used: 5 },
   { name: "bea", email: "bea@quay.es", plan: "Free", used: 0 },
-  { name: "caleb", plan: "Studio", used: 9 },
+  { name: "caleb", email: "Café Łódź", plan: "Studio", used: 9 },
   { name: "dhruv", email: "dhruv@harbour.studio", plan: "Free", used: 9 },
 ];
 const list = defineList({
@@ -24,6 +24,8 @@ test.each([
   // Nothing is found across the border of two texts, or in a missing one.
   ["adaada", {}, ""],
   ["undefined", {}, ""],
+  ["cafe łodz", {}, "caleb"],
+  ["CAFE\u0301", {}, "caleb"],
   ["", { plan: "paid" }, "ada caleb"],
   ["", { plan: "Free", usage: "active" }, "dhruv"],
   ["harbour", { plan: "all", usage: "all" }, "ada dhruv"],

@@ -12,6 +12,13 @@ export type ListDefinition<Item, Filter extends string, Order extends string> = 
   count: (items: readonly Item[], filter: Filter, search: string, chosen?: Chosen<Filter>) => ReadonlyMap<string, number>;
 };
 
+/** "Café" is found by "cafe", however either of them was typed. */
+const plain = (text: string) =>
+  text
+    .toLowerCase()
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "");
+
 /** Made once for each kind of list. Items are never changed in place: the words of each are read only once. */
 export function defineList<Item extends object, Filter extends string = never, Order extends string = never>({
   words,
@@ -29,7 +36,7 @@ export function defineList<Item extends object, Filter extends string = never, O
   function textOf(item: Item): string {
     let text = texts.get(item);
     if (text === undefined) {
-      text = words(item).join("\n").toLowerCase();
+      text = plain(words(item).join("\n"));
       texts.set(item, text);
     }
     return text;
@@ -37,7 +44,7 @@ export function defineList<Item extends object, Filter extends string = never, O
   const choicesOf = (item: Item, filter: Filter) => [filters[filter](item)].flat() as string[];
 
   const find = <Found extends Item>(items: readonly Found[], search: string, chosen: Chosen<Filter> = {}) => {
-    const wanted = search.toLowerCase().split(/\s+/).filter(Boolean);
+    const wanted = plain(search).split(/\s+/).filter(Boolean);
     const narrowing = (Object.entries(chosen) as [Filter, string][]).filter(([, choice]) => choice !== "all");
     if (!wanted.length && !narrowing.length) return items;
     return items.filter(

@@ -16,7 +16,7 @@ const Pieces = ({ pieces }: { pieces: readonly Piece[] }) =>
     ),
   );
 
-/** A text of one line, in which nothing hides. */
+/** A short text, in which nothing hides. Words may have several lines, where white space is kept. */
 export const Visible = ({ text, reading = "words" }: { text: string; reading?: Reading }) => (
   <Pieces pieces={visiblePieces(text, reading)} />
 );
@@ -43,8 +43,8 @@ export const Facts = ({ facts }: { facts: readonly Fact[] }) => (
     {facts.map(([name, value], at) => (
       <div key={at} className="col-span-2 grid grid-cols-subgrid">
         <dt className="text-ink-soft">{name}</dt>
-        <dd className="whitespace-pre-wrap wrap-anywhere">
-          <Visible text={value} />
+        <dd>
+          <Lines text={value} reading="words" />
         </dd>
       </div>
     ))}

@@ -55,6 +55,8 @@ type Props = QuestionView & {
   covers?: string | undefined;
   /** There is no answer for good. */
   eachTime?: boolean;
+  /** What is still missing for an answer. */
+  progress?: string | null;
   tick?: { label: string; checked: boolean; onChange: (checked: boolean) => void } | null;
   buttons: readonly AnswerButton[];
   /** An answer is on its way. */
@@ -77,6 +79,7 @@ export function QuestionCard({
   details = [],
   covers,
   eachTime,
+  progress,
   tick,
   buttons,
   answering = false,
@@ -90,6 +93,8 @@ export function QuestionCard({
   const { middle, below, unread, readOn } = useReading(shown);
   const guard = useFreshPress(whole, bar, `${unread} ${shown}`);
   const Sign = about ? SIGNS[about] : CircleHelp;
+  // Agreed to like the rest, and read like it.
+  const coversApart = !tick && covers;
   const inOrder = buttons.toSorted((a, b) => ORDER.indexOf(a.says) - ORDER.indexOf(b.says));
 
   return (
@@ -102,15 +107,16 @@ export function QuestionCard({
         ref={whole}
         role="group"
         aria-disabled
-        className="flex max-h-[max(20rem,calc(100cqh-5rem))] flex-col gap-3 p-4"
+        // What has no room even so scrolls, all of it: nothing ever stands outside the card.
+        className="flex max-h-[max(16rem,calc(100cqh-5rem))] flex-col gap-3 overflow-y-auto p-4 @max-[460px]:max-h-[max(22rem,calc(100cqh-5rem))] @max-[360px]:gap-2 @max-[360px]:p-3"
         {...guard}
       >
         {/* Heard when it comes, and again when it asks something else. */}
         <div role="alert" className="flex flex-none items-center gap-3">
-          <span className="grid size-8 flex-none place-content-center rounded-control bg-warn-tint text-warn">
+          <span className="grid size-8 flex-none place-content-center rounded-control bg-warn-tint text-warn @max-[360px]:hidden">
             <Sign />
           </span>
-          <div className="min-w-0 wrap-anywhere">
+          <div className="min-w-0 whitespace-pre-wrap wrap-anywhere">
             <h3 id={id} className="text-read leading-5">
               <Visible text={title} />
             </h3>
@@ -121,24 +127,27 @@ export function QuestionCard({
             )}
           </div>
         </div>
-        {agreed.length > 0 && (
-          <div className="flex min-h-9 flex-[0_1_auto] flex-col overflow-hidden rounded-control bg-sunken">
+        {(agreed.length > 0 || children || coversApart) && (
+          <div
+            className={`flex min-h-16 flex-[0_1_auto] flex-col overflow-hidden ${children ? "-mx-1" : "rounded-control bg-sunken"}`}
+          >
             <div
               ref={middle}
-              className="max-h-[416px] min-h-0 scroll-smooth overflow-auto -outline-offset-2 *:not-first:border-t *:not-first:border-line"
+              className={`min-h-0 scroll-p-2 scroll-smooth overflow-auto -outline-offset-2 ${children ? "" : "max-h-[416px] *:not-first:border-t *:not-first:border-line"}`}
             >
               {agreed.map((part, at) => (
                 <AgreedTo key={at} part={part} />
               ))}
+              {children && <div className="grid gap-3 p-1">{children}</div>}
+              {coversApart && <p className="px-3 py-2 text-small text-ink-soft">{coversApart}</p>}
             </div>
-            {below > 0 && (
-              <p className="flex-none border-t border-line px-3 py-1.5 text-small text-ink-soft">
+            {below > 0 && !children && (
+              <p className="flex-none border-t border-line px-3 py-1 text-small text-ink-soft">
                 {below === 1 ? "1 more line" : `${below} more lines`}
               </p>
             )}
           </div>
         )}
-        {children && <div className="-m-1 grid min-h-12 flex-[0_1_auto] gap-3 overflow-auto p-1">{children}</div>}
         {(wayBack || details.length > 0) && (
           <div className="flex flex-none items-start gap-2 text-small">
             {wayBack && <WayBack {...wayBack} />}
@@ -156,12 +165,12 @@ export function QuestionCard({
           </div>
         )}
         {opened && details.length > 0 && (
-          <div className="min-h-5 flex-[0_100_auto] overflow-auto text-small">
+          <div className="min-h-5 flex-[0_4_auto] overflow-auto text-small">
             <Facts facts={details} />
           </div>
         )}
         <footer className="flex flex-none flex-wrap items-center justify-end gap-x-3 gap-y-2.5">
-          {tick ? (
+          {tick && (
             <Checkbox
               className="flex-[1_1_12rem]"
               label={tick.label}
@@ -170,8 +179,11 @@ export function QuestionCard({
               disabled={answering}
               onCheckedChange={tick.onChange}
             />
-          ) : (
-            covers && <p className="flex-[1_1_12rem] text-small text-ink-soft">{covers}</p>
+          )}
+          {progress && (
+            <p role="status" className="flex-[1_1_6rem] text-small text-ink-soft">
+              {progress}
+            </p>
           )}
           {eachTime && <p className="hidden flex-1 text-small text-ink-soft @min-[460px]:block">Velmo asks this every time.</p>}
           <div ref={bar} className="flex max-w-full flex-wrap justify-end gap-2">
@@ -182,7 +194,7 @@ export function QuestionCard({
                   key={at}
                   variant={says === "yes" ? "primary" : "secondary"}
                   className={`h-auto min-h-8 max-w-full whitespace-normal ${says === "yes" ? "min-w-[130px]" : ""}`}
-                  disabled={answering || disabled || (waits && says === "more")}
+                  disabled={answering || (waits ? says === "more" : disabled)}
                   onClick={waits ? readOn : onPress}
                 >
                   {waits && says === "yes" ? (
@@ -246,6 +258,6 @@ function useReading(shown: string) {
     middle,
     below,
     unread: below > 0 && readWhole !== shown,
-    readOn: () => middle.current?.scrollBy({ top: middle.current.clientHeight - 2 * LINE }),
+    readOn: () => middle.current?.scrollBy({ top: Math.max(LINE, middle.current.clientHeight - 2 * LINE) }),
   };
 }

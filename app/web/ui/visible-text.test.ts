@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { changedParts, type Reading, visibleLines } from "./visible-text.ts";
+import { changedParts, type Reading, visibleLines, visiblePieces } from "./visible-text.ts";
 
 /** One text for each line, with unseen characters in brackets. */
 const seen = (text: string, reading: Reading = "code") =>
@@ -25,6 +25,11 @@ test.each<[string, (string | number)[], Reading?]>([
   ["echo 👩‍👩‍👧 ❤️ 1️⃣ می‌روم é", ["echo 👩‍👩‍👧 ❤️ 1️⃣ می‌روم é"]],
   ["It costs 40\u00a0€\u200b.", ["It costs 40\u00a0€[zero-width space]."], "words"],
 ])("%j is shown whole", (text, lines, reading) => expect(seen(text, reading)).toEqual(lines));
+
+test("words may have several lines; a name in code can't", () => {
+  expect(visiblePieces("One\r\nTwo\n\n3", "words").some((piece) => piece.unseen)).toBe(false);
+  expect(visiblePieces("a\nb", "code")[1]).toEqual({ text: "unseen character U+000A", unseen: true });
+});
 
 test("of a changed line, the words that differ stand out", () => {
   const marked = (before: string, after: string) => {

@@ -42,10 +42,10 @@ const NAMES: Readonly<Record<string, string>> = {
 /** Joiners and selectors that show: in emoji, and where they shape the letters of a script. */
 const SHOWS = String.raw`\p{RGI_Emoji}|[\p{Script=Arabic}\p{Script=Devanagari}][\u200c\u200d](?=\p{L})`;
 const MARKLESS = String.raw`\p{Cc}\p{Zl}\p{Zp}\p{Cs}\p{Default_Ignorable_Code_Point}\ufff9-\ufffb\u2800`;
-/** In code only the plain space is one; in a letter the others read like it. */
+/** In code only the plain space is one; in a letter the others read like it, and a line may end. */
 const UNSEEN = {
   code: new RegExp(String.raw`${SHOWS}|([[${MARKLESS}\p{Zs}]--[ \t]])\1*`, "gv"),
-  words: new RegExp(String.raw`${SHOWS}|([[${MARKLESS}]--\t])\1*`, "gv"),
+  words: new RegExp(String.raw`\r?\n|${SHOWS}|([[${MARKLESS}]--\t])\1*`, "gv"),
 };
 export type Reading = keyof typeof UNSEEN;
 

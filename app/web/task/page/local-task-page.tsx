@@ -25,6 +25,7 @@ import { useLocalWorkspace } from "../use-local-workspace.ts";
 import { messageBoxOf } from "./left-behind.ts";
 import { TaskComposer } from "./task-composer.tsx";
 import { Transcript } from "./transcript.tsx";
+import { useServerQuestions } from "./use-server-questions.ts";
 import { useTaskPanel } from "./use-task-panel.ts";
 
 /** `/local/$id` */
@@ -40,6 +41,8 @@ export function LocalTaskPage({ id }: { id: string }) {
   const box = messageBoxOf(id);
   const { phase, session, chat } = task;
   const { messages } = chat;
+  const asksOfShell = useServerQuestions();
+  const asks = chat.permissions.length + chat.questions.length + asksOfShell.cards.length > 0;
   const folder = session?.directory ?? null;
   const busy = chat.status !== "idle";
   const deleted = phase.kind === "unavailable" && phase.deleted;
@@ -106,9 +109,7 @@ export function LocalTaskPage({ id }: { id: string }) {
                   <h1 className="truncate" title={title}>
                     {title}
                   </h1>
-                  {phase.kind === "ready" && (
-                    <TaskStatusPill status={status} waits={busy && chat.permissions.length + chat.questions.length > 0} />
-                  )}
+                  {phase.kind === "ready" && <TaskStatusPill status={status} waits={busy && asks} />}
                 </div>
                 {folder && (
                   <span
@@ -138,6 +139,7 @@ export function LocalTaskPage({ id }: { id: string }) {
           id={id}
           task={task}
           workspace={workspace}
+          asksOfShell={asksOfShell}
           status={status}
           send={send}
           sentAt={sentAt}

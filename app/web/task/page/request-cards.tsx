@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { QuestionCard as AskedByShell, PermissionCard as Card } from "../../../bridge/records.ts";
+import { MarkdownText, markdownContent } from "../../chat/markdown/markdown-text.tsx";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
 import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./left-behind.ts";
@@ -105,9 +106,12 @@ type EngineQuestionCardProps = {
   onDismiss: () => void;
 };
 
+/** Longer ones stand below the heading, where there is room to read. */
+const isHeading = (question: string) => question.length <= 120 && !question.includes("\n");
+
 /** What the agent wants to know before it goes on. */
 export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuestionCardProps) {
-  const { questions } = request;
+  const questions = request.questions.map((asked) => ({ ...asked, question: asked.question.trim() }));
   const [half, setHalf] = useState<HalfAnswer>(
     () => halfAnswerTo(request) ?? { chosen: questions.map(() => []), typed: questions.map(() => "") },
   );
@@ -137,10 +141,14 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
     const after = !multiple ? [label] : before.includes(label) ? before.filter((item) => item !== label) : [...before, label];
     change({ chosen: set(chosen, index, after) });
   }
-  const ready = answers.every((answer) => answer.length > 0);
+  const answered = answers.filter((answer) => answer.length > 0).length;
+  const ready = answered === questions.length;
+  const only = questions.length === 1 ? questions[0]!.question : null;
+  const title = only === null ? "Velmo has a few questions" : isHeading(only) ? only : "Velmo has a question";
   return (
     <QuestionCard
-      title={questions.length === 1 ? questions[0]!.question : "Velmo has a few questions"}
+      title={title}
+      progress={only === null ? `${answered} of ${questions.length} answered` : null}
       answering={answering}
       buttons={[
         {
@@ -156,8 +164,14 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
     >
       {questions.map(({ question, options = [], multiple, custom }, index) => (
         <fieldset key={index} className="grid min-w-0 gap-1.5" disabled={answering}>
-          <legend className={questions.length === 1 ? "sr-only" : "mb-1.5 font-medium [overflow-wrap:anywhere]"}>
-            {question}
+          <legend className={question === title ? "sr-only" : `mb-1.5 ${isHeading(question) ? "font-medium" : ""} wrap-anywhere`}>
+            {isHeading(question) ? (
+              question
+            ) : (
+              <div className={markdownContent}>
+                <MarkdownText text={question} breaks />
+              </div>
+            )}
           </legend>
           {multiple && <p className="-mt-1 text-small text-ink-soft">Choose as many as you like.</p>}
           {options.map(({ label, description, recommended }) => {
@@ -181,7 +195,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
           })}
           {custom !== false && (
             <TextInput
-              aria-label={`Your own answer: ${question}`}
+              aria-label={isHeading(question) ? `Your own answer: ${question}` : "Your own answer"}
               placeholder="Other — type your own answer…"
               value={typed[index]}
               onChange={(event) => change({ typed: set(typed, index, event.target.value) })}

@@ -2,8 +2,9 @@ import { useNavigate } from "@tanstack/react-router";
 import { Fragment, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
+import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
-import { Button, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { Button, Info, Spinner, TriangleAlert } from "../../ui/index.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
@@ -27,12 +28,13 @@ import { usePreviewRuns } from "./use-preview-runs.ts";
 import { useReadAloud } from "./use-read-aloud.ts";
 import { useReadingPlace } from "./use-reading-place.ts";
 import { useRetryWithSteps } from "./use-retry.ts";
-import { useServerQuestions } from "./use-server-questions.ts";
+import type { ServerQuestions } from "./use-server-questions.ts";
 
 type Props = {
   id: string;
   task: LocalTaskHandle;
   workspace: LocalWorkspace;
+  asksOfShell: ServerQuestions;
   status: TaskStatus;
   send: (text: string, parts?: LocalMessagePart[]) => Promise<unknown>;
   /** When the person last sent something from this page. */
@@ -45,7 +47,8 @@ type Props = {
 };
 
 /** What was asked, done and said; then what waits for the person, and what the agent does now. */
-export function Transcript({ id, task, workspace, status, send, sentAt, follow, fastOpen, onOpenChange, takeBack }: Props) {
+export function Transcript(props: Props) {
+  const { id, task, workspace, asksOfShell, status, send, sentAt, follow, fastOpen, onOpenChange, takeBack } = props;
   const { phase, chat, session } = task;
   const { messages } = chat;
   const busy = chat.status !== "idle";
@@ -84,7 +87,7 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
   );
   const tellsError = chat.error !== null && !hasError(turns, chat.error);
 
-  const requests = useRequests(task, workspace);
+  const requests = useRequests(task, workspace, asksOfShell, lastTurn?.key);
   const { first } = requests;
   const [left] = useState(() => readingPlaceOf(id));
   const onMove = useRef((_follows: boolean) => {});
@@ -160,10 +163,16 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
                   answer after this one.
                 </p>
               )}
+              {requests.notice && (
+                <div role="status">
+                  <NoticeRow icon={<Info className="size-3.5" />}>{requests.notice}</NoticeRow>
+                </div>
+              )}
               {chat.status === "retry" ? (
                 <NoticeRow icon={<Spinner className="size-3!" />}>Retrying{chat.retry ? `: ${chat.retry}` : "…"}</NoticeRow>
               ) : (
-                busy && <StepLine {...currentStep(first, chat, lastTurn, sentAt)} />
+                // Below a card there is room for one line.
+                busy && !(first && requests.notice) && <StepLine {...currentStep(first, chat, lastTurn, sentAt)} />
               )}
               <QuietNotice chat={chat} waits={first !== null} />
             </div>
@@ -249,22 +258,29 @@ function Replies({
 }
 
 /** The one request that is asked now, as its card. */
-function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace) {
+function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace, server: ServerQuestions, turn: string | undefined) {
   const { chat, session, replyPermission, answerQuestion, dismissQuestion } = task;
   const folder = session?.directory ?? null;
-  const failed = (error: unknown) => tellFailure("Could not answer", error);
-  const telling = (answer: Promise<unknown>) =>
-    answer.catch((error) => {
+  // Said in the chat: a toast would lie over the next question.
+  const [notice, setNotice] = useState<{ text: string; turn: string | undefined } | null>(null);
+  const failed = (error: unknown) => {
+    if (error instanceof AnsweredBefore) setNotice({ text: error.message, turn });
+    else tellFailure("Could not answer", error);
+  };
+  const telling = (answer: Promise<unknown>) => {
+    setNotice(null);
+    return answer.catch((error) => {
       failed(error);
       throw error;
     });
-  const server = useServerQuestions();
+  };
   const runs = usePreviewRuns({
     permissions: chat.permissions,
     messages: chat.messages,
     folder,
     workspace,
-    allow: (id) => void replyPermission(id, "once").catch(failed),
+    // Each window that shows the task gives this answer.
+    allow: (id) => void replyPermission(id, "once").catch((error) => error instanceof AnsweredBefore || failed(error)),
   });
 
   async function reply({ id, permission }: PermissionRequest, answer: PermissionReply) {
@@ -283,7 +299,13 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace) {
   function cardFor(request: OpenRequest) {
     if (request.kind === "server") {
       const { card } = request;
-      return <ServerQuestionCard key={card.id} card={card} onAnswer={(...answer) => server.answer(card.id, ...answer)} />;
+      const answer = async (button: number, checked: boolean) => {
+        setNotice(null);
+        const taken = await server.answer(card.id, button, checked);
+        if (!taken) failed(new AnsweredBefore());
+        return taken;
+      };
+      return <ServerQuestionCard key={card.id} card={card} onAnswer={answer} />;
     }
     if (request.kind === "question") {
       const { id } = request.request;
@@ -302,5 +324,5 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace) {
   }
   const { first, more } = pickFirstRequest(runs.toAsk, server.cards, chat.questions);
   const id = first && (first.kind === "server" ? first.card.id : first.request.id);
-  return { first, more, id, card: first && cardFor(first) };
+  return { first, more, id, card: first && cardFor(first), notice: notice?.turn === turn ? notice?.text : null };
 }

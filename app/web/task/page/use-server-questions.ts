@@ -6,6 +6,8 @@ const withCard = (cards: readonly QuestionCard[], card: QuestionCard) =>
   cards.some(({ id }) => id === card.id) ? cards : [...cards, card];
 const without = (cards: readonly QuestionCard[], id: string) => cards.filter((card) => card.id !== id);
 
+export type ServerQuestions = ReturnType<typeof useServerQuestions>;
+
 /** The questions that the shell asks while this view is on screen; without it, it asks them in a dialog. */
 export function useServerQuestions() {
   const [cards, setCards] = useState<readonly QuestionCard[]>([]);

@@ -136,7 +136,16 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
       `${crash}; println 'e: file:///Main.kt:3:5 Unresolved reference: x'; throw new GradleException('Compilation error')`,
     ),
   );
-  const build = new ProjectBuild(dir, { ...services, wait: async (ms) => void waits.push(ms) });
+  let password = "";
+  const build = new ProjectBuild(dir, {
+    ...services,
+    wait: async (ms) => void waits.push(ms),
+    async uploadKey(...given) {
+      const key = await services.uploadKey(...given);
+      ({ password } = key);
+      return key;
+    },
+  });
   const result = await build.start(apkOnly);
   expect(result).toMatchObject({
     status: "failed",
@@ -145,6 +154,10 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
   });
   expect(result.error?.excerpt).toContain("Main.kt:3:5 Unresolved reference");
   expect(waits).toEqual([5_000]);
+  // This Gradle prints its whole environment when it has crashed.
+  const log = build.logs.map(({ line }) => line).join("\n");
+  expect(log).toContain("android.injected.signing");
+  expect(log).not.toContain(password);
   expect(build.logs.filter(({ line }) => line.startsWith("$")).map(({ line }) => line)).toEqual([
     "$ gradle --console=plain assembleRelease",
     "$ gradle --console=plain assembleRelease --no-daemon",

@@ -30,7 +30,7 @@ export function servicesForTest(): BuildServices {
   return {
     ensureToolchains: async () => ({ text: "Already installed." }),
     uploadKey: (dir, { appName, env }) => ensureUploadKey(dir, { appName, env, secrets, copies }),
-    env: () => ({ ...process.env, ANDROID_HOME: join(home, "sdk") }),
+    env: () => ({ ...process.env, LC_ALL: "C", ANDROID_HOME: join(home, "sdk") }),
     gradleHome: join(home, "gradle"),
   };
 }

@@ -36,12 +36,13 @@ writeFileSync(file, text.replace(/versionCode \\d+/, "versionCode " + android.ve
 
 test.concurrent("every build of an app has one signer and a higher code, whatever its version", async () => {
   const services = newServices();
-  const dir = folderWith({
-    ...androidFiles("android/"),
-    "app.json": { expo: { name: "Budget Tracker!", version: "1.0.0", slug: "budget" } },
-    "package.json": { dependencies: { expo: "1" } },
-    "node_modules/.bin/expo": PREBUILD,
-  });
+  const folder = "Café menu";
+  const files = {
+    [`${folder}/app.json`]: { expo: { name: "Budget Tracker!", version: "1.0.0", slug: "budget" } },
+    [`${folder}/package.json`]: { dependencies: { expo: "1" } },
+    [`${folder}/node_modules/.bin/expo`]: PREBUILD,
+  };
+  const dir = join(folderWith({ ...androidFiles(`${folder}/android/`), ...files }), folder);
   chmodSync(join(dir, "node_modules/.bin/expo"), 0o755);
   const later = new Date(Date.now() + 1_000);
   utimesSync(join(dir, "android/app/build.gradle"), later, later);

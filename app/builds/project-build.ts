@@ -11,6 +11,8 @@ import { runStep, type StepResult } from "./step.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildKind, BuildRequest, BuildSnapshot, BuildState, BuildTarget, RecipeStep } from "./types.ts";
 
+/** Java opens folders with other letters than English ones, and what failed is told in the words that `failures.ts` knows. */
+const LOCALE = process.platform === "linux" ? { LC_ALL: "C.UTF-8" } : {};
 const MAX_LOG_LINES = 3_000;
 const EXCERPT_LINES = 40;
 
@@ -126,7 +128,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       this.set({ step });
     };
     const warn = (text: string) => this.set({ warnings: [...this.state.warnings!, text] });
-    const env = { ...services.env() };
+    const env = { ...services.env(), ...LOCALE };
     const prepared = await prepare({ dir, target, app, request, env, signal, services, begin, warn });
     if (prepared.emptiesDist) await setResultsAside(dir);
     try {

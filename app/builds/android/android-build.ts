@@ -132,7 +132,9 @@ function signedBy(name: string, certSha256: string | null, key: UploadKey) {
 function noteVersion({ dir, target: { via }, app, warn }: BuildWork, apk: Inspected | undefined) {
   const root = via === "gradle" ? (gradleAndroid(dir)?.root ?? dir) : join(dir, "android");
   const last = lastBuild(dir);
-  const code = Number(apk?.versionCode ?? gradleVersion(root).versionCode ?? 0);
+  const code = Number(apk?.versionCode ?? gradleVersion(root).versionCode);
+  // A build file may work it out, and an AAB doesn't tell.
+  if (!code) return;
   if (last && code <= last.versionCode) {
     const place = via === "expo" ? "android.versionCode in the app's Expo settings" : "versionCode in the app's build.gradle";
     warn(
@@ -141,5 +143,5 @@ function noteVersion({ dir, target: { via }, app, warn }: BuildWork, apk: Inspec
     return;
   }
   const versionName = apk?.versionName ?? gradleVersion(root).versionName ?? app.version;
-  mergeBuildState(dir, { android: { versionName, versionCode: code || 1, at: new Date().toISOString() } });
+  mergeBuildState(dir, { android: { versionName, versionCode: code, at: new Date().toISOString() } });
 }

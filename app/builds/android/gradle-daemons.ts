@@ -1,4 +1,4 @@
-import { readdirSync, realpathSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
@@ -20,7 +20,7 @@ export async function endGradleBuild(dir: string, env: NodeJS.ProcessEnv): Promi
   const home = join(env.GRADLE_USER_HOME || join(homedir(), ".gradle"), "daemon");
   const processes = await listProcesses();
   const daemons = processes.filter(({ cmd }) => cmd.includes("GradleDaemon"));
-  if (!daemons.length) return;
+  if (!daemons.length || !existsSync(home)) return;
   const place = realpathSync(dir);
   for (const file of readdirSync(home, { recursive: true, encoding: "utf8" })) {
     const pid = Number(/^daemon-(\d+)\.out\.log$/.exec(basename(file))?.[1]);

@@ -21,7 +21,7 @@ const server = createServer((request, response) => {
   response.writeHead(html === undefined ? 404 : 200, {
     "content-type": request.url!.endsWith(".js") ? "text/javascript" : "text/html",
   });
-  if (request.url === FLAKY && !html) setTimeout(() => response.end("not found"), 1_500);
+  if (request.url === FLAKY && !html) setTimeout(() => response.end("not found"), 1_000);
   else response.end(html ?? "not found");
 });
 new WebSocketServer({ server }).on("connection", (socket, { url }) => {

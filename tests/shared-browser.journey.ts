@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
-import { answer, launch, newHome, type Running, until } from "./launch.ts";
+import { launch, newHome, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer, type ToolCall } from "./model-server.ts";
 import { startPageServer } from "./page-server.ts";
 import { engineOf, openTask } from "./running-engine.ts";
@@ -60,7 +60,7 @@ test("a new site is asked about once, in the person's own words for it, and 'alw
 
   const both = use(tool("tabs_create", { url: tea }), tool("tabs_create", { url: `${tea}?2` }));
   const again = await siteQuestion();
-  await answer(again.getByRole("button", { name: "Always allow tea.example" }));
+  await again.getByRole("button", { name: "Always allow tea.example" }).click();
   expect(await both).toEqual([expect.stringMatching(/^Opened tab/), expect.stringMatching(/^Opened tab/)]);
   const kept = JSON.parse(readFileSync(join(home, "config/Velmo Test/browser-sites.json"), "utf8"));
   expect(kept).toEqual({ always: ["tea.example"] });

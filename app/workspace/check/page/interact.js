@@ -189,7 +189,7 @@
       const seen = () => noticed.size > 0 || location.href !== address || changes > before;
       for (let waited = 0; !seen() && waited < 1200; waited += 150) await pause(150);
       // Late errors count too, also those of a call that takes its time to fail.
-      for (let waited = 0; calls.size > 0 && waited < 5000; waited += 150) await pause(150);
+      for (let waited = 0; calls.size > 0 && waited < 10_000; waited += 150) await pause(150);
       await pause(300);
       if (location.href !== address) noticed.add("another address");
       return { found: true, label, filled, noticed: [...noticed], mutated: changes > before, failedCalls };

@@ -1,0 +1,65 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { androidFiles } from "../app/builds/fixture.ts";
+import { launchForAda } from "./accounts.ts";
+import { atEnd } from "./at-end.ts";
+import { answer, until } from "./launch.ts";
+import { startToolchainLab } from "./toolchain-lab.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+test("a folder becomes a signed Android app, from the person's wish to the file in dist/", async () => {
+  const { model, app } = await launchForAda();
+  const { page, home } = app;
+  const data = join(home, "config/Velmo Test");
+  const { catalog } = await startToolchainLab(home);
+  mkdirSync(join(data, "Local Server Data/downloads"), { recursive: true });
+  writeFileSync(join(data, "Local Server Data/downloads/toolchains.json"), JSON.stringify(catalog));
+  // Gradle stays in the background for the next build.
+  const env = { ...process.env, GRADLE_USER_HOME: join(data, "toolchains/gradle-home") };
+  atEnd(() => execFileSync("gradle", ["--stop"], { env, stdio: "ignore" }));
+
+  const { id, folder } = await page.evaluate(async () => {
+    const directory = (await velmoDesktop.local.newTaskFolder("Notes")) as string;
+    await velmoDesktop.local.start();
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return { id: (made.data as { id: string }).id, folder: directory };
+  });
+  const { gradlew: _none, ...files } = androidFiles();
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+
+  model.say(
+    { calls: [{ name: "velmo_build_start", args: { directory: folder, kind: "Mobile App" } }] },
+    { text: "It is in dist/." },
+  );
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  const box = page.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  await box.fill("Build me an APK of it");
+  await box.press("Enter");
+
+  const plan = page.getByRole("region", {
+    name: "Build Notes 1.0.0 as an APK (to install on a phone) and an AAB (for Google Play)?",
+  });
+  await plan.getByText("Build APK and AAB with Gradle").waitFor({ timeout: 60_000 });
+  await answer(plan.getByRole("button", { name: "Build", exact: true }));
+  const tools = page.getByRole("region", { name: "Install 3 tools for Velmo Code?" });
+  await answer(tools.getByRole("checkbox", { name: "I accept the Android Software Development Kit License" }));
+  await answer(tools.getByRole("button", { name: "Install" }));
+
+  await page.getByText("It is in dist/.").waitFor({ timeout: 100_000 });
+  const [report] = model.work().at(-1)!.results;
+  expect(report).toMatch(/^status: succeeded\nproject: Android app -- Notes 1\.0\.0\n/);
+  expect(report).toContain("ok: APK signed with this app's upload key");
+  expect(readdirSync(join(folder, "dist")).sort()).toEqual(["Notes-1.0.0.aab", "Notes-1.0.0.apk"]);
+  expect(model.work()[0]!.tools).toEqual(
+    expect.arrayContaining(["velmo_build_start", "velmo_build_status", "velmo_toolchains_ensure", "velmo_toolchains_list"]),
+  );
+  expect(readFileSync(join(folder, ".gitignore"), "utf8")).toContain(".velmo/keys/");
+});

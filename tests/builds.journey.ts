@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -62,4 +62,49 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
     expect.arrayContaining(["velmo_build_start", "velmo_build_status", "velmo_toolchains_ensure", "velmo_toolchains_list"]),
   );
   expect(readFileSync(join(folder, ".gitignore"), "utf8")).toContain(".velmo/keys/");
+
+  // The folder comes to another computer as Git keeps it, and the key as its backup.
+  const signedWith = readFileSync(join(folder, ".velmo/build-state.json"), "utf8");
+  const backUp = (dir: string) => page.evaluate((dir) => velmoDesktop.build.exportKey(dir), dir);
+  expect(await backUp("/usr")).toEqual({ ok: false, error: "That folder is not open in Velmo." });
+  const saved = backUp(folder);
+  const backup = join(home, "notes.velmokey");
+  const where = await app.dialog("Back up the signing key");
+  await where.getByLabel("Path").fill(backup);
+  await where.getByRole("button", { name: "Save backup" }).click();
+  const told = await app.dialog(/^Signing key backed up/);
+  const passphrase = /(?:[A-Z2-9]{4}-){5}[A-Z2-9]{4}/.exec((await told.getByRole("dialog").textContent())!)![0];
+  await told.getByRole("button", { name: "Done" }).click();
+  expect(await saved).toEqual({ ok: true, path: backup });
+  for (const kept of [join(folder, ".velmo/keys"), join(data, "upload-keys")]) rmSync(kept, { recursive: true });
+
+  model.say({ calls: [{ name: "velmo_build_start", args: { directory: folder, formats: "apk" } }] }, { text: "It is new." });
+  await box.fill("Build it once more");
+  await box.press("Enter");
+  await answer(page.getByRole("button", { name: "Build", exact: true }));
+  const lost = page.getByRole("region", { name: "Bring back the key that signs Notes?" });
+  await lost.getByRole("button", { name: "Make a new key" }).waitFor({ timeout: 60_000 });
+  await answer(lost.getByRole("button", { name: "Restore from a backup…" }));
+  const choose = await app.dialog("Choose the key’s backup");
+  await choose.getByLabel("Path").fill(backup);
+  await choose.getByRole("button", { name: "Open" }).click();
+  for (const typed of ["not this one", passphrase]) {
+    const prompt = await until(async () => {
+      const pages = app.browser.contexts().flatMap((context) => context.pages());
+      const found = pages.find((item) => item.url().startsWith("data:text/html"));
+      if (!(await found?.getByLabel("Passphrase", { exact: true }).count())) throw new Error("Nobody asks for the passphrase.");
+      return found!;
+    });
+    await prompt.getByLabel("Passphrase", { exact: true }).fill(typed);
+    await prompt
+      .getByRole("button", { name: "Restore the key" })
+      .click()
+      .catch(() => {});
+    await until(() => expect(prompt.isClosed()).toBe(true));
+  }
+  await page.getByText("It is new.").waitFor({ timeout: 100_000 });
+  expect(model.work().at(-1)!.results.at(-1)).toContain("ok: APK signed with this app's upload key");
+  const { uploadKey } = JSON.parse(readFileSync(join(folder, ".velmo/build-state.json"), "utf8"));
+  expect(uploadKey).toBe(JSON.parse(signedWith).uploadKey);
+  expect(app.output()).not.toContain(passphrase);
 });

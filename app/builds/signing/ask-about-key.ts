@@ -8,7 +8,7 @@ type Collaborators = {
   /** The file of a backup; null when none was chosen. */
   chooseBackup: () => Promise<string | null>;
   /** `problem`: why the last one did not do. */
-  askPassphrase: (options: { problem: string | null; signal: AbortSignal | undefined }) => Promise<string | null>;
+  askPassphrase: (options: { backup: string; problem: string | null; signal: AbortSignal | undefined }) => Promise<string | null>;
 };
 
 type Choice = "use" | "copy" | "new" | "backup";
@@ -59,7 +59,7 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase 
   async function openChosen(backup: string, signal: AbortSignal | undefined): Promise<KeyAnswer | null> {
     let problem: string | null = null;
     while (!signal?.aborted) {
-      const passphrase = await askPassphrase({ problem, signal });
+      const passphrase = await askPassphrase({ backup, problem, signal });
       if (passphrase === null) return null;
       try {
         await openBackup(backup, passphrase);
@@ -86,6 +86,7 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase 
           defaultId: offered.length,
           cancelId: offered.length,
           noLink: true,
+          view: { about: "app" },
         },
         signal,
       );

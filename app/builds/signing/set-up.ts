@@ -46,14 +46,14 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
         const { canceled, filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options));
         return (!canceled && filePaths[0]) || null;
       }),
-    askPassphrase: ({ problem, signal }) =>
+    askPassphrase: ({ backup, problem, signal }) =>
       inOrder(async () => {
         const words = {
           title: "Passphrase",
           label: "Passphrase",
           heading: problem ?? "Passphrase of the backup",
-          server: "Velmo showed it when the backup was made.",
-          explanation: "It is used on this computer to open the backup, and is kept nowhere.",
+          server: basename(backup),
+          explanation: "Velmo showed it when the backup was made. It is used on this computer alone, and kept nowhere.",
           note: "A passphrase is never shown to the AI or put in a chat.",
           submit: "Restore the key",
         };

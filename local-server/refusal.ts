@@ -3,6 +3,9 @@ import type { WorkspaceErrorCode } from "../server-api/index.ts";
 /** A failure whose message is a sentence for the person. Anything else that goes wrong stays in the server's log. */
 export class Refusal extends Error {}
 
+/** The account has nothing left to pay a model with. */
+export class UsageLimit extends Refusal {}
+
 /** Why a workspace could not be opened, with the code by which the page chooses what it shows. */
 export class WorkspaceRefusal extends Refusal {
   readonly code: WorkspaceErrorCode;

@@ -60,7 +60,8 @@ export function createRoutes(services: Services, studioDir: string | null) {
     [
       /^\/api\/code\/(?:phone\/)?v1\/(.+)$/,
       async (exchange, path) => {
-        if (signedIn(exchange)) await answerModelCall(ai, path, exchange.request, exchange.response);
+        const session = signedIn(exchange);
+        if (session) await answerModelCall(ai, session.accountId, path, exchange.request, exchange.response);
       },
     ],
     [

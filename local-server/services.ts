@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { createAccounts } from "./accounts/accounts.ts";
+import { createBilling } from "./accounts/billing.ts";
 import { createOutsideLogin } from "./accounts/outside-login.ts";
 import { createTeams } from "./accounts/teams.ts";
 import { createAppChecks } from "./apps/app-checks.ts";
@@ -48,7 +49,14 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const settings = createSettings(dataDir);
   const store = openStore(dataDir);
   const accounts = createAccounts(store, settings, ownUrl);
-  const ai = createAi({ openrouterKey, testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL), settings });
+  const till = createTill({ ownUrl });
+  const billing = createBilling({ store, settings, till });
+  const ai = createAi({
+    openrouterKey,
+    testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL),
+    settings,
+    allowance: billing,
+  });
   const workspaces = createWorkspaces(
     store,
     (concerns) => {
@@ -183,7 +191,6 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
   const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected });
-  const till = createTill({ ownUrl });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();
   return {
@@ -219,12 +226,14 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     blueprints: createBlueprints({ store, apps, bindings, brimlos, code, workspaces }),
     sites,
     till,
+    billing,
     domainShop,
     runs,
     agent,
     /** Ends the answers being written and the apps, then closes the database. */
     async close() {
       scheduler.stop();
+      till.close();
       await agent.stopAll();
       await apps.running.endAll();
       store.close();

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import type { AuthVendor, BannerTone } from "../server-api/index.ts";
+import type { AuthVendor, BannerTone, CloudflareAccount, PlanOffer } from "../server-api/index.ts";
 
 /**
  * What `settings.json` in the server's data folder may say. It is read again whenever it changes, so a running server
@@ -33,8 +33,21 @@ const KEPT = {
   /** The address in e-mailed links, when people reach this server by another name than 127.0.0.1. */
   publicUrl: null as string | null,
   featureFlags: {} as Record<string, boolean>,
+  /** The plan of everybody who bought none. */
   plan: "free",
-  creditsRemaining: 0,
+  /** What `billingEnabled` offers, cheapest first. `hostedAiLimitsEnabled` holds people to it; `dailyCredits` 0 is no limit for a day. */
+  plans: [
+    { id: "free", label: "Free", pricePaise: 0, monthlyCredits: 100_000, dailyCredits: 20_000 },
+    { id: "starter", label: "Starter", pricePaise: 59_900, monthlyCredits: 500_000, dailyCredits: 50_000 },
+    { id: "pro", label: "Pro", pricePaise: 209_900, monthlyCredits: 2_000_000, dailyCredits: 200_000 },
+    { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 8_000_000, dailyCredits: 0 },
+  ] as (PlanOffer & { dailyCredits: number })[],
+  topUp: { credits: 250_000, pricePaise: 29_900 },
+  /** The accounts that everybody's Cloudflare connection reaches, when `cloudflareLimitsEnabled` has it pay. */
+  cloudflareAccounts: [
+    { accountId: "personal", accountName: "Personal" },
+    { accountId: "studio", accountName: "Harbour Studio" },
+  ] as CloudflareAccount[],
   /** The provider's name for each of the server's models. */
   modelNames: {} as Record<string, string>,
   /** Patterns of addresses whose data only its reader may see: a workspace that connects to one can't be shared. */

@@ -12,6 +12,10 @@ type Goods = {
   description: string;
   /** Hands over what was paid for; called once. */
   deliver: () => CheckoutResult;
+  /** A sentence that the person accepts before they pay. */
+  note?: string;
+  /** It is paid again each month. */
+  recurring?: boolean;
 };
 type Order = Goods & {
   accountId: string;
@@ -19,9 +23,17 @@ type Order = Goods & {
   /** Where the person came from, when that was a page of this server. */
   back: string;
   paid?: { paymentId: string; result: CheckoutResult };
+  /** Until a payment that takes its time is here. */
+  arriving?: NodeJS.Timeout;
 };
 
 const LIFETIME = 30 * 60_000;
+const TRANSFER_TAKES = 20_000;
+const ON_ITS_WAY: CheckoutResult = {
+  state: "processing",
+  message: "Payment received. Your account updates in a few minutes.",
+};
+const PAID_TITLES: Partial<Record<CheckoutResult["state"], string>> = { applied: "Paid", processing: "On its way" };
 const FRAMED_BY = ["velmo://app", "http://velmo-app.localhost", "'self'"];
 const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
 
@@ -36,25 +48,35 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     for (const [old, { expires }] of orders) if (expires <= Date.now()) orders.delete(old);
     return orders.get(orderId);
   }
-  function pay(orderId: string, order: Order) {
-    order.paid ??= { paymentId: randomBytes(12).toString("hex"), result: order.deliver() };
+  function arrive(order: Order) {
+    clearTimeout(order.arriving);
+    delete order.arriving;
+    order.paid!.result = order.deliver();
+  }
+  function pay(orderId: string, order: Order, byTransfer: boolean) {
+    if (!order.paid) {
+      order.paid = { paymentId: randomBytes(12).toString("hex"), result: ON_ITS_WAY };
+      if (byTransfer) order.arriving = setTimeout(arrive, TRANSFER_TAKES, order);
+      else arrive(order);
+    }
     const { paymentId, result } = order.paid;
     const proof = {
       razorpay_payment_id: paymentId,
       razorpay_signature: signatureOf(orderId, paymentId),
-      razorpay_order_id: orderId,
+      [order.recurring ? "razorpay_subscription_id" : "razorpay_order_id"]: orderId,
     };
     return { proof, result };
   }
 
   return {
-    start(accountId: string, email: string | null, goods: Goods): StartedCheckout {
+    start(accountId: string, email: string | null, goods: Goods): StartedCheckout & { url: string } {
       const orderId = randomBytes(24).toString("base64url");
       orders.set(orderId, { ...goods, accountId, expires: Date.now() + LIFETIME, back: "" });
-      const { amountPaise, description } = goods;
+      const { amountPaise, description, note, recurring } = goods;
       return {
+        ...(note && { note }),
         keyId: "built-in",
-        orderId,
+        ...(recurring ? { subscriptionId: orderId } : { orderId }),
         amountPaise,
         currency: "INR",
         description,
@@ -64,7 +86,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     },
     /** What became of a payment, told to whoever can prove it. */
     confirm(accountId: string, proof: Partial<PaymentProof> | undefined): CheckoutResult {
-      const orderId = String(proof?.razorpayOrderId);
+      const orderId = String(proof?.razorpayOrderId ?? proof?.razorpaySubscriptionId);
       const order = find(orderId);
       const isProven =
         order?.paid &&
@@ -73,6 +95,12 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         proof.razorpaySignature === signatureOf(orderId, order.paid.paymentId);
       if (!isProven) throw new Refusal("This payment isn’t known here.");
       return order.paid!.result;
+    },
+    /** The account has paid for something, and the payment isn't here yet. */
+    isAwaited: (accountId: string) => [...orders.values()].some((order) => order.arriving && order.accountId === accountId),
+    /** Nobody loses what they paid because this server ends. */
+    close() {
+      for (const order of orders.values()) if (order.arriving) arrive(order);
     },
 
     /** The script that gives the studio the provider's window. */
@@ -109,10 +137,10 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
           return finish("Nothing was paid", "You can close this page and go back to Velmo.", { event: "closed" });
         }
         if (choice === "decline") problem = "The bank declined this payment.";
-        if (choice === "pay") {
-          const { proof, result } = pay(orderId, order);
+        if (choice === "pay" || choice === "transfer") {
+          const { proof, result } = pay(orderId, order, choice === "transfer");
           const sentence = `${result.message ?? ""} You can close this page and go back to Velmo.`;
-          return finish(result.state === "applied" ? "Paid" : "Refunded", sentence, { event: "paid", proof });
+          return finish(PAID_TITLES[result.state] ?? "Refunded", sentence, { event: "paid", proof });
         }
       }
       if (order.paid) return finish("Already paid", "You can close this page and go back to Velmo.", { event: "closed" });
@@ -122,6 +150,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
           <p>The payment provider is played by this computer, for trying out Velmo: no money moves.</p>
           ${problem && `<p role="alert">${problem}</p>`}
           <form method="post"><button name="choice" value="pay">Pay</button>
+          <button name="choice" value="transfer" class="quiet">Pay by bank transfer, which takes ${TRANSFER_TAKES / 1_000} seconds</button>
           <button name="choice" value="decline" class="quiet">Try a card that is declined</button>
           <button name="choice" value="cancel" class="quiet">Cancel</button></form>`,
         script: `if (parent !== self) {

@@ -37,6 +37,10 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
   // What begins the salt of every password hash: the server's own value, or the test flavour's.
   const passwordSalt =
     process.env.VITE_PASSWORD_SALT ?? (flavor.name === "test" ? Buffer.from("velmo-test-salts").toString("hex") : "");
+  // The payment provider's script; the test flavour's own server plays the provider.
+  const checkoutScriptUrl =
+    process.env.VITE_CHECKOUT_SCRIPT_URL ??
+    (flavor.name === "test" ? "/gatekeeper/checkout.js" : "https://checkout.razorpay.com/v1/checkout.js");
   // What the deployment says of itself.
   const site = ["VITE_SITE_ORIGIN", "VITE_CONTACT_EMAIL", "VITE_APPS_HOST"].map((name) => process.env[name] ?? "");
   const parts = [
@@ -44,10 +48,15 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       // The flavour and the server the studio talks to come from one step, so that they cannot disagree.
       name: "studio",
       sources: ["app/web", "app/bridge", "server-api"],
-      settings: { flavor, serverHost, passwordSalt, site },
+      settings: { flavor, serverHost, passwordSalt, checkoutScriptUrl, site },
       output: join(out, "web/index.html"),
       make: async () => {
-        const values = { VITE_SERVER_HOST: serverHost, VITE_FLAVOR: flavor.name, VITE_PASSWORD_SALT: passwordSalt };
+        const values = {
+          VITE_SERVER_HOST: serverHost,
+          VITE_FLAVOR: flavor.name,
+          VITE_PASSWORD_SALT: passwordSalt,
+          VITE_CHECKOUT_SCRIPT_URL: checkoutScriptUrl,
+        };
         const before = Object.keys(values).map((name) => ({ name, value: process.env[name] }));
         Object.assign(process.env, values);
         try {

@@ -2,6 +2,7 @@
 
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer } from "./answer.ts";
+import type { AiTokenUsage, BillingCatalog, BillingStatus, CancelledPlan, CloudflareAccount } from "./billing.ts";
 import type { AdminApi, Blueprint, BlueprintOrigin } from "./blueprints.ts";
 import type { Model } from "./chat.ts";
 import type {
@@ -35,13 +36,6 @@ import type {
 
 export type CurrentUser = { id: string; name: string; email: string | null; username: string | null };
 
-export type BillingStatus = {
-  /** Whether this deployment bills at all. */
-  enabled: boolean;
-  plan: string;
-  creditsRemaining: number;
-};
-
 /** A named assistant that a chat can run as. */
 export type Agent = { id: string; name: string; description?: string };
 
@@ -69,13 +63,15 @@ export interface AccountApi extends RpcTarget {
   logout(): Answer<void>;
   /** Every other session of the account ends. */
   changePassword(oldHash: Uint8Array, newHash: Uint8Array): Answer<void>;
+  /** Whether the person can sign in with a password. */
+  hasPasswordLogin(): Answer<boolean>;
 
   isEmailVerified(): Answer<boolean>;
   resendOwnVerificationEmail(): Answer<void>;
 
   setOwnDisplayName(name: string): Answer<void>;
-  /** A JPEG of at most 256 KiB. */
-  setAvatar(jpeg: Uint8Array): Answer<void>;
+  /** A JPEG of at most 256 KiB, or null for none. */
+  setAvatar(jpeg: Uint8Array | null): Answer<void>;
   /** The person's JPEG, empty for none. */
   getAvatar(userId: string): Answer<Uint8Array>;
   isOnboardingCompleted(): Answer<boolean>;
@@ -84,7 +80,6 @@ export interface AccountApi extends RpcTarget {
   /** The first is the default. */
   listModels(): Answer<Model[]>;
   setPreferredModel(modelId: string | null): Answer<void>;
-  getBillingStatus(): Answer<BillingStatus>;
   /** Whether models answer here at all, and whether they are the deployment's own. */
   getAiConfig(): Answer<{ enabled: boolean; hosted: boolean }>;
 
@@ -135,9 +130,22 @@ export interface AccountApi extends RpcTarget {
   getDomainShop(): Answer<DomainShopState | null>;
   searchDomains(text: string): Answer<DomainOffer[]>;
   setRegistrant(details: Registrant): Answer<DomainShopState>;
+
+  getBillingStatus(): Answer<BillingStatus>;
+  getCloudflareUsage(): Answer<AiTokenUsage>;
+  getBillingCatalog(): Answer<BillingCatalog>;
+  /** What is paid for stays until its end. */
+  cancelPlan(): Answer<CancelledPlan>;
+  listCloudflareAccounts(): Answer<CloudflareAccount[]>;
+  /** Chooses the account that pays beyond the free tokens. */
+  selectCloudflareAccount(accountId: string): Answer<void>;
+
   /** Nothing is bought until it is paid. */
   startCheckout(purchase: Purchase): Answer<StartedCheckout>;
   confirmCheckout(proof: PaymentProof): Answer<CheckoutResult>;
+  /** The provider's page for tokens or for a plan, where a started checkout came without one. */
+  createTopUpSession(): Answer<{ url: string }>;
+  createCheckoutSession(planId: string): Answer<{ url: string }>;
 
   listGatekeeperApps(): Answer<GatekeeperApp[]>;
   /** The page of one of those; null when the person doesn't have it. */

@@ -10,6 +10,7 @@ import type { Blueprint } from "./blueprints.ts";
 export type * from "./account.ts";
 export type * from "./actions.ts";
 export type * from "./apps.ts";
+export type * from "./billing.ts";
 export type * from "./blueprints.ts";
 export type * from "./chat.ts";
 export type * from "./connections.ts";

@@ -1,4 +1,5 @@
-/** What a person buys: domains for their sites, and the payment for it. */
+/** What a person buys: domains for their sites, plans and AI tokens, and the payment for it. */
+import type { BillingStatus } from "./billing.ts";
 
 /** Whom a domain is registered to, as registries ask for it. */
 export type Registrant = {
@@ -38,7 +39,8 @@ export type DomainPurchase = {
 /** Everything that the person has with the registrar. */
 export type DomainShopState = { registrant?: Registrant; domains: DomainPurchase[] };
 
-export type Purchase = { kind: "domain"; domain: string; years: number; siteSlug: string };
+export type DomainOrder = { kind: "domain"; domain: string; years: number; siteSlug: string };
+export type Purchase = DomainOrder | { kind: "plan"; plan: string } | { kind: "topup" };
 
 /** An order that waits to be paid, in the payment provider's own window or on its page at `url`. */
 export type StartedCheckout = {
@@ -49,6 +51,8 @@ export type StartedCheckout = {
   /** The provider's public key for its window; without it, the page. */
   keyId?: string;
   orderId?: string;
+  /** In place of an order, for what is paid again each month. */
+  subscriptionId?: string;
   amountPaise?: number;
   currency?: string;
   name?: string;
@@ -58,11 +62,18 @@ export type StartedCheckout = {
 };
 
 /** What the provider's window gives whoever paid. */
-export type PaymentProof = { razorpayPaymentId: string; razorpaySignature: string; razorpayOrderId?: string };
+export type PaymentProof = {
+  razorpayPaymentId: string;
+  razorpaySignature: string;
+  razorpayOrderId?: string;
+  razorpaySubscriptionId?: string;
+};
 
 export type CheckoutResult = {
   /** "processing": what was bought comes a little later. */
   state: "applied" | "processing" | "failed" | "cancelled";
   /** For the person; a purchase that they gave up has none. */
   message?: string;
+  /** As it is after the purchase. */
+  status?: BillingStatus;
 };

@@ -68,7 +68,8 @@ describe("the studio of a person", () => {
 
   beforeAll(async () => {
     mkdirSync(data, { recursive: true });
-    setUpServer({ billingEnabled: true, plan: "pro", creditsRemaining: 12_345 });
+    const pro = { id: "pro", label: "Pro", pricePaise: 209_900, monthlyCredits: 12_345, dailyCredits: 0 };
+    setUpServer({ billingEnabled: true, plan: "pro", plans: [pro] });
     app = await launch({ home });
     person = await newPerson(app, "ada");
     for (const title of ["Bakery site", "Offer letter"]) await person.account.newBrimlo().setTitle(title);

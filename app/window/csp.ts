@@ -3,14 +3,13 @@ import { originOf } from "./policy.ts";
 
 /** Outside origins that the studio uses, by the directive that admits them. */
 const CSP_HOSTS = {
-  script: ["https://checkout.razorpay.com"],
   connect: [
     "https://us.i.posthog.com",
     "https://us-assets.i.posthog.com",
     "https://api.razorpay.com",
     "https://lumberjack.razorpay.com",
   ],
-  frame: ["https://api.razorpay.com", "https://checkout.razorpay.com", "https://*.razorpay.com"],
+  frame: ["https://api.razorpay.com", "https://*.razorpay.com"],
   style: ["https://fonts.googleapis.com", "https://api.fontshare.com"],
   font: ["https://fonts.gstatic.com", "https://cdn.fontshare.com", "https://api.fontshare.com"],
 };
@@ -30,6 +29,12 @@ export function inlineScriptHashes(html: string): string[] {
   return [...hashes];
 }
 
+/** Where the payment provider's script comes from, which the page names in its head. Null when that is the page's own origin. */
+function checkoutOrigin(html: string): string | null {
+  const address = /<meta name="checkout-script" content="(https:[^"]+)"/.exec(html)?.[1];
+  return address && URL.canParse(address) ? originOf(address) : null;
+}
+
 function policy(directives: Record<string, (string | null | undefined)[]>): string {
   return Object.entries(directives)
     .map(([name, sources]) => [name, ...new Set(sources.filter(Boolean))].join(" "))
@@ -37,17 +42,18 @@ function policy(directives: Record<string, (string | null | undefined)[]>): stri
 }
 
 /** The studio's own policy: scripts run only from its origin, its hashed inline scripts and the checkout. */
-export function appCsp(appUrl: string, scriptHashes: string[] = []): string {
+export function appCsp(appUrl: string, html: string): string {
   const server = originOf(appUrl);
+  const checkout = checkoutOrigin(html);
   return policy({
     "default-src": ["'self'"],
-    "script-src": ["'self'", ...scriptHashes, "'wasm-unsafe-eval'", ...CSP_HOSTS.script],
+    "script-src": ["'self'", ...inlineScriptHashes(html), "'wasm-unsafe-eval'", checkout],
     "style-src": ["'self'", "'unsafe-inline'", ...CSP_HOSTS.style],
     "img-src": ["'self'", "data:", "blob:", "https:"],
     "font-src": ["'self'", "data:", ...CSP_HOSTS.font],
     "media-src": ["'self'", "data:", "blob:", "https:"],
-    "connect-src": ["'self'", server, server?.replace(/^http/, "ws"), ...CSP_HOSTS.connect],
-    "frame-src": ["'self'", server, "srcdoc:", ...CSP_HOSTS.frame],
+    "connect-src": ["'self'", server, server?.replace(/^http/, "ws"), checkout, ...CSP_HOSTS.connect],
+    "frame-src": ["'self'", server, "srcdoc:", checkout, ...CSP_HOSTS.frame],
     "worker-src": ["'self'", "blob:"],
     "object-src": ["'none'"],
     "base-uri": ["'none'"],

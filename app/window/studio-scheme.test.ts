@@ -9,7 +9,7 @@ const root = mkdtempSync(join(tmpdir(), "velmo-studio-"));
 const folder = join(root, "web");
 const inline = "\r\nlet theme = 'dark';\r\n";
 const files: Record<string, string> = {
-  "web/index.html": `<script>${inline}</script><script src="/a.js"></script><script type="application/ld+json">{}</script>studio`,
+  "web/index.html": `<meta name="checkout-script" content="https://pay.example/v1.js" /><script>${inline}</script><script src="/a.js"></script><script type="application/ld+json">{}</script>studio`,
   "web/a.js": "run()",
   "web/about/index.html": "about",
   "web/logo.PNG": "picture",
@@ -97,7 +97,9 @@ test("server paths go to the server with their query", async () => {
 test("each page carries the policy made for it, with the hashes that browsers compute", async () => {
   const policy = async (path: string) => (await get(path)).response.headers.get("content-security-policy") ?? "";
   // A browser hashes a script after making its line ends one character.
-  expect(await policy("/")).toContain(`script-src 'self' ${hashOf(inline.replaceAll("\r\n", "\n"))} 'wasm-unsafe-eval'`);
+  expect(await policy("/")).toContain(
+    `script-src 'self' ${hashOf(inline.replaceAll("\r\n", "\n"))} 'wasm-unsafe-eval' https://pay.example;`,
+  );
   expect(await policy("/")).toContain("connect-src 'self' https://server.example wss://server.example");
   expect(await policy("/brimlo-frame.html")).toContain(`script-src data: ${hashOf("frame()")};`);
   expect(await policy("/gatekeeper-frame.html")).toContain("script-src data: 'unsafe-inline' 'unsafe-eval';");

@@ -45,7 +45,7 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
   function policyFor(file: string, html: string): string {
     if (file === join(folder, "brimlo-frame.html")) return brimloFrameCsp(inlineScriptHashes(html));
     if (file === join(folder, "gatekeeper-frame.html")) return gatekeeperFrameCsp();
-    return appCsp(appUrl, inlineScriptHashes(html));
+    return appCsp(appUrl, html);
   }
 
   return async (request: Request): Promise<Response> => {

@@ -68,6 +68,10 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     await this.#services.accounts.changePassword(this.#session, oldHash, newHash);
   }
 
+  hasPasswordLogin() {
+    return this.#services.accounts.hasPassword(this.#me.id);
+  }
+
   isEmailVerified() {
     return this.#me.verified;
   }
@@ -78,7 +82,7 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   setOwnDisplayName(name: string) {
     this.#services.accounts.rename(this.#me.id, name);
   }
-  setAvatar(jpeg: Uint8Array) {
+  setAvatar(jpeg: Uint8Array | null) {
     this.#services.accounts.setAvatar(this.#me.id, jpeg);
   }
   getAvatar(userId: string) {
@@ -98,10 +102,6 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   }
   setPreferredModel(modelId: string | null) {
     this.#services.accounts.preferModel(this.#me.id, modelId);
-  }
-  getBillingStatus() {
-    const { billingEnabled, plan, creditsRemaining } = this.#services.settings();
-    return { enabled: billingEnabled, plan, creditsRemaining };
   }
   getAiConfig() {
     const { ai, settings } = this.#services;
@@ -198,11 +198,41 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   setRegistrant(details: Registrant) {
     return this.#services.domainShop.setRegistrant(this.#me.id, details);
   }
+
+  getBillingStatus() {
+    return this.#services.billing.statusOf(this.#me.id);
+  }
+  getCloudflareUsage() {
+    return this.#services.billing.usageOf(this.#me.id);
+  }
+  getBillingCatalog() {
+    return this.#me && this.#services.billing.catalog();
+  }
+  cancelPlan() {
+    return this.#services.billing.cancel(this.#me.id);
+  }
+  listCloudflareAccounts() {
+    return this.#me && this.#services.settings().cloudflareAccounts;
+  }
+  selectCloudflareAccount(accountId: string) {
+    this.#services.billing.choosePayer(this.#me.id, accountId);
+  }
+
   startCheckout(purchase: Purchase) {
-    return this.#services.domainShop.startCheckout(this.#worker, purchase);
+    const { domainShop, billing } = this.#services;
+    return purchase?.kind === "domain"
+      ? domainShop.startCheckout(this.#worker, purchase)
+      : billing.startCheckout(this.#worker, purchase);
   }
   confirmCheckout(proof: PaymentProof) {
-    return this.#services.till.confirm(this.#me.id, proof);
+    const { id } = this.#me;
+    return { ...this.#services.till.confirm(id, proof), status: this.#services.billing.statusOf(id) };
+  }
+  createTopUpSession() {
+    return { url: this.#services.billing.startCheckout(this.#worker, { kind: "topup" }).url };
+  }
+  createCheckoutSession(plan: string) {
+    return { url: this.#services.billing.startCheckout(this.#worker, { kind: "plan", plan }).url };
   }
 
   listGatekeeperApps() {

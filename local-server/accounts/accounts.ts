@@ -171,6 +171,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return id;
     },
 
+    hasPassword: (accountId: string) => settings().passwordAuthEnabled && Boolean(find("id", accountId)?.password),
     async changePassword(session: Session, oldHash: unknown, newHash: unknown) {
       const [old, next] = [checkedHash(oldHash), checkedHash(newHash)];
       const row = find("id", session.accountId);
@@ -233,6 +234,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     preferModel: (accountId: string, modelId: unknown) =>
       void store.run("update accounts set preferred_model = ? where id = ?", text(modelId) || null, accountId),
     setAvatar(accountId: string, jpeg: unknown) {
+      if (jpeg === null) return void store.run("update accounts set avatar = null where id = ?", accountId);
       if (!(jpeg instanceof Uint8Array) || jpeg[0] !== 0xff || jpeg[1] !== 0xd8 || jpeg.length > MAX_AVATAR_BYTES) {
         throw new Refusal("Invalid picture: it must be a JPEG of at most 256 KB.");
       }

@@ -5,8 +5,8 @@ import type { CodeStore } from "../apps/code-store.ts";
 import { createLiveSteps } from "../apps/live-steps.ts";
 import type { AppTools, Turn } from "../apps/tools.ts";
 import type { Ai } from "../models/ai.ts";
-import { askModel, TooLong, type ToolRequest, UsageLimit } from "../models/model-stream.ts";
-import { Refusal } from "../refusal.ts";
+import { askModel, TooLong, type ToolRequest } from "../models/model-stream.ts";
+import { Refusal, UsageLimit } from "../refusal.ts";
 import type { Concerns } from "../workspaces/workspaces.ts";
 import type { AgentRuns } from "./agent-runs.ts";
 import type { Attachments } from "./attachments.ts";
@@ -70,7 +70,7 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
 
   /** One answer of the model, and the steps that it asks for. Whatever came of it is kept, also when it breaks off. */
   async function step(turn: Turn, mode: AgentMode, messages: ModelMessage[]) {
-    const { workspaceId, chatId, author, signal } = turn;
+    const { accountId, workspaceId, chatId, author, signal } = turn;
     const tell = (event: ChatStreamEvent) => chats.stream(workspaceId, chatId, event);
     const live = createLiveSteps(tools, codeStore, turn, tell);
     let message = "";
@@ -78,7 +78,7 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     const toolCalls: AgentToolCall[] = [];
     try {
       const body = { model: author.id, messages, tools: tools.definitions(mode) };
-      const { requests, tokens } = await askModel(ai, body, signal, {
+      const { requests, tokens } = await askModel(ai, accountId, body, signal, {
         text(delta) {
           message += delta;
           tell({ type: "textDelta", delta });
@@ -140,14 +140,14 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
   }
   /** Puts a summary in place of everything before the last request. */
   const sumUp: Work = async (turn, spent) => {
-    const { workspaceId, chatId, author, signal } = turn;
+    const { accountId, workspaceId, chatId, author, signal } = turn;
     const to = beginOfRest(turn);
     if (to === null) return chats.stream(workspaceId, chatId, { type: "compacted", nothingToCompact: true });
     chats.stream(workspaceId, chatId, { type: "compacting" });
     try {
       const ask = (extent: typeof FULL) => {
         const messages = [...readConversation(chats, attachments, turn, extent), { role: "user", content: SUM_UP }];
-        return askModel(ai, { model: author.id, messages }, signal);
+        return askModel(ai, accountId, { model: author.id, messages }, signal);
       };
       const { said, tokens } = await ask(FULL).catch((error) => {
         if (error instanceof TooLong) return ask(BRIEF);

@@ -388,7 +388,7 @@ function askAbility(ai: Ai, modelId: string): Ability {
         content: String(content ?? ""),
       }));
       if (!asked.some(({ content }) => content.trim())) throw new Refusal("Say what the model is to answer.");
-      const { said } = await askModel(ai, { model: modelId, messages: asked }, caller.signal);
+      const { said } = await askModel(ai, caller.accountId, { model: modelId, messages: asked }, caller.signal);
       return said;
     },
   };

@@ -1,5 +1,6 @@
 import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
+import { pipeline, type Readable, Transform } from "node:stream";
 import type { Model } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
@@ -25,9 +26,37 @@ export function testModelUrl(address: string | undefined): string | null {
   return loopback && protocol === "http:" ? address.replace(/\/+$/, "") : null;
 }
 
+/** Who pays for models. `mayAsk` throws for somebody who has nothing left. */
+export type Allowance = { mayAsk: (accountId: string) => void; spend: (accountId: string, tokens: number) => void };
+export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
+
+/** Lets an answer through, and tells at its end how many tokens it took, also when it was broken off after saying so. */
+function countTokens(tell: (tokens: number) => void): Transform {
+  let tail = "";
+  let tokens = 0;
+  return new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      tail += chunk.toString("latin1");
+      // In what a model says, the quotes are escaped.
+      for (const [, count] of tail.matchAll(/"total_tokens"\s*:\s*(\d+)(?=\D)/g)) tokens = Number(count);
+      tail = tail.slice(-100);
+      done(null, chunk);
+    },
+    destroy(error, done) {
+      if (tokens) tell(tokens);
+      done(error);
+    },
+  });
+}
+
 /** The models of this server. They are OpenRouter's, paid with the saved key, or a test's own. */
-export function createAi(options: { openrouterKey: string | null; testUrl: string | null; settings: () => Settings }) {
-  const { openrouterKey, testUrl, settings } = options;
+export function createAi(options: {
+  openrouterKey: string | null;
+  testUrl: string | null;
+  settings: () => Settings;
+  allowance: Allowance;
+}) {
+  const { openrouterKey, testUrl, settings, allowance } = options;
   const known = (id: unknown) => MODELS.find((model) => model.id === id) ?? MODELS[0]!;
 
   return {
@@ -38,13 +67,15 @@ export function createAi(options: { openrouterKey: string | null; testUrl: strin
 
     /**
      * Asks for a chat completion and gives the provider's answer as soon as it begins. It may take as long as the model
-     * thinks; only the signal ends it.
+     * thinks; only the signal ends it. The account's tokens pay for it.
      */
-    complete(body: Record<string, unknown>, signal: AbortSignal): Promise<IncomingMessage> {
-      if (!testUrl && !openrouterKey) return Promise.reject(new Refusal(OFF));
+    async complete(accountId: string, body: Record<string, unknown>, signal: AbortSignal): Promise<Completion> {
+      if (!testUrl && !openrouterKey) throw new Refusal(OFF);
+      allowance.mayAsk(accountId);
       const { id } = known(body.model);
       const model = testUrl ? id : (settings().modelNames[id] ?? ANY_MODEL);
-      const content = Buffer.from(JSON.stringify({ ...body, model }));
+      const counted = body.stream ? { stream_options: { include_usage: true } } : {};
+      const content = Buffer.from(JSON.stringify({ ...body, ...counted, model }));
       const url = `${testUrl ?? OPENROUTER}/chat/completions`;
       return new Promise((resolve, reject) => {
         const outgoing = (testUrl ? httpRequest : httpsRequest)(url, {
@@ -56,7 +87,15 @@ export function createAi(options: { openrouterKey: string | null; testUrl: strin
             ...(!testUrl && { authorization: `Bearer ${openrouterKey}` }),
           },
         });
-        outgoing.once("response", resolve);
+        outgoing.once("response", (answer) => {
+          const counted = pipeline(
+            answer,
+            countTokens((tokens) => allowance.spend(accountId, tokens)),
+            // Whoever reads it hears of its end.
+            () => {},
+          );
+          resolve(Object.assign(counted, { statusCode: answer.statusCode, headers: answer.headers }));
+        });
         outgoing.once("error", (error) => {
           reject(
             signal.aborted ? error : new Refusal("The model service could not be reached. Check the connection and try again."),

@@ -2,14 +2,20 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { readBody, sendJson } from "../../app/common/loopback-server.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal, UsageLimit } from "../refusal.ts";
 import { type Ai, failureText } from "./ai.ts";
 
 const MAX_BODY_BYTES = 50 * 1024 * 1024;
 const fail = (response: ServerResponse, status: number, message: string) => sendJson(response, status, { error: { message } });
 
-/** The models as programs call them: `models`, and `chat/completions` whose answer streams through as it comes. */
-export async function answerModelCall(ai: Ai, path: string, request: IncomingMessage, response: ServerResponse) {
+/** The models as an account's programs call them: `models`, and `chat/completions` whose answer streams through as it comes. */
+export async function answerModelCall(
+  ai: Ai,
+  accountId: string,
+  path: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+) {
   if (request.method === "GET" && path === "models") {
     return sendJson(response, 200, { data: ai.models.map(({ id, name }) => ({ id, name })) });
   }
@@ -27,7 +33,7 @@ export async function answerModelCall(ai: Ai, path: string, request: IncomingMes
   const gone = new AbortController();
   response.once("close", () => gone.abort());
   try {
-    const answer = await ai.complete(asked, gone.signal);
+    const answer = await ai.complete(accountId, asked, gone.signal);
     const status = answer.statusCode ?? 502;
     if (status >= 400) return fail(response, status === 401 ? 403 : status, failureText(status, await text(answer)));
     response.writeHead(status, {
@@ -39,7 +45,7 @@ export async function answerModelCall(ai: Ai, path: string, request: IncomingMes
   } catch (error) {
     if (gone.signal.aborted) return;
     if (response.headersSent) response.destroy();
-    else if (error instanceof Refusal) fail(response, 502, error.message);
+    else if (error instanceof Refusal) fail(response, error instanceof UsageLimit ? 402 : 502, error.message);
     else throw error;
   }
 }

@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto";
-import type { IncomingMessage } from "node:http";
 import { text } from "node:stream/consumers";
-import { Refusal } from "../refusal.ts";
-import { type Ai, failureText } from "./ai.ts";
+import { Refusal, UsageLimit } from "../refusal.ts";
+import { type Ai, type Completion, failureText } from "./ai.ts";
 
 /** A step that the model asks for; its arguments are JSON. */
 export type ToolRequest = { id: string; name: string; arguments: string };
@@ -25,9 +24,6 @@ type Chunk = {
   usage?: { total_tokens?: number };
 };
 
-/** The account has nothing left to pay the model with. */
-export class UsageLimit extends Refusal {}
-
 /** The model can't read that much at once. */
 export class TooLong extends Refusal {
   constructor() {
@@ -37,9 +33,15 @@ export class TooLong extends Refusal {
 /** Each provider says so in words of its own, most with the status of any bad request. */
 const TOO_LONG = /context.?(length|window)|too long|maximum[^.]*tokens/i;
 
-/** Asks the model once and tells its answer as it comes. Answers all it said, the steps it asks for, and the tokens that it took. */
-export async function askModel(ai: Ai, body: Record<string, unknown>, signal: AbortSignal, listener: Partial<Listener> = {}) {
-  const response = await ai.complete({ ...body, stream: true, stream_options: { include_usage: true } }, signal);
+/** Asks the model once, at the account's cost, and tells its answer as it comes. Answers all it said, the steps it asks for, and the tokens that it took. */
+export async function askModel(
+  ai: Ai,
+  accountId: string,
+  body: Record<string, unknown>,
+  signal: AbortSignal,
+  listener: Partial<Listener> = {},
+) {
+  const response = await ai.complete(accountId, { ...body, stream: true }, signal);
   const status = response.statusCode ?? 502;
   if (status >= 400) {
     const answer = await text(response);
@@ -78,7 +80,7 @@ export async function askModel(ai: Ai, body: Record<string, unknown>, signal: Ab
 }
 
 /** The records of an event stream, as they come. */
-async function* events(response: IncomingMessage): AsyncGenerator<Chunk> {
+async function* events(response: Completion): AsyncGenerator<Chunk> {
   let rest = "";
   for await (const chunk of response.setEncoding("utf8")) {
     const lines = (rest + chunk).split(/\r?\n/);

@@ -9,7 +9,7 @@ globalThis.Razorpay = class {
     if (event === "payment.failed") this.#failed.push(listener);
   }
   open() {
-    const { order_id: orderId, handler, modal } = this.#options;
+    const { order_id: orderId = this.#options.subscription_id, handler, modal } = this.#options;
     const pages = "CHECKOUT_PAGES";
     const make = (tag, properties, style) => {
       const element = Object.assign(document.createElement(tag), properties);
@@ -24,7 +24,7 @@ globalThis.Razorpay = class {
     const sheet = make(
       "div",
       {},
-      `position: relative; width: min(440px, 94vw); height: min(380px, 94vh); border-radius: 16px; overflow: hidden;
+      `position: relative; width: min(440px, 94vw); height: min(420px, 94vh); border-radius: 16px; overflow: hidden;
        box-shadow: 0 24px 80px rgb(0 0 0 / 0.4); background: light-dark(#f8f8f7, #161615); color: light-dark(#171717, #ececea)`,
     );
     const frame = make(

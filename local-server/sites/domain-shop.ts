@@ -1,5 +1,5 @@
 import { domainToASCII } from "node:url";
-import type { CheckoutResult, DomainOffer, DomainShopState, Purchase, Registrant } from "../../server-api/index.ts";
+import type { CheckoutResult, DomainOffer, DomainOrder, DomainShopState, Registrant } from "../../server-api/index.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
@@ -122,10 +122,10 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       return stateOf(accountId);
     },
 
-    startCheckout({ id: accountId, email }: Account, { kind, domain: wanted, years, siteSlug }: Purchase) {
+    startCheckout({ id: accountId, email }: Account, { domain: wanted, years, siteSlug }: DomainOrder) {
       const domain = String(wanted).toLowerCase();
       const price = priceOf(domain);
-      if (kind !== "domain" || price === undefined) throw new Refusal("This server doesn’t sell that.");
+      if (price === undefined) throw new Refusal("This server doesn’t sell that.");
       if (!Number.isInteger(years) || years < 1 || years > MOST_YEARS) throw new Refusal(`Choose 1 to ${MOST_YEARS} years.`);
       if (!registrantOf(accountId)) throw new Refusal("Add the registrant’s details first.");
       if (!isFree(domain)) throw new Refusal(`${domain} is taken. Choose another one.`);

@@ -8,7 +8,7 @@ export const isInvalidSessionError = (error: unknown) => /invalid session|sessio
 
 /** The connection was at fault and not what was asked for: trying again later may work. */
 export const isConnectionError = (error: unknown) =>
-  /RPC session|session (was|is) (shut down|closed|disposed)|stub (was|is) disposed|WebSocket|Failed to fetch|Network ?Error|connection (was )?lost|connection (closed|reset)|ECONNRESET|socket hang up|Load failed/i.test(
+  /RPC session|session (was|is) (shut down|closed|disposed)|stub (was|is|after it has been) disposed|WebSocket|Failed to fetch|Network ?Error|connection (was )?lost|connection (closed|reset)|ECONNRESET|socket hang up|Load failed/i.test(
     textOf(error, true),
   );
 

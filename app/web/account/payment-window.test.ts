@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { CheckoutResult } from "../../../server-api/index.ts";
-import { payInWindow } from "./checkout.ts";
+import { payInWindow } from "./payment-window.ts";
 
 type Options = { handler: (payment: object) => void; modal: { ondismiss: () => void } };
 type Provider = Options & { fail: (failure: object) => void; show: (shown: boolean) => void };
@@ -8,6 +8,8 @@ type Provider = Options & { fail: (failure: object) => void; show: (shown: boole
 /** Lets the person do something in the provider's window, and gives how the purchase ended. */
 async function pay(act: (provider: Provider) => void, confirm = async (): Promise<CheckoutResult> => ({ state: "applied" })) {
   vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const onLate = vi.fn();
   let shown = false;
   class Window {
     fail: (failure: object) => void = () => {};
@@ -23,14 +25,24 @@ async function pay(act: (provider: Provider) => void, confirm = async (): Promis
       setTimeout(() => act({ ...this.options, fail: this.fail, show }), 10);
     }
   }
-  const result = payInWindow({ Provider: Window as never, started: { keyId: "key" }, confirm, isShown: () => shown });
-  await vi.advanceTimersByTimeAsync(25_000);
+  const started = { keyId: "key", subscriptionId: "monthly" };
+  const result = payInWindow({ Provider: Window as never, started, confirm, isShown: () => shown, onLate });
+  await vi.advanceTimersByTimeAsync(90_000);
   vi.useRealTimers();
-  return result;
+  const told = [await result, ...onLate.mock.calls.flat()];
+  return told.length === 1 ? told[0] : told;
 }
+/** Rejects this often before it answers. */
+const afterLosses = (count: number) => async (): Promise<CheckoutResult> => {
+  if (count-- > 0) throw new Error("Attempted to use RPC stub after it has been disposed.");
+  return { state: "applied" };
+};
 const PROBLEM = { error: { description: "The bank said no." } };
 
-test.each<[string, Parameters<typeof pay>, CheckoutResult]>([
+const RECEIVED = "Payment received. Your account updates in a few minutes.";
+const NOT_OPENED: CheckoutResult = { state: "failed", message: "Razorpay checkout did not open. Please try again." };
+
+test.each<[string, Parameters<typeof pay>, CheckoutResult | CheckoutResult[]]>([
   ["closed", [({ modal }) => modal.ondismiss()], { state: "cancelled" }],
   [
     "closed after a failed payment",
@@ -63,15 +75,18 @@ test.each<[string, Parameters<typeof pay>, CheckoutResult]>([
     ],
     { state: "cancelled" },
   ],
-  ["never there", [() => {}], { state: "failed", message: "Razorpay checkout did not open. Please try again." }],
+  ["never there", [() => {}], NOT_OPENED],
+  ["there late, and paid", [({ handler }) => setTimeout(handler, 30_000, {})], [NOT_OPENED, { state: "applied" }]],
+  ["there late, and closed", [({ modal }) => setTimeout(modal.ondismiss, 30_000)], NOT_OPENED],
   [
     "paid, and the server can't say what came of it",
     [({ handler }) => handler({}), () => Promise.reject(new Error("Ask again later."))],
-    { state: "processing", message: "Ask again later." },
+    { state: "processing", message: RECEIVED },
   ],
+  ["paid while the connection is lost", [({ handler }) => handler({}), afterLosses(9)], { state: "applied" }],
   [
-    "paid while the connection is lost",
-    [({ handler }) => handler({}), () => Promise.reject(new Error("RPC session was shut down"))],
-    { state: "processing", message: "Payment received. Your account updates in a few minutes." },
+    "paid before the connection is lost for good",
+    [({ handler }) => handler({}), afterLosses(Number.POSITIVE_INFINITY)],
+    { state: "processing", message: RECEIVED },
   ],
 ])("a payment window that is %s", async (_what, given, result) => expect(await pay(...given)).toEqual(result));

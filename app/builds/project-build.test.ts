@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, expect, test, vi } from "vitest";
 import { listProcesses } from "../programs/processes.ts";
 import { folderWith } from "../workspace/project/fixture.ts";
@@ -9,6 +10,9 @@ import type { BuildServices } from "./build-work.ts";
 import { describeBuild } from "./describe.ts";
 import { androidFiles, servicesForTest } from "./fixture.ts";
 import { ProjectBuild } from "./project-build.ts";
+
+// Five Gradles at once on a busy machine.
+vi.setConfig({ testTimeout: 240_000, hookTimeout: 60_000 });
 
 // Each test has a Gradle of its own.
 const homes: string[] = [];
@@ -21,6 +25,17 @@ afterAll(() => {
   for (const home of homes)
     execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" });
 });
+
+/** The same key, whose password is known to the test. */
+function heldKey(services: BuildServices) {
+  let password = "";
+  const uploadKey: BuildServices["uploadKey"] = async (...given) => {
+    const key = await services.uploadKey(...given);
+    ({ password } = key);
+    return key;
+  };
+  return { password: () => password, uploadKey };
+}
 
 const NO_KEY = { file: "", password: "none", alias: "upload", sha256: "", created: false, migrated: false };
 const apkOnly = { formats: ["apk" as const] };
@@ -100,6 +115,34 @@ test.concurrent("earlier results outlast a web build into their folder and stay 
   expect(readFileSync(join(dir, "packed"), "utf8")).toBe("index.html\n");
 });
 
+/** Starts the project's own Gradle and puts the result where Flutter does. */
+const FLUTTER = `#!/usr/bin/env bash
+[ "$1" = pub ] && exit
+cd android && ./gradlew assembleRelease && mkdir -p ../build/app/outputs/flutter-apk && cp app/build/outputs/apk/release/*.apk ../build/app/outputs/flutter-apk/
+`;
+
+test.concurrent("what Flutter builds has the project's signer, whose password stands on no command line", async () => {
+  const services = newServices();
+  const project = {
+    ...androidFiles("my app/android/"),
+    "my app/pubspec.yaml": "name: notes\nflutter:\n",
+    "bin/flutter": FLUTTER,
+  };
+  const root = folderWith(project);
+  for (const script of ["my app/android/gradlew", "bin/flutter"]) chmodSync(join(root, script), 0o755);
+  const env = () => ({ ...services.env(), PATH: `${join(root, "bin")}:${process.env.PATH}` });
+  const { password, uploadKey } = heldKey(services);
+  const over = new ProjectBuild(join(root, "my app"), { ...services, env, uploadKey }).start(apkOnly);
+  const commands = new Set<string>();
+  const look = async () => {
+    for (const { cmd } of await listProcesses()) commands.add(cmd);
+  };
+  while ((await Promise.race([over, pause(100)])) === undefined) await look();
+  expect(describeBuild(await over)).toContain("ok: APK signed with this app's upload key");
+  expect([...commands].join("\n")).toContain("GradleDaemon");
+  expect([...commands].join("\n")).not.toContain(password());
+});
+
 /** A Gradle project whose one task does what is said. */
 const gradleFiles = (task: string) => ({
   "settings.gradle": "include ':app'",
@@ -122,7 +165,7 @@ test.concurrent("Stop ends what Gradle's background process does for the build, 
     services,
   );
   const over = build.start(apkOnly);
-  await vi.waitUntil(isAsleep, { timeout: 50_000, interval: 200 });
+  await vi.waitUntil(isAsleep, { timeout: 120_000, interval: 200 });
   await build.stop();
   expect(await isAsleep()).toBe(false);
   expect(await over).toMatchObject({ status: "failed", error: { stage: "Build APK with Gradle", category: "stopped" } });
@@ -137,16 +180,8 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
       `${crash}; println 'e: file:///Main.kt:3:5 Unresolved reference: x'; throw new GradleException('Compilation error')`,
     ),
   );
-  let password = "";
-  const build = new ProjectBuild(dir, {
-    ...services,
-    wait: async (ms) => void waits.push(ms),
-    async uploadKey(...given) {
-      const key = await services.uploadKey(...given);
-      ({ password } = key);
-      return key;
-    },
-  });
+  const { password, uploadKey } = heldKey(services);
+  const build = new ProjectBuild(dir, { ...services, uploadKey, wait: async (ms) => void waits.push(ms) });
   const result = await build.start(apkOnly);
   expect(result).toMatchObject({
     status: "failed",
@@ -158,7 +193,7 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
   // This Gradle prints its whole environment when it has crashed.
   const log = build.logs.map(({ line }) => line).join("\n");
   expect(log).toContain("android.injected.signing");
-  expect(log).not.toContain(password);
+  expect(log).not.toContain(password());
   expect(build.logs.filter(({ line }) => line.startsWith("$")).map(({ line }) => line)).toEqual([
     "$ gradle --console=plain assembleRelease",
     "$ gradle --console=plain assembleRelease --no-daemon",

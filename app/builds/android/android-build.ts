@@ -10,7 +10,7 @@ import { builtFile, clearOldOutputs, copyArtifact } from "../results.ts";
 import { inspectAab, inspectApk } from "../signing/inspect.ts";
 import { run } from "../signing/run.ts";
 import { injectedSigningEnv, type UploadKey } from "../signing/upload-key.ts";
-import type { AndroidFormat, BuildArtifact, BuildRecipe } from "../types.ts";
+import type { AndroidFormat, BuildArtifact, BuildRecipe, BuildTarget } from "../types.ts";
 import { expoImageProblems } from "./expo.ts";
 import { gradleAndroid, gradleVersion } from "./gradle-project.ts";
 import { gradleSettings } from "./gradle-settings.ts";
@@ -58,7 +58,7 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
   return {
     recipe,
     env,
-    signingEnv: injectedSigningEnv(key),
+    signingEnv: signingEnv(target, key),
     secrets: [key.password],
     emptiesDist: target.via === "capacitor",
     collect: () => collect({ ...work, env }, recipe, formats, key),
@@ -73,6 +73,19 @@ async function gradleEnv({ env, services: { gradleHome } }: BuildWork): Promise<
     if (readText(file) !== settings.gradleProperties) await writeFile(file, settings.gradleProperties);
   }
   return { ...settings.env, GRADLE_OPTS: [env.GRADLE_OPTS, settings.env.GRADLE_OPTS].filter(Boolean).join(" ") };
+}
+
+/**
+ * Flutter starts the project's `gradlew` by itself, for which the plain sh of some systems is taken. That drops variables with dots
+ * in their names, so there Java hands the key on.
+ */
+function signingEnv({ via }: BuildTarget, key: UploadKey): Record<string, string> {
+  const variables = injectedSigningEnv(key);
+  if (via !== "flutter" || process.platform !== "linux") return variables;
+  const options = Object.entries(variables).map(
+    ([name, value]) => `"-D${name.replace("ORG_GRADLE_PROJECT_", "org.gradle.project.")}=${value}"`,
+  );
+  return { JAVA_TOOL_OPTIONS: options.join(" ") };
 }
 
 const isIgnored = (dir: string, path: string, env: NodeJS.ProcessEnv) =>

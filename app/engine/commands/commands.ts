@@ -79,13 +79,13 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
     if (signal.aborted) return refusal("Stopped before it began.", 130);
     if (writes === undefined) return refusal("This command was not allowed.", 126);
     const start = Date.now();
-    const over = runNow(request, signal);
+    const { result, over } = runNow(request, signal);
     if (writes === null) turns.begin(request.session, over);
     onRun({ session: request.session, command: request.command, writes, start, over });
-    return over;
+    return result;
   }
 
-  async function runNow(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
+  function runNow(request: CommandRequest, signal: AbortSignal) {
     const { session, command, cwd } = request;
     const windows = process.platform === "win32";
     const [bin, args] = windows ? [command, []] : ["bash", ["--noprofile", "--norc", "-c", command]];
@@ -125,16 +125,25 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
       });
     });
     book.note({ owner: session, label: command, run }, exited);
-    const exit = await exited;
-    clearTimeout(timer);
-    signal.removeEventListener("abort", end);
-    const ending = timedOut
-      ? `The command was ended after ${Math.round(limit / 1000)} seconds.`
-      : exit === null && "Stopped before it finished.";
-    if (ending) text += `\n\n${ending}`;
-    if (ending && run.pid && run.exitedAt === null) text += " Its window stays open for the person.";
-    const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
-    return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit };
+    const over = exited.then((exit) => {
+      clearTimeout(timer);
+      signal.removeEventListener("abort", end);
+      return exit;
+    });
+    // The engine soon stops listening to a call that it has called off, while the command may take a moment to end.
+    const calledOff = new Promise<null>((resolve) => signal.addEventListener("abort", () => resolve(null), { once: true }));
+
+    async function answer(): Promise<CommandResult> {
+      const exit = await Promise.race([over, calledOff]);
+      const ending = timedOut
+        ? `The command was ended after ${Math.round(limit / 1000)} seconds.`
+        : exit === null && "Stopped before it finished.";
+      if (ending) text += `\n\n${ending}`;
+      if (timedOut && run.exitedAt === null) text += " Its window stays open for the person.";
+      const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
+      return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit };
+    }
+    return { result: answer(), over };
   }
 
   return {

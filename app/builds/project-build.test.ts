@@ -152,7 +152,8 @@ const gradleFiles = (task: string) => ({
 test.concurrent("Stop ends what Gradle's background process does for the build, also where that was started by another", async () => {
   const services = newServices();
   // Starts the background process, and leaves it idle.
-  const other = new ProjectBuild(folderWith(gradleFiles("println 'done'")), services);
+  const earlier = { "app/build/outputs/apk/release/app-release.apk": "of an earlier build" };
+  const other = new ProjectBuild(folderWith({ ...gradleFiles("println 'done'"), ...earlier }), services);
   expect(await other.start(apkOnly)).toMatchObject({
     status: "failed",
     error: { stage: "checking the results", summary: "Gradle finished but produced no APK or AAB." },

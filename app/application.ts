@@ -67,7 +67,8 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       created(window, page) {
         services.workspace.attach(window);
         askBeforeClosing(window, {
-          tasks: () => engine.feed.turns.working().length > 0,
+          // A long build outlasts the turn that began it.
+          tasks: () => engine.feed.turns.working().length > 0 || builds.areRunning(),
           hasTerminals: () => servers.terminals.isOpenIn(page.id),
           busyServers: () => servers.terminals.busyIn(page.id),
         });

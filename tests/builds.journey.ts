@@ -63,6 +63,9 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   );
   expect(readFileSync(join(folder, ".gitignore"), "utf8")).toContain(".velmo/keys/");
 
+  // Taking back all that the task did leaves the app its key.
+  await page.evaluate(([dir, task]) => velmoDesktop.local.changes.reject(dir, task, null), [folder, id] as const);
+
   // The folder comes to another computer as Git keeps it, and the key as its backup.
   const signedWith = readFileSync(join(folder, ".velmo/build-state.json"), "utf8");
   const backUp = (dir: string) => page.evaluate((dir) => velmoDesktop.build.exportKey(dir), dir);

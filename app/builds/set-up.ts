@@ -59,6 +59,7 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
   });
 
   return {
+    areRunning: () => [...builds.values()].some(({ state }) => state.status === "building"),
     /** Ends every build with what it started. */
     stopAll: () => Promise.all([...builds.values()].map((build) => build.stop())),
   };

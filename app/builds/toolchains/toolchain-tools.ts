@@ -57,8 +57,8 @@ export type EnsureOptions = {
   /** Ends the wait, the question and the download. */
   signal?: AbortSignal | undefined;
 };
-/** `text` is for the agent. */
-export type Ensured = { isError: boolean; text: string };
+/** `text` is for the agent, `problem` for the person who agreed and got nothing. */
+export type Ensured = { isError: boolean; text: string; problem?: string };
 
 type Collaborators = {
   /** Where everything is installed. */
@@ -192,7 +192,8 @@ export function createToolchainTools(collaborators: Collaborators) {
         onLine: (line) => log(`[toolchains] ${line}`),
       });
     } catch (error) {
-      return failure(signal?.aborted ? STOPPED : `Installing failed: ${(error as Error).message}`);
+      const problem = (error as Error).message;
+      return signal?.aborted ? failure(STOPPED) : { ...failure(`Installing failed: ${problem}`), problem };
     } finally {
       onProgress({ active: false, fraction: 1, toolchain: null, labels });
     }

@@ -12,9 +12,10 @@ const READERS = new Set(
     " ",
   ),
 );
-/** Of the tools that Velmo lends, only this one starts programs in the folder. */
+/** Of the tools that Velmo lends, only these start programs in the folder. */
+const STARTERS = ["velmo_preview_run", "velmo_build_start"];
 const isReader = (tool: string) =>
-  READERS.has(tool) || (tool !== "velmo_preview_run" && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
+  READERS.has(tool) || (!STARTERS.includes(tool) && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
 
 type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
 export type ToolWatch = Pick<ChangeTracker, "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "forget">;

@@ -72,10 +72,15 @@ test("a project that needs Node.js starts as soon as the person has let it be in
     "server.js": `require("node:http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT, "127.0.0.1")`,
   };
   const env = { ...process.env, PATH: "/nowhere" };
-  const installNode = vi.fn(async () => void Object.assign(env, { PATH: process.env.PATH }));
+  const installNode = vi.fn(async () => {
+    Object.assign(env, { PATH: process.env.PATH });
+    return {};
+  });
   const runner = new ProjectRunner(folderWith(files), { env, installNode });
+  installNode.mockResolvedValueOnce({ problem: "nodejs.org can't be reached." });
+  expect((await runner.start()).error?.summary).toBe("Node.js could not be installed: nodejs.org can't be reached.");
   expect(await runner.start({ byPerson: true })).toMatchObject({ status: "running" });
   await runner.start();
   await runner.stop();
-  expect(installNode.mock.calls).toEqual([[{ askAgain: true, signal: expect.any(AbortSignal) }]]);
+  expect(installNode.mock.calls).toEqual([false, true].map((askAgain) => [{ askAgain, signal: expect.any(AbortSignal) }]));
 });

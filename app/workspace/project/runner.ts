@@ -65,8 +65,8 @@ export type RunnerOptions = {
   startTimeoutMs?: number;
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
-  /** Installs Node.js with the person's word. Comes back also when they said no, or when it can't be had. */
-  installNode?: (asked: { askAgain: boolean; signal: AbortSignal }) => Promise<unknown>;
+  /** Installs Node.js with the person's word. Where they said no or it can't be had, nothing is a problem. */
+  installNode?: (asked: { askAgain: boolean; signal: AbortSignal }) => Promise<{ problem?: string }>;
 };
 
 type StartOptions = {
@@ -237,8 +237,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const needsNode = [project.packageManager, project.command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
     if (installNode && needsNode && !findProgram("node", env)) {
       this.set({ phase: "Getting Node.js" });
-      await installNode({ askAgain: byPerson, signal });
+      const { problem } = await installNode({ askAgain: byPerson, signal });
       if (signal.aborted) return this.snapshot();
+      if (problem) return this.fail("install", problem, { summary: `Node.js could not be installed: ${problem}` });
     }
     if (project.packageManager && (forceInstall || project.needsInstall)) {
       if (offline) {

@@ -7,6 +7,8 @@ import { type FolderSnapshot, type Item, identityOf, isKnown, type LookOptions, 
 /** In a folder that never rests, what is still in doubt waits for the next time. */
 const MOST_LOOKS = 5;
 const LONGEST_MS = 5_000;
+/** What happens to a file within this time may leave it with one and the same time. */
+const CLOCK_TICK_MS = 20;
 
 /** `unsettled`: something stands as it was before, and the folder should be looked at again. */
 type Steady = { now: FolderSnapshot; unsettled: boolean };
@@ -30,7 +32,10 @@ export async function lookSteadily(dir: string, seen: FolderSnapshot | null, { i
     [now, doubts] = [next, later];
   }
   if (fresh.length === 0) doubts.clear();
-  if (isAtWork) for (const [path, item] of seen.items) if (isEmptied(item, now.items.get(path))) doubts.add(path);
+  for (const [path, item] of seen.items) {
+    const next = now.items.get(path);
+    if (isEmptied(item, next) && (isAtWork || isBeforeItsTime(item, next!))) doubts.add(path);
+  }
   if (doubts.size === 0) return { now, unsettled: false };
   for (const path of doubts) {
     const item = seen.items.get(path);
@@ -44,6 +49,10 @@ export async function lookSteadily(dir: string, seen: FolderSnapshot | null, { i
 }
 
 const isEmptied = (before: Item, now: Item | undefined) => before.size > 0 && now?.kind === "file" && now.size === 0;
+
+/** Linux empties a file a moment before it changes the file's time: until then this looks like somebody's earlier save. */
+const isBeforeItsTime = (before: Item, now: Item) =>
+  now.ctimeMs === before.ctimeMs && before.readAt - before.ctimeMs > CLOCK_TICK_MS;
 
 /** What was there and is not, what went while it was looked at, and what is there under a new name as well as the old one. */
 function doubtsAbout(seen: FolderSnapshot, now: FolderSnapshot): Set<string> {

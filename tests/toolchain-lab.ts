@@ -91,10 +91,17 @@ export async function startToolchainLab(folder: string) {
   );
   /** What was fetched, in order. */
   const fetched: string[] = [];
+  /** The connection is lost in the middle of these, once each. */
+  const breaksOff = new Set<string>();
   const server = await listenOnLoopback((request, response) => {
     const name = request.url!.slice(1);
-    fetched.push(name);
-    response.writeHead(archives.has(name) ? 200 : 404).end(archives.get(name));
+    const from = Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? "")?.[1] ?? 0);
+    fetched.push(from ? `${name} from ${from}` : name);
+    const content = archives.get(name);
+    if (!content) return response.writeHead(404).end();
+    response.writeHead(from ? 206 : 200, { "content-length": content.length - from });
+    if (!breaksOff.delete(name)) return response.end(content.subarray(from));
+    return response.write(content.subarray(0, 100), () => setTimeout(() => response.destroy(), 100));
   });
   atEnd(server.close);
   const shipped = readFileSync(new URL("../app/builds/toolchains/catalog.json", import.meta.url), "utf8");
@@ -107,5 +114,5 @@ export async function startToolchainLab(folder: string) {
     const download = { url: `${server.url}/${name}`, layout, sha256, size: bytes.length };
     catalog.toolchains[id]!.downloads = { [`${process.platform}-${process.arch}`]: download };
   }
-  return { catalog, fetched, archives };
+  return { catalog, fetched, archives, breaksOff };
 }

@@ -1,7 +1,16 @@
 /** Installs toolchains into a folder of Velmo's own. What lies there is found by its record, so a removed folder is simply gone. */
 import { createHash } from "node:crypto";
-import { createWriteStream, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { mkdir, rename, rm, statfs, writeFile } from "node:fs/promises";
+import {
+  createReadStream,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { mkdir, rename, rm, stat, statfs, writeFile } from "node:fs/promises";
 import { basename, delimiter, dirname, join } from "node:path";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -56,13 +65,16 @@ function installedIn(root: string): Map<string, Installed> {
   return new Map(Object.entries(fileOf(root).load() ?? {}).filter(([, { home }]) => existsSync(join(root, home))));
 }
 
+const digestOf = (archive: Archive) => archive[DIGESTS.find((name) => archive[name])!]!.toLowerCase();
+
 const binDirOf = (root: string) => join(root, "bin");
 
 /**
- * Puts the installed toolchains into an environment: their commands come first, their variables replace others. Also before
+ * Puts the installed toolchains into the shell's environment: their commands come first, their variables replace others. Also before
  * the first one is installed, so that programs that run by then find it.
  */
-export function applyToolchains(root: string, env: NodeJS.ProcessEnv = process.env) {
+export function applyToolchains(root: string) {
+  const { env } = process;
   const installed = [...installedIn(root).values()];
   for (const { home, variables } of installed) {
     for (const [name, value] of Object.entries(variables)) env[name] = value.replace("{home}", join(root, home));
@@ -145,6 +157,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     const { order, mustAccept } = await plan(ids);
     if (mustAccept.length && !options.licencesAccepted) throw new Error("a licence was not accepted");
     for (const id of order) await installOne(id, options);
+    await rm(join(root, ".downloads"), { recursive: true, force: true });
   }
 
   async function installOne(id: string, { onProgress, onLine, signal }: InstallOptions) {
@@ -154,20 +167,18 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     const folder = join(work, "toolchain");
     await rm(work, { recursive: true, force: true });
     await mkdir(folder, { recursive: true });
+    await mkdir(join(root, ".downloads"), { recursive: true });
     try {
       let bytes = 0;
       for (const archive of archivesOf(id)) {
-        const file = join(work, basename(new URL(archive.url).pathname));
+        const name = basename(new URL(archive.url).pathname);
+        // What has arrived of it outlasts a failure and a Stop.
+        const file = join(root, ".downloads", digestOf(archive));
         onLine(`downloading ${archive.url}`);
-        await fetchChecked(archive, file, {
-          signal,
-          onBytes(more) {
-            bytes += more;
-            onProgress({ toolchain: id, bytes });
-          },
-        });
-        onLine(`unpacking ${basename(file)}`);
-        const format = archive.format ?? (file.endsWith(".zip") ? "zip" : "tar");
+        await fetchChecked(archive, file, { signal, onBytes: (part) => onProgress({ toolchain: id, bytes: bytes + part }) });
+        bytes += archive.size ?? 0;
+        onLine(`unpacking ${name}`);
+        const format = archive.format ?? (name.endsWith(".zip") ? "zip" : "tar");
         await unpack(file, folder, { format, layout: archive.layout, signal });
         await rm(file);
       }
@@ -196,6 +207,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
       const file = fileOf(root);
       if (!file.save({ ...file.load(), [id]: installed })) throw new Error("the list of what is installed could not be saved");
       writeShims();
+      applyToolchains(root);
       onLine(`${toolchain.label} is installed`);
     } finally {
       await rm(work, { recursive: true, force: true }).catch(() => {});
@@ -208,8 +220,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
       await mkdir(join(folder, "licenses"), { recursive: true });
       await writeFile(join(folder, "licenses/android-sdk-license"), `\n${licence.version}`);
     }
-    const env = { ...process.env };
-    applyToolchains(root, env);
+    const { env } = process;
     const manager = join(folder, "cmdline-tools/latest/bin", windows ? "sdkmanager.bat" : "sdkmanager");
     const { command, args } = invocation(manager, packages, { env });
     const run = startProgram(command, args, {
@@ -293,29 +304,52 @@ async function freeBytesAt(root: string): Promise<number> {
   );
 }
 
-/** Fetches an archive; one that is not what the catalog says is gone when this fails. */
-async function fetchChecked(
-  archive: Archive,
-  file: string,
-  { onBytes, signal }: { onBytes: (bytes: number) => void; signal: AbortSignal | undefined },
-) {
-  const { url } = archive;
-  const digest = DIGESTS.find((name) => archive[name])!;
-  const hash = createHash(digest);
-  const answer = await fetch(url, { signal: signal ?? null }).catch(() => null);
+type Fetching = { onBytes: (bytes: number) => void; signal: AbortSignal | undefined };
+
+/** Fetches an archive, or the rest of it; one that is not what the catalog says is gone when this fails. */
+async function fetchChecked(archive: Archive, file: string, fetching: Fetching) {
+  const arrived = () =>
+    stat(file).then(
+      ({ size }) => size,
+      () => 0,
+    );
+  // Large files break off on many a line. As long as each try brings more, it goes on from there.
+  for (let had = await arrived(); had !== archive.size && !(await fetchRest(archive.url, file, had, fetching)); ) {
+    const size = await arrived();
+    if (size === had) throw new Error(`The download from ${new URL(archive.url).host} broke off. Try again later.`);
+    had = size;
+  }
+  const hash = createHash(DIGESTS.find((name) => archive[name])!);
+  await pipeline(createReadStream(file), hash, { signal: fetching.signal });
+  if (hash.digest("hex") === digestOf(archive)) return;
+  await rm(file, { force: true });
+  throw new Error(`${archive.url} is not the file that its maker published, so it was deleted unopened. Try again later.`);
+}
+
+/** Adds to a file what it doesn't have yet; false when the connection was lost on the way. */
+async function fetchRest(url: string, file: string, had: number, { onBytes, signal }: Fetching): Promise<boolean> {
+  const answer = await fetch(url, { headers: had ? { range: `bytes=${had}-` } : {}, signal: signal ?? null }).catch(() => null);
   signal?.throwIfAborted();
   if (!answer?.ok || !answer.body) {
     throw new Error(`${new URL(url).host} ${answer ? `answered ${answer.status}` : "can't be reached"}. Try again later.`);
   }
+  const isRest = answer.status === 206;
+  let bytes = isRest ? had : 0;
   const counted = new Transform({
     transform(chunk: Buffer, _encoding, done) {
-      hash.update(chunk);
-      onBytes(chunk.length);
+      bytes += chunk.length;
+      onBytes(bytes);
       done(null, chunk);
     },
   });
-  await pipeline(Readable.fromWeb(answer.body as ReadableStream), counted, createWriteStream(file), { signal });
-  if (hash.digest("hex") === archive[digest]!.toLowerCase()) return;
-  await rm(file, { force: true });
-  throw new Error(`${basename(file)} is not the file that its maker published, so it was deleted unopened. Try again later.`);
+  const target = createWriteStream(file, { flags: isRest ? "a" : "w" });
+  try {
+    await pipeline(Readable.fromWeb(answer.body as ReadableStream), counted, target, { signal });
+    return true;
+  } catch (error) {
+    signal?.throwIfAborted();
+    // The disk's own failures have a number, a lost connection has none.
+    if ((error as NodeJS.ErrnoException).errno !== undefined) throw error;
+    return false;
+  }
 }

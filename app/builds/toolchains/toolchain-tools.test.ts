@@ -51,6 +51,7 @@ function computer({ answers = [] as [button: number, tick?: boolean][], catalog 
 
 test("missing tools are installed once the person has accepted their licence, and their commands work at once", async () => {
   const { root, tools, asked, openExternal, progress } = computer({ answers: [[READ], [INSTALL], [0], [INSTALL, true]] });
+  lab.breaksOff.add("sdk.zip");
   const reason = `  ${"To build your budget app. ".repeat(20)}`;
   const [first, second] = await Promise.all([
     tools.ensure(["android-sdk", "gradle"], { reason }),
@@ -70,6 +71,8 @@ test("missing tools are installed once the person has accepted their licence, an
   expect(asked[0]!.detail!.split("\n")[0]).toBe(reason.trim().slice(0, 300));
   expect(openExternal).toHaveBeenCalledTimes(3);
   expect([progress[0]?.fraction, progress.at(-1)]).toEqual([0.01, expect.objectContaining({ active: false, fraction: 1 })]);
+
+  expect(lab.fetched).toEqual(["jdk.tar.gz", "sdk.zip", "sdk.zip from 100", "gradle.zip"]);
 
   // They are links, and a program that was started before finds them too.
   expect(readlinkSync(join(root, "bin/gradle"))).toBe(join(root, "gradle/8.14/bin/gradle"));
@@ -100,8 +103,8 @@ test("a download that is not what its maker published is never unpacked", async 
   Object.values(catalog.toolchains.jdk!.downloads)[0]!.sha256 = "0".repeat(64);
   const { root, tools } = computer({ answers: [[INSTALL]], catalog });
   const { isError, text } = await tools.ensure(["jdk"], { reason: "" });
-  expect([isError, text]).toEqual([true, expect.stringMatching(/^Installing failed: jdk\.tar\.gz is not the file/)]);
-  expect(readdirSync(join(root, ".installing"))).toEqual([]);
+  expect([isError, text]).toEqual([true, expect.stringMatching(/^Installing failed: \S+jdk\.tar\.gz is not the file/)]);
+  expect([".installing", ".downloads"].flatMap((name) => readdirSync(join(root, name)))).toEqual([]);
   expect(existsSync(join(root, "jdk"))).toBe(false);
 });
 

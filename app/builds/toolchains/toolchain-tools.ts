@@ -192,12 +192,12 @@ export function createToolchainTools(collaborators: Collaborators) {
         onLine: (line) => log(`[toolchains] ${line}`),
       });
     } catch (error) {
-      const problem = (error as Error).message;
+      const { code, message } = error as NodeJS.ErrnoException;
+      const problem = code === "ENOSPC" ? "The disk is full. Free some space, then try again." : message;
       return signal?.aborted ? failure(STOPPED) : { ...failure(`Installing failed: ${problem}`), problem };
     } finally {
       onProgress({ active: false, fraction: 1, toolchain: null, labels });
     }
-    applyToolchains(root);
     onInstalled(plan.order);
     return success(`Installed ${named}.\n${tools.usage(names)}`);
   }
@@ -262,7 +262,9 @@ export function createToolchainTools(collaborators: Collaborators) {
   async function list(): Promise<Ensured> {
     const lines = (await installer()).status().map((one) => {
       const name = `${one.label}${one.available ? "" : " (not available on this computer)"}`;
-      const state = one.installed ? `installed (${one.installedVersion})` : `not installed, ${humanSize(one.size)}`;
+      const state = one.installed
+        ? `installed (${one.installedVersion})`
+        : `not installed${one.available ? `, ${humanSize(one.size)}` : ""}`;
       const needs = one.requires.length ? ` Needs ${one.requires.join(", ")}.` : "";
       return `- ${one.name}: ${name} -- ${state}. Provides ${one.commands.join(", ") || "nothing on PATH"}: ${one.provides}${needs}`;
     });

@@ -11,7 +11,7 @@ type Unpacking = { format: "zip" | "tar"; layout: Layout; signal: AbortSignal | 
 /** Unpacks an archive into a toolchain's folder, where its layout puts it. The folder it goes to must not exist yet, or be empty. */
 export async function unpack(archive: string, folder: string, { format, layout, signal }: Unpacking): Promise<void> {
   const place = join(folder, layout.into ?? "");
-  const target = layout.single ? `${archive}.unpacked` : place;
+  const target = layout.single ? `${folder}.unpacked` : place;
   await mkdir(target, { recursive: true });
   await (format === "zip" ? unzip(archive, target, signal) : untar(archive, target, signal));
   if (!layout.single) return;

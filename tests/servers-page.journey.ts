@@ -31,7 +31,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     afterHash: createHash("sha256").update("made").digest("hex"),
   });
   await page.goto("http://velmo-app.localhost/servers");
-  await page.getByText("No servers yet.").waitFor();
+  await page.getByText("No servers yet").waitFor();
   await page.getByRole("button", { name: "Add server" }).click();
   const form = page.getByRole("dialog", { name: "Add a server" });
   await form.getByLabel("Name").fill("Dev box");

@@ -164,7 +164,7 @@ describe("the studio of a person", () => {
     await page.getByRole("menuitem", { name: "Delete project" }).click();
     await page.getByRole("alertdialog", { name: "Delete project" }).getByRole("button", { name: "Delete" }).click();
     await until(() => expect(page.url()).toBe(HOME));
-    await other.getByText("This project no longer exists.").waitFor();
+    await other.getByText("This project no longer exists").waitFor();
     await sidebar(other).getByRole("link", { name: "Bakery site" }).waitFor();
     await other.close();
   });

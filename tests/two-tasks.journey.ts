@@ -227,7 +227,7 @@ test("a deleted task is gone from the page that shows it, and stays gone on the 
   await app.page.waitForURL((url) => url.pathname === "/");
   for (const comeBack of [() => app.page.goBack(), () => app.page.reload()]) {
     await comeBack();
-    await text("This task was deleted.").waitFor();
+    await text("This task was deleted").waitFor();
     expect(app.page.url()).toContain(id);
     expect(await text("Words to forget").count()).toBe(0);
     expect(await box().count()).toBe(0);

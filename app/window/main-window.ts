@@ -104,6 +104,8 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     page.on("did-start-navigation", (event) => {
       if (event.isMainFrame && !event.isSameDocument) events.pageReplaced(window);
     });
+    // Until the next page is there, the one before may still lay something over the window.
+    page.on("did-navigate", () => events.pageReplaced(window));
     window.once("closed", () => {
       if (process.platform !== "darwin" && !openWindows().length) closeUnseen();
     });

@@ -1,5 +1,5 @@
 import { Link, useNavigate, useParams } from "@tanstack/react-router";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ComponentProps, type ReactNode, useEffect, useState } from "react";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -7,7 +7,8 @@ import { useHasPage } from "../foundation/open-pages.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { joinTeam } from "../foundation/teams.ts";
-import { Button, Spinner, Users } from "../ui/index.ts";
+import { WaitingScreen } from "../foundation/waiting-screen.tsx";
+import { Button, EmptyState, Users } from "../ui/index.ts";
 import { useAuthModal } from "./auth-modal.tsx";
 
 /** The page of `/invite/$token`: what the link leads to, and a button that joins. A link alone never makes anybody join. */
@@ -16,18 +17,8 @@ export function InvitePage() {
   const { token } = useParams({ from: "/invite/$token" });
   const { isAuthenticated, isLoading } = useSessionAuth();
   return (
-    <div className="grid h-full place-content-center justify-items-center gap-4 p-6 text-center">
-      {isLoading ? (
-        <Spinner label="Loading" className="size-6" />
-      ) : (
-        <>
-          <span className="ui-tile">
-            <Users />
-          </span>
-          <h1 className="text-title">Team invite</h1>
-          {isAuthenticated ? <Invitation key={token} token={token} /> : <SignedOut />}
-        </>
-      )}
+    <div className="h-full">
+      {isLoading ? <WaitingScreen /> : isAuthenticated ? <Invitation key={token} token={token} /> : <SignedOut />}
     </div>
   );
 }
@@ -35,22 +26,25 @@ export function InvitePage() {
 function SignedOut() {
   const { openAuth } = useAuthModal();
   return (
-    <>
-      <p className="max-w-sm text-balance text-ink-soft">
-        Sign in or create an account with the invited email to join this team.
-      </p>
-      <div className="flex gap-2">
-        <Button variant="primary" onClick={() => openAuth("login")}>
-          Sign in
-        </Button>
-        <Button onClick={() => openAuth("signup")}>Sign up</Button>
-      </div>
-      <Link to="/" className="text-link">
-        Back home
-      </Link>
-    </>
+    <Invite
+      text="Sign in or create an account with the invited email to join this team."
+      actionLabel="Sign in"
+      onAction={() => openAuth("login")}
+    >
+      <Button variant="quiet" asChild>
+        <Link to="/">Back home</Link>
+      </Button>
+      <Button onClick={() => openAuth("signup")}>Sign up</Button>
+    </Invite>
   );
 }
+
+type InviteProps = Pick<ComponentProps<typeof EmptyState>, "actionLabel" | "onAction" | "gone" | "children"> & {
+  text: ReactNode;
+};
+const Invite = ({ text, ...way }: InviteProps) => (
+  <EmptyState level={1} className="h-full" icon={<Users />} title="Team invite" description={text} {...way} />
+);
 
 /** Kept as a value: the reason is for the person to read. */
 const invitation = defineAnswer(
@@ -87,36 +81,34 @@ function Invitation({ token }: { token: string }) {
     }
   }
 
-  if (joined) return <p role="status">Joined {state.joined}</p>;
+  if (typeof state === "object" && "joined" in state) return <Invite text={<span role="status">Joined {state.joined}</span>} />;
   const problem = typeof state === "object" ? state.problem : value && "problem" in value ? value.problem : null;
   if (problem) {
     return (
-      <>
-        <p role="alert" className="max-w-sm text-balance text-bad">
-          {problem}
-        </p>
-        <WayOn to={after}>{after === "/" ? "Back home" : "Go to profile"}</WayOn>
-      </>
+      <Invite gone text={<span role="alert">{problem}</span>}>
+        <Button variant="primary" asChild>
+          <Link to={after}>{after === "/" ? "Back home" : "Go to profile"}</Link>
+        </Button>
+      </Invite>
     );
   }
-  if (!value || !("team" in value)) return <Spinner label="Loading the invitation" />;
+  if (!value || !("team" in value)) return <WaitingScreen />;
   return (
-    <>
-      <p className="max-w-sm text-balance text-ink-soft">
-        Join <strong className="font-semibold text-ink">{value.team}</strong> as {currentUser?.name}
-        {currentUser?.email && ` (${currentUser.email})`}. Your AI use then counts towards the team’s allowance; you can switch
-        back in your profile menu.
-      </p>
+    <Invite
+      text={
+        <>
+          Join <strong className="font-semibold text-ink">{value.team}</strong> as {currentUser?.name}
+          {currentUser?.email && ` (${currentUser.email})`}. Your AI use then counts towards the team’s allowance; you can switch
+          back in your profile menu.
+        </>
+      }
+    >
+      <Button asChild>
+        <Link to="/">Not now</Link>
+      </Button>
       <Button variant="primary" busy={state === "working"} onClick={join}>
         Join
       </Button>
-      <WayOn to="/">Not now</WayOn>
-    </>
+    </Invite>
   );
 }
-
-const WayOn = ({ to, children }: { to: "/" | "/profile"; children: ReactNode }) => (
-  <Link to={to} className="text-link">
-    {children}
-  </Link>
-);

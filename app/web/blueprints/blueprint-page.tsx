@@ -145,6 +145,7 @@ function Template({ id }: { id: string }) {
       <EmptyState
         {...toExplore}
         className="h-full"
+        gone
         icon={<LayoutTemplate />}
         title="Blueprint not found"
         description="This blueprint may have been removed or the link may be incorrect."
@@ -163,9 +164,7 @@ function Template({ id }: { id: string }) {
           actionLabel="Try again"
           onAction={reload}
         >
-          <Button variant="quiet" className="mt-1" onClick={toExplore.onAction}>
-            {toExplore.actionLabel}
-          </Button>
+          <Button onClick={toExplore.onAction}>{toExplore.actionLabel}</Button>
         </EmptyState>
       );
     return (

@@ -1,6 +1,17 @@
 /** What an automation does, drawn as two small cards: what happens, and what Velmo makes of it. */
 import type { ReactNode } from "react";
-import { ArrowDown, ArrowLeft, ArrowRight, ChevronDown, ChevronsDown, FileText, GitBranch, Shapes } from "../ui/index.ts";
+import {
+  ArrowDown,
+  ArrowLeft,
+  ArrowRight,
+  ChevronDown,
+  ChevronsDown,
+  Eye,
+  FileText,
+  GitBranch,
+  Shapes,
+  Table2,
+} from "../ui/index.ts";
 
 const Small = ({ children }: { children: ReactNode }) => (
   <span className="block w-full max-w-64 rounded-control border border-line bg-surface p-3 text-small">{children}</span>
@@ -33,28 +44,70 @@ function weekOf(today: Date): Date[] {
   return Array.from({ length: 7 }, (_, day) => new Date(today.getFullYear(), today.getMonth(), monday + day));
 }
 
-export function ScheduleArt() {
+const nameOf = (day: Date, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options).format(day);
+
+function Week({ weekday }: { weekday: "short" | "narrow" }) {
   const today = new Date();
-  const name = (day: Date, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options).format(day);
+  return (
+    <span className="grid grid-cols-7 justify-items-center">
+      {weekOf(today).map((day) => (
+        <span key={day.getTime()} className="grid justify-items-center gap-1">
+          <span className="text-[10px] text-ink-faint">{nameOf(day, { weekday })}</span>
+          <span
+            className={`grid size-5 place-content-center rounded-full tabular-nums ${day.getDate() === today.getDate() ? "bg-accent text-on-accent" : ""}`}
+          >
+            {day.getDate()}
+          </span>
+        </span>
+      ))}
+    </span>
+  );
+}
+
+/** What happens, alone: for a row that has no room for the rest. */
+const Brief = ({ children, className = "" }: { children: ReactNode; className?: string }) => (
+  <span
+    className={`grid h-14 w-39 content-center gap-1 rounded-control border border-line bg-surface px-2.5 text-[11px] leading-4 [&_svg]:size-3 ${className}`}
+  >
+    {children}
+  </span>
+);
+const Line = ({ children, className = "" }: { children: ReactNode; className?: string }) => (
+  <span className={`flex items-center gap-1.5 ${className}`}>{children}</span>
+);
+export const ScheduleBrief = () => (
+  <Brief className="px-1.5">
+    <Week weekday="narrow" />
+  </Brief>
+);
+export const TriggerBrief = () => (
+  <Brief>
+    <Line className="font-semibold">
+      <GitBranch /> New issue opened
+    </Line>
+    <span className="text-ink-soft">#214 · Login fails</span>
+  </Brief>
+);
+export const ConditionBrief = () => (
+  <Brief>
+    <Line className="text-warn">
+      <Eye /> A price changes
+    </Line>
+    <Line className="text-good">
+      <Table2 /> Update the card
+    </Line>
+  </Brief>
+);
+
+export function ScheduleArt() {
   return (
     <Cards
       first={
         <>
           <span className="mb-2 flex items-center gap-1 font-medium">
-            {name(today, { month: "long" })} <ChevronDown className="size-3" />
+            {nameOf(new Date(), { month: "long" })} <ChevronDown className="size-3" />
           </span>
-          <span className="grid grid-cols-7 justify-items-center gap-y-1">
-            {weekOf(today).map((day) => (
-              <span key={day.getTime()} className="grid justify-items-center gap-1">
-                <span className="text-[10px] text-ink-faint">{name(day, { weekday: "short" })}</span>
-                <span
-                  className={`grid size-5 place-content-center rounded-full tabular-nums ${day.getDate() === today.getDate() ? "bg-accent text-on-accent" : ""}`}
-                >
-                  {day.getDate()}
-                </span>
-              </span>
-            ))}
-          </span>
+          <Week weekday="short" />
         </>
       }
       second={

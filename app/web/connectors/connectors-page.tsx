@@ -107,6 +107,7 @@ function Detail({ id, known, deeds, onBack }: Shared & { id: string; onBack: () 
   return (
     <EmptyState
       className="h-full"
+      gone={known.complete}
       icon={<Plug />}
       title={title!}
       description={description}

@@ -4,8 +4,23 @@ import type { ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge, type Remote } from "../foundation/remote-bridge.ts";
-import { StudioTopBar } from "../studio/top-bar.tsx";
-import { addToast, Button, Checkbox, EmptyState, IconButton, Notice, Plus, SquareTerminal, X } from "../ui/index.ts";
+import { PageHead } from "../studio/page-head.tsx";
+import {
+  addToast,
+  Button,
+  Card,
+  Checkbox,
+  EmptyState,
+  type Icon,
+  IconButton,
+  KeyRound,
+  Notice,
+  Plus,
+  Server,
+  ShieldCheck,
+  SquareTerminal,
+  X,
+} from "../ui/index.ts";
 import { mayEndTerminal } from "./end-terminal.ts";
 import { openTerminals } from "./open-terminals.ts";
 import { RecentActivity } from "./recent-activity.tsx";
@@ -32,7 +47,9 @@ function Servers({ remote }: { remote: Remote }) {
   // The connection may have ended with it.
   useEffect(() => remote.onTerminalExit(reload), [remote, reload]);
   const servers = value?.servers ?? [];
+  const isEmpty = value?.servers.length === 0;
   const [form, setForm] = useState<ServerView | "new" | null>(null);
+  const add = () => setForm("new");
   const [openId, setOpenId] = useState<string | null>(null);
   const terminals = openTerminals(remote);
   const [terminalId, setTerminalId] = useState(() =>
@@ -56,56 +73,91 @@ function Servers({ remote }: { remote: Remote }) {
   const terminal = servers.find(({ id }) => id === terminalId);
   return (
     <div className="@container flex h-full flex-col">
-      <StudioTopBar
-        left={<h1 className="font-semibold">Servers</h1>}
-        right={
-          <Button variant="primary" onClick={() => setForm("new")}>
+      <PageHead title="Servers">
+        {!isEmpty && (
+          <Button variant="primary" onClick={add}>
             <Plus />
             Add server
           </Button>
-        }
-      />
-      <div className="min-h-0 flex-1 overflow-y-auto @[860px]:grid @[860px]:grid-cols-[minmax(320px,400px)_minmax(0,1fr)] @[860px]:overflow-hidden">
-        <div className="flex flex-col gap-3 px-3 pb-6 @[860px]:overflow-y-auto">
-          {value && !servers.length && <EmptyState title="No servers yet. Add one to let Velmo work on it over SSH." />}
-          {!value && failed && <EmptyState title="The servers couldn’t be loaded." actionLabel="Try again" onAction={reload} />}
-          {servers.map((server, index) => (
-            <ServerCard
-              key={server.id}
-              remote={remote}
-              server={server}
-              open={openId === server.id || (openId === null && index === 0)}
-              hasTerminal={terminalId === server.id}
-              onToggle={(open) => setOpenId(open ? server.id : "")}
-              onTerminal={() => showTerminal(server.id)}
-              onEdit={() => setForm(server)}
-              onChanged={reload}
+        )}
+      </PageHead>
+      {isEmpty ? (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          <div className="mx-auto grid min-h-full w-[min(520px,100%-48px)] content-center py-6">
+            <EmptyState
+              className="pt-0"
+              icon={<Server />}
+              title="No servers yet"
+              description="Add one to let Velmo work on it over SSH."
+              actionLabel={
+                <>
+                  <Plus />
+                  Add server
+                </>
+              }
+              onAction={add}
             />
-          ))}
-          <Rules remote={remote} />
-        </div>
-        <div className="flex min-w-0 flex-col border-line @[860px]:overflow-y-auto @[860px]:border-l">
-          {terminal && (
-            <section key={terminal.id} ref={keepInView} aria-label={`Terminal: ${terminal.name}`}>
-              <header
-                className={`flex h-12 items-center gap-2 border-b-2 px-4 ${terminal.role === "production" ? "border-bad" : "border-line"}`}
-              >
-                <SquareTerminal />
-                <h2 className="truncate font-medium">Terminal: {terminal.name}</h2>
-                <RoleBadge role={terminal.role} />
-                <span className="flex-1" />
-                <IconButton label="Close terminal" onClick={() => void closeTerminal(terminal)}>
-                  <X />
-                </IconButton>
-              </header>
-              <div className="h-[min(27.5rem,calc(100dvh-7rem))]">
-                <ServerTerminal remote={remote} server={terminal} onOpened={reload} />
+            <Card className="overflow-hidden">
+              <ul className="grid gap-3 p-5 text-ink-soft [&>li]:flex [&>li]:gap-3 [&_svg]:mt-0.5">
+                {PROMISES.map(([text, Sign]) => (
+                  <li key={text}>
+                    <Sign />
+                    {text}
+                  </li>
+                ))}
+              </ul>
+              <div className="border-t border-line p-5 pt-4">
+                <WithoutAsking remote={remote} />
               </div>
-            </section>
-          )}
-          <RecentActivity remote={remote} records={value?.activity ?? []} onChanged={reload} />
+            </Card>
+            <RecentActivity remote={remote} records={value.activity} onChanged={reload} />
+          </div>
         </div>
-      </div>
+      ) : (
+        <div className="min-h-0 flex-1 overflow-y-auto @[860px]:grid @[860px]:grid-cols-[minmax(320px,400px)_minmax(0,1fr)] @[860px]:overflow-hidden">
+          <div className="flex flex-col gap-3 px-3 pb-6 @[860px]:overflow-y-auto">
+            {!value && failed && <EmptyState title="The servers couldn’t be loaded." actionLabel="Try again" onAction={reload} />}
+            {servers.map((server, index) => (
+              <ServerCard
+                key={server.id}
+                remote={remote}
+                server={server}
+                open={openId === server.id || (openId === null && index === 0)}
+                hasTerminal={terminalId === server.id}
+                onToggle={(open) => setOpenId(open ? server.id : "")}
+                onTerminal={() => showTerminal(server.id)}
+                onEdit={() => setForm(server)}
+                onChanged={reload}
+              />
+            ))}
+            <div className="mt-auto grid gap-3 border-t border-line px-3 pt-4 text-small text-ink-soft">
+              <p>{PROMISES.map(([text]) => text).join(" ")}</p>
+              <WithoutAsking remote={remote} />
+            </div>
+          </div>
+          <div className="flex min-w-0 flex-col border-line @[860px]:overflow-y-auto @[860px]:border-l">
+            {terminal && (
+              <section key={terminal.id} ref={keepInView} aria-label={`Terminal: ${terminal.name}`}>
+                <header
+                  className={`flex h-12 items-center gap-2 border-b-2 px-4 ${terminal.role === "production" ? "border-bad" : "border-line"}`}
+                >
+                  <SquareTerminal />
+                  <h2 className="truncate font-medium">Terminal: {terminal.name}</h2>
+                  <RoleBadge role={terminal.role} />
+                  <span className="flex-1" />
+                  <IconButton label="Close terminal" onClick={() => void closeTerminal(terminal)}>
+                    <X />
+                  </IconButton>
+                </header>
+                <div className="h-[min(27.5rem,calc(100dvh-7rem))]">
+                  <ServerTerminal remote={remote} server={terminal} onOpened={reload} />
+                </div>
+              </section>
+            )}
+            <RecentActivity remote={remote} records={value?.activity ?? []} onChanged={reload} />
+          </div>
+        </div>
+      )}
       {form && (
         <ServerForm
           remote={remote}
@@ -136,7 +188,16 @@ const rules = defineAnswer((remote: Remote) => remote.settings(), {
   everybodys: true,
 });
 
-function Rules({ remote }: { remote: Remote }) {
+const PROMISES: readonly [text: string, sign: Icon][] = [
+  [
+    "Velmo Code works on a server the way you do in a terminal: it reads and changes files and runs commands as the account it signs in with, in any folder, on any server you set up, production included.",
+    SquareTerminal,
+  ],
+  ["It never shows a password or key to the AI.", KeyRound],
+  ["You can set a server to ask first.", ShieldCheck],
+];
+
+function WithoutAsking({ remote }: { remote: Remote }) {
   const { value, failed, reload } = useAnswer(rules, remote);
   const change = (connectWithoutAsking: boolean) =>
     rules.change([], {
@@ -145,32 +206,22 @@ function Rules({ remote }: { remote: Remote }) {
       undo: () => ({ connectWithoutAsking: !connectWithoutAsking }),
     });
   return (
-    <div className="mt-auto grid gap-3 border-t border-line px-3 pt-4 text-small text-ink-soft">
-      <p>
-        Velmo Code works on a server the way you do in a terminal: it reads and changes files and runs commands as the account it
-        signs in with, in any folder, on any server you set up, production included. It never shows a password or key to the AI.
-        You can set a server to ask first.
-      </p>
-      <div>
-        {value && (
-          <Checkbox
-            label="Connect to a server I name in a task without asking"
-            checked={value.connectWithoutAsking}
-            onCheckedChange={(next) =>
-              void change(next).catch(() => addToast({ title: "The setting could not be saved.", variant: "error" }))
-            }
-          />
-        )}
-        {!value && failed && (
-          <Notice tone="bad" action={<Button onClick={reload}>Try again</Button>}>
-            Whether Velmo asks before it connects couldn’t be read.
-          </Notice>
-        )}
-        <p className="mt-1 ml-6">
-          Off by default. Velmo still checks the server’s identity, and uses your SSH keys and known servers like the ssh command
-          does.
-        </p>
-      </div>
+    <div>
+      {value && (
+        <Checkbox
+          label="Connect to a server I name in a task without asking"
+          description="Off by default. Velmo still checks the server’s identity, and uses your SSH keys and known servers like the ssh command does."
+          checked={value.connectWithoutAsking}
+          onCheckedChange={(next) =>
+            void change(next).catch(() => addToast({ title: "The setting could not be saved.", variant: "error" }))
+          }
+        />
+      )}
+      {!value && failed && (
+        <Notice tone="bad" action={<Button onClick={reload}>Try again</Button>}>
+          Whether Velmo asks before it connects couldn’t be read.
+        </Notice>
+      )}
     </div>
   );
 }

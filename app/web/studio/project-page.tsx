@@ -1,11 +1,11 @@
-import { Link, Navigate, useParams } from "@tanstack/react-router";
+import { Link, Navigate, useNavigate, useParams } from "@tanstack/react-router";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { Button, Ellipsis, Folder, LayoutGrid, Menu, Row } from "../ui/index.ts";
+import { Button, Ellipsis, EmptyState, Folder, LayoutGrid, Menu, Row } from "../ui/index.ts";
 import { StudioKindComposer } from "./home/kind-composer.tsx";
-import { type StudioProject, useStudioProjects } from "./projects.ts";
+import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
 import { CloudTasksFailed } from "./sidebar/cloud-tasks-failed.tsx";
 import { ProjectMenuItems } from "./sidebar/project-menu-items.tsx";
 import { StudioTopBar } from "./top-bar.tsx";
@@ -21,6 +21,11 @@ export function ProjectRoute() {
 function ProjectPage({ projectId }: { projectId: string }) {
   const project = useStudioProjects().find(({ id }) => id === projectId);
   useDocumentTitle(project?.name || "Project");
+  const navigate = useNavigate();
+  async function begin() {
+    const made = await createProjectWithPrompt();
+    if (made) void navigate({ to: "/projects/$id", params: { id: made.id } });
+  }
   return (
     <div className="flex h-full flex-col">
       <StudioTopBar />
@@ -35,7 +40,16 @@ function ProjectPage({ projectId }: { projectId: string }) {
           </div>
         </div>
       ) : (
-        <p className="m-auto p-6 text-ink-soft">This project no longer exists.</p>
+        <EmptyState
+          level={1}
+          className="flex-1"
+          gone
+          icon={<Folder />}
+          title="This project no longer exists"
+          description="Its tasks are kept and stay in your task list."
+          actionLabel="New project"
+          onAction={() => void begin()}
+        />
       )}
     </div>
   );

@@ -45,36 +45,48 @@ export function SectionLabel({ children, className = "", ...props }: ComponentPr
   );
 }
 
-/** Stands where a list has nothing yet, and says what will be there and how it starts. */
+/** Stands where there is nothing, yet or any more: what is missing, one sentence, and one way on. */
 export function EmptyState({
   title,
   description,
   actionLabel,
   onAction,
   icon = <Sparkles />,
+  gone,
+  level = 2,
   className = "",
   children,
 }: {
-  title: string;
+  title: ReactNode;
   description?: ReactNode;
-  actionLabel?: string;
+  actionLabel?: ReactNode;
   onAction?: () => void;
+  /** The sign of the thing itself. */
   icon?: ReactNode;
+  /** It isn't there, or no longer. */
+  gone?: boolean;
+  /** Of its heading: 1 where it is the whole page. */
+  level?: 1 | 2;
   className?: string;
-  /** Another way on, below the first. */
+  /** A way on of another kind, such as a link. */
   children?: ReactNode;
 }) {
+  const Heading = level === 1 ? "h1" : "h2";
   return (
     <div className={`ui-empty ${className}`}>
-      <span className="ui-tile">{icon}</span>
-      <h2 className="text-[14px] font-medium">{title}</h2>
-      {description && <p className="mt-1 max-w-96 text-balance text-ink-soft">{description}</p>}
-      {actionLabel && onAction && (
-        <Button className="mt-4" onClick={onAction}>
-          {actionLabel}
-        </Button>
+      <span className={`ui-tile ${gone ? "border-dashed border-line-strong bg-transparent" : ""}`}>{icon}</span>
+      <Heading>{title}</Heading>
+      {description && <p>{description}</p>}
+      {(children || onAction) && (
+        <div className="mt-5 flex flex-wrap justify-center gap-2">
+          {children}
+          {onAction && (
+            <Button variant="primary" onClick={onAction}>
+              {actionLabel}
+            </Button>
+          )}
+        </div>
       )}
-      {children}
     </div>
   );
 }

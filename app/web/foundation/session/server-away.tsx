@@ -1,6 +1,7 @@
 import { useState } from "react";
-import { Button } from "../../ui/index.ts";
+import { Button, CloudOff, EmptyState } from "../../ui/index.ts";
 import { connection } from "./connection.ts";
+import { SERVER_AWAY } from "./session.ts";
 
 /** In place of a page whose person is known to nobody while the server is away. They are still signed in. */
 export function ServerAway({ sentence }: { sentence: string }) {
@@ -11,13 +12,18 @@ export function ServerAway({ sentence }: { sentence: string }) {
     setTrying(false);
   }
   return (
-    <main className="grid h-full place-content-center justify-items-center gap-4 p-6 text-center">
-      <p role="alert" className="max-w-md [overflow-wrap:anywhere]">
-        {sentence}
-      </p>
-      <Button busy={trying} onClick={() => void tryAgain()}>
-        Try again
-      </Button>
+    <main className="h-full" role="alert">
+      <EmptyState
+        level={1}
+        className="h-full"
+        icon={<CloudOff />}
+        title={sentence.replace(/\.$/, "")}
+        description={sentence === SERVER_AWAY && "Velmo keeps trying. What you typed is still here."}
+      >
+        <Button variant="primary" busy={trying} onClick={() => void tryAgain()}>
+          Try again
+        </Button>
+      </EmptyState>
     </main>
   );
 }

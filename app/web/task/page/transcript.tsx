@@ -1,10 +1,10 @@
-import { useNavigate } from "@tanstack/react-router";
+import { Link, useNavigate } from "@tanstack/react-router";
 import { Fragment, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
-import { Button, Info, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
@@ -118,7 +118,20 @@ export function Transcript(props: Props) {
           {phase.kind === "loading" && !turns.length && (
             <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>
           )}
-          {phase.kind === "unavailable" && (
+          {phase.kind === "unavailable" && phase.deleted && (
+            <EmptyState
+              className="h-[calc(100cqh-56px)]"
+              gone
+              icon={<Laptop />}
+              title="This task was deleted"
+              description="The files it made are still in their folder."
+            >
+              <Button variant="primary" asChild>
+                <Link to="/">New task</Link>
+              </Button>
+            </EmptyState>
+          )}
+          {phase.kind === "unavailable" && !phase.deleted && (
             <UnavailableBox message={phase.message}>
               {phase.folderGone ? (
                 <Button
@@ -127,7 +140,7 @@ export function Transcript(props: Props) {
                   Choose where it is now…
                 </Button>
               ) : (
-                !phase.deleted && <Button onClick={task.reconnect}>Try again</Button>
+                <Button onClick={task.reconnect}>Try again</Button>
               )}
             </UnavailableBox>
           )}

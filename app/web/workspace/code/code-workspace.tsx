@@ -1,5 +1,5 @@
 import { lazy, Suspense, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { Button, Download, EmptyState, IconButton, Notice, TriangleAlert } from "../../ui/index.ts";
+import { Button, Download, EmptyState, Files, IconButton, Notice, TriangleAlert } from "../../ui/index.ts";
 import { CodeFileList, type CodeFileListHandle } from "./code-file-list.tsx";
 import { DiffControls } from "./diff-controls.tsx";
 import { useDiffLayout } from "./diff-layout.ts";
@@ -150,20 +150,13 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
               <EmptyState
                 className="h-full"
                 title="No files yet"
-                description={
-                  <>
-                    Keep building with the agent in chat and files will appear here as it works, or create one yourself.
-                    <Button
-                      variant="primary"
-                      className="mx-auto mt-4 flex"
-                      disabled={editLocked}
-                      onClick={() => list.current?.openCreateModal()}
-                    >
-                      New file
-                    </Button>
-                  </>
-                }
-              />
+                icon={<Files />}
+                description="Keep building with the agent in chat and files will appear here as it works, or create one yourself."
+              >
+                <Button variant="primary" disabled={editLocked} onClick={() => list.current?.openCreateModal()}>
+                  New file
+                </Button>
+              </EmptyState>
             ) : (
               <Suspense>
                 {branch ? (

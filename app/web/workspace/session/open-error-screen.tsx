@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useRef } from "react";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { useHasPage } from "../../foundation/open-pages.ts";
-import { Button, CircleAlert, type Icon, Lock, Search } from "../../ui/index.ts";
+import { Button, CircleAlert, EmptyState, type Icon, LayoutGrid, Lock, Plug } from "../../ui/index.ts";
 import type { OpenFailure, WorkspaceOpenError } from "./open-failures.ts";
 
 const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: string; Sign: Icon; retryable: boolean }> = {
@@ -15,7 +15,7 @@ const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: strin
   "not-found": {
     title: "Workspace not found",
     message: "The link may be incorrect, or the workspace may have been deleted.",
-    Sign: Search,
+    Sign: LayoutGrid,
     retryable: false,
   },
   unexpected: {
@@ -31,40 +31,29 @@ export function OpenErrorScreen({ error, onRetry }: { error: WorkspaceOpenError;
   useDocumentTitle("");
   const navigate = useNavigate();
   const hasList = useHasPage()("/workspaces");
-  const heading = useRef<HTMLHeadingElement>(null);
+  const heading = useRef<HTMLSpanElement>(null);
   useEffect(() => heading.current?.focus(), []);
   const known = error.kind === "open" ? WORKSPACE_OPEN_ERRORS[error.failure] : null;
   const retryable = known?.retryable ?? true;
+  const toList = () => void navigate({ to: hasList ? "/workspaces" : "/" });
   return (
-    <section aria-live="polite" aria-atomic="true" className="grid h-full place-items-center p-6">
-      <div className="grid max-w-96 justify-items-center gap-2 text-center">
-        {known ? (
-          <>
-            <span className="ui-tile mb-2">
-              <known.Sign />
-            </span>
-            <h1 ref={heading} tabIndex={-1} className="text-title font-semibold outline-none">
-              {known.title}
-            </h1>
-            <p className="text-balance text-ink-soft">{known.message}</p>
-          </>
-        ) : (
-          error.kind === "message" && <p className="whitespace-pre-line text-bad">{error.message}</p>
-        )}
-        <div className="mt-4 flex gap-2">
-          <Button
-            variant={retryable ? "secondary" : "primary"}
-            onClick={() => void navigate({ to: hasList ? "/workspaces" : "/" })}
-          >
-            Go to workspaces
-          </Button>
-          {retryable && (
-            <Button variant="primary" onClick={onRetry}>
-              Try again
-            </Button>
-          )}
-        </div>
-      </div>
+    <section aria-live="polite" aria-atomic="true" className="h-full">
+      <EmptyState
+        level={1}
+        className="h-full"
+        gone={known === WORKSPACE_OPEN_ERRORS["not-found"]}
+        icon={known ? <known.Sign /> : <Plug />}
+        title={
+          <span ref={heading} tabIndex={-1} className="outline-none">
+            {(known ?? WORKSPACE_OPEN_ERRORS.unexpected).title}
+          </span>
+        }
+        description={known?.message ?? (error.kind === "message" && <span className="whitespace-pre-line">{error.message}</span>)}
+        actionLabel={retryable ? "Try again" : "Go to workspaces"}
+        onAction={retryable ? onRetry : toList}
+      >
+        {retryable && <Button onClick={toList}>Go to workspaces</Button>}
+      </EmptyState>
     </section>
   );
 }

@@ -1,0 +1,128 @@
+/** Text in pieces is encoded, summed and compressed piece by piece, so that the page goes on answering meanwhile. */
+export type ZipEntry = { name: string; data: string | Uint8Array | Iterable<string> };
+
+const VERSION = 20;
+const UTF8_NAMES = 0x0800;
+/** 1 January 1980: the same content always makes the same file. */
+const DATE = 0x0021;
+const PIECE = 128 * 1024;
+const LONGEST_TURN_MS = 12;
+
+const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, byte) => {
+  for (let bit = 0; bit < 8; bit++) byte = byte & 1 ? (byte >>> 1) ^ 0xedb88320 : byte >>> 1;
+  return byte;
+});
+
+/** The CRC-32 of what came before, if anything, and these bytes. */
+export function crc32(bytes: Uint8Array, before = 0): number {
+  let crc = ~before;
+  for (let at = 0; at < bytes.length; at++) crc = CRC_TABLE[(crc ^ bytes[at]!) & 0xff]! ^ (crc >>> 8);
+  return ~crc >>> 0;
+}
+
+function* piecesOf(data: ZipEntry["data"]): Generator<Uint8Array> {
+  if (data instanceof Uint8Array) {
+    for (let at = 0; at < data.length; at += PIECE) yield data.subarray(at, at + PIECE);
+    return;
+  }
+  const encoder = new TextEncoder();
+  for (const text of typeof data === "string" ? [data] : data) {
+    for (let from = 0, to = 0; from < text.length; from = to) {
+      to = Math.min(from + PIECE, text.length);
+      // A letter of two halves stays whole.
+      if (to < text.length && /[\uD800-\uDBFF]/.test(text[to - 1]!)) to--;
+      yield encoder.encode(text.slice(from, to));
+    }
+  }
+}
+
+/** Makes turns: work that takes longer than one lets the page answer in between. */
+export function createTurns() {
+  let begun = performance.now();
+  return {
+    isOver: () => performance.now() - begun > LONGEST_TURN_MS,
+    async next() {
+      await new Promise((resolve) => setTimeout(resolve));
+      begun = performance.now();
+    },
+  };
+}
+
+/** The content as it stands in the archive: deflated where that is shorter. */
+async function pack(data: ZipEntry["data"], compress: boolean, turns: ReturnType<typeof createTurns>) {
+  const plain: Uint8Array[] = [];
+  let crc = 0;
+  const stream = compress ? new CompressionStream("deflate-raw") : null;
+  const writer = stream?.writable.getWriter();
+  const deflated = stream && new Response(stream.readable).bytes();
+  for (const piece of piecesOf(data)) {
+    plain.push(piece);
+    crc = crc32(piece, crc);
+    await writer?.write(piece as Uint8Array<ArrayBuffer>);
+    if (turns.isOver()) await turns.next();
+  }
+  await writer?.close();
+  const size = plain.reduce((sum, { length }) => sum + length, 0);
+  const shorter = await deflated;
+  if (shorter && shorter.length < size) return { method: 8, crc, size, stored: shorter.length, chunks: [shorter] };
+  return { method: 0, crc, size, stored: size, chunks: plain };
+}
+
+/** Numbers of two or four bytes, as [size, value]. */
+function record(...fields: [2 | 4, number][]): Uint8Array {
+  const bytes = new Uint8Array(fields.reduce((sum, [size]) => sum + size, 0));
+  const view = new DataView(bytes.buffer);
+  let at = 0;
+  for (const [size, value] of fields) {
+    if (size === 2) view.setUint16(at, value, true);
+    else view.setUint32(at, value, true);
+    at += size;
+  }
+  return bytes;
+}
+
+/** The finished archive. Rejects when two entries have the same name. */
+export async function buildZip(entries: readonly ZipEntry[], { compress = true } = {}): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array[] = [];
+  const directory: Uint8Array[] = [];
+  const names = new Set<string>();
+  const turns = createTurns();
+  let offset = 0;
+  const add = (...parts: Uint8Array[]) => {
+    for (const part of parts) {
+      chunks.push(part);
+      offset += part.length;
+    }
+  };
+  for (const { name, data } of entries) {
+    if (names.has(name)) throw new Error(`Duplicate ZIP entry: ${name}`);
+    names.add(name);
+    const label = new TextEncoder().encode(name);
+    const { method, crc, size, stored, chunks: content } = await pack(data, compress, turns);
+    const common: [2 | 4, number][] = [
+      [2, VERSION],
+      [2, UTF8_NAMES],
+      [2, method],
+      [2, 0],
+      [2, DATE],
+      [4, crc],
+      [4, stored],
+      [4, size],
+      [2, label.length],
+      [2, 0],
+    ];
+    directory.push(record([4, 0x02014b50], [2, VERSION], ...common, [2, 0], [2, 0], [2, 0], [4, 0], [4, offset]), label);
+    add(record([4, 0x04034b50], ...common), label, ...content);
+  }
+  const start = offset;
+  add(...directory);
+  const count = names.size;
+  add(record([4, 0x06054b50], [2, 0], [2, 0], [2, count], [2, count], [4, offset - start], [4, start], [2, 0]));
+  const archive = new Uint8Array(offset);
+  let at = 0;
+  for (const chunk of chunks) {
+    archive.set(chunk, at);
+    at += chunk.length;
+  }
+  return archive;
+}

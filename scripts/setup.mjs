@@ -48,6 +48,9 @@ const PROGRAMS = {
   apksigner: ["apksigner"],
   "android-framework-res": ["/usr/share/android-framework-res/framework-res.apk"],
   gradle: ["gradle"],
+  "libreoffice-writer-nogui": ["/usr/lib/libreoffice/program/libswlo.so"],
+  "poppler-utils": ["pdftotext"],
+  unzip: ["unzip"],
 };
 
 /**

@@ -74,7 +74,17 @@ async function vitest(/** @type {string[]} */ ...projects) {
 /** What each of them starts, by the Debian package that brings it. @type {Record<string, Parameters<typeof installPrograms>[0]>} */
 const PROGRAMS = {
   unit: ["git", "lsof", "default-jdk-headless", "aapt", "apksigner", "android-framework-res", "gradle"],
-  journeys: ["chromium", "xvfb", "openssh-server", "openssl", "git", "php-cli"],
+  journeys: [
+    "chromium",
+    "xvfb",
+    "openssh-server",
+    "openssl",
+    "git",
+    "php-cli",
+    "libreoffice-writer-nogui",
+    "poppler-utils",
+    "unzip",
+  ],
 };
 
 if (only && !(only in steps)) {

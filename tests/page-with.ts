@@ -1,11 +1,15 @@
+import { join } from "node:path";
 import { build } from "esbuild";
 import { chromium, type Page } from "playwright-core";
 import { atEnd } from "./at-end.ts";
 
-/** An empty page with a module of the studio as `part`, for what needs a page's own parser, canvas or compression. */
-export async function pageWith(module: string): Promise<Page> {
+const studio = join(import.meta.dirname, "../app/web");
+
+/** An empty page with modules of the studio as `part`, for what needs a page's own parser, canvas or compression. */
+export async function pageWith(...modules: string[]): Promise<Page> {
+  const contents = modules.map((name) => `export * from ${JSON.stringify(`./${name}`)};`).join("\n");
   const { outputFiles } = await build({
-    entryPoints: [module],
+    stdin: { contents, resolveDir: studio },
     bundle: true,
     write: false,
     format: "iife",

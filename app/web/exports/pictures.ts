@@ -9,6 +9,9 @@ export type ImageAsset = {
 /** The same picture as PNG, or null where it can't be read. */
 export type Transcoder = (bytes: Uint8Array, contentType: string) => Promise<Uint8Array | null>;
 
+/** Paper shows more than a screen: how many pixels a drawing gets for each one. */
+const SHARPNESS = 2;
+
 async function toPng(picture: ImageBitmap | HTMLImageElement, width: number, height: number): Promise<Uint8Array> {
   const canvas = new OffscreenCanvas(width, height);
   canvas.getContext("2d")!.drawImage(picture, 0, 0, width, height);
@@ -90,3 +93,37 @@ export async function dataUrlImage(text: string, transcode: Transcoder): Promise
   const size = bytes && sniffImageSize(bytes);
   return size?.width && size.height ? { bytes: bytes!, extension, contentType: `image/${extension}`, ...size } : null;
 }
+
+/** A drawing as it is shown where there is room for `width` pixels: the element, or a data address; null for anything else. */
+export async function drawSvg(source: Element | string, width: number): Promise<ImageAsset | null> {
+  const [, kind, data = ""] =
+    typeof source === "string" ? (/^\s*data:image\/svg\+xml(?:;[^,]*?(base64))?[^,]*,(.*)$/is.exec(source) ?? []) : [];
+  if (typeof source === "string" && !data) return null;
+  try {
+    const drawing =
+      typeof source === "string"
+        ? parseSvg(kind ? new TextDecoder().decode(decodeBase64(data)) : decodeURIComponent(data))
+        : (source.cloneNode(true) as Element);
+    const [, , boxWidth, boxHeight] = (drawing.getAttribute("viewBox") ?? "")
+      .trim()
+      .split(/[\s,]+/)
+      .map(Number);
+    const ratio = boxWidth && boxHeight ? boxHeight / boxWidth : null;
+    const own = (name: string) =>
+      /%/.test(drawing.getAttribute(name) ?? "") ? 0 : Number.parseFloat(drawing.getAttribute(name) ?? "");
+    const shownWidth = Math.round(own("width") || (own("height") && ratio ? own("height") / ratio : width));
+    const shownHeight = Math.round(own("height") || shownWidth * (ratio ?? 0.5));
+    drawing.setAttribute("xmlns", "http://www.w3.org/2000/svg");
+    drawing.setAttribute("width", String(shownWidth));
+    drawing.setAttribute("height", String(shownHeight));
+    if (!drawing.hasAttribute("font-family")) drawing.setAttribute("font-family", "Arial, sans-serif");
+    const picture = new Image();
+    picture.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(new XMLSerializer().serializeToString(drawing))}`;
+    await picture.decode();
+    const bytes = await toPng(picture, shownWidth * SHARPNESS, shownHeight * SHARPNESS);
+    return { bytes, extension: "png", contentType: "image/png", width: shownWidth, height: shownHeight };
+  } catch {
+    return null;
+  }
+}
+const parseSvg = (text: string) => new DOMParser().parseFromString(text, "image/svg+xml").documentElement;

@@ -36,20 +36,22 @@ function* piecesOf(data: ZipEntry["data"]): Generator<Uint8Array> {
   }
 }
 
-/** Makes turns: work that takes longer than one lets the page answer in between. */
-export function createTurns() {
+/** For long work: await the answer often. It waits only when the page has had no turn for a while. */
+export function createPauses(): () => Promise<void> | undefined {
   let begun = performance.now();
-  return {
-    isOver: () => performance.now() - begun > LONGEST_TURN_MS,
-    async next() {
-      await new Promise((resolve) => setTimeout(resolve));
-      begun = performance.now();
-    },
+  return () => {
+    if (performance.now() - begun < LONGEST_TURN_MS) return;
+    return new Promise((resolve) =>
+      setTimeout(() => {
+        begun = performance.now();
+        resolve();
+      }),
+    );
   };
 }
 
 /** The content as it stands in the archive: deflated where that is shorter. */
-async function pack(data: ZipEntry["data"], compress: boolean, turns: ReturnType<typeof createTurns>) {
+async function pack(data: ZipEntry["data"], compress: boolean, pause: ReturnType<typeof createPauses>) {
   const plain: Uint8Array[] = [];
   let crc = 0;
   const stream = compress ? new CompressionStream("deflate-raw") : null;
@@ -59,7 +61,7 @@ async function pack(data: ZipEntry["data"], compress: boolean, turns: ReturnType
     plain.push(piece);
     crc = crc32(piece, crc);
     await writer?.write(piece as Uint8Array<ArrayBuffer>);
-    if (turns.isOver()) await turns.next();
+    await pause();
   }
   await writer?.close();
   const size = plain.reduce((sum, { length }) => sum + length, 0);
@@ -86,7 +88,7 @@ export async function buildZip(entries: readonly ZipEntry[], { compress = true }
   const chunks: Uint8Array[] = [];
   const directory: Uint8Array[] = [];
   const names = new Set<string>();
-  const turns = createTurns();
+  const pause = createPauses();
   let offset = 0;
   const add = (...parts: Uint8Array[]) => {
     for (const part of parts) {
@@ -98,7 +100,7 @@ export async function buildZip(entries: readonly ZipEntry[], { compress = true }
     if (names.has(name)) throw new Error(`Duplicate ZIP entry: ${name}`);
     names.add(name);
     const label = new TextEncoder().encode(name);
-    const { method, crc, size, stored, chunks: content } = await pack(data, compress, turns);
+    const { method, crc, size, stored, chunks: content } = await pack(data, compress, pause);
     const common: [2 | 4, number][] = [
       [2, VERSION],
       [2, UTF8_NAMES],

@@ -21,6 +21,24 @@ export type SaveResult =
     }
   | { saved: false };
 
+const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)$/i;
+/** The suggested name of a file made of an app: its title as every computer takes it. */
+export function appFileName(title: string, extension: string): string {
+  const bare = (text: string) => text.replace(/^[-.]+/, "").replace(/(?<![-.])[-.]+$/, "");
+  const name = title
+    .normalize("NFC")
+    .trim()
+    .replace(/[^\p{L}\p{M}\d._-]+/gu, "-")
+    .replace(/-{2,}/g, "-");
+  const short =
+    bare(
+      bare(name)
+        .slice(0, 120)
+        .replace(/[\uD800-\uDBFF]$/, ""),
+    ) || "app";
+  return `${short}${DEVICE_NAME.test(short) ? "-file" : ""}${extension}`;
+}
+
 /** There was nothing to save, or not all of it. */
 export class ExportContentError extends Error {
   override name = "ExportContentError";

@@ -32,10 +32,10 @@ export function Button({
   return (
     <button
       {...look}
-      {...others}
-      type={busy ? "button" : type}
       aria-busy={busy || undefined}
       aria-disabled={busy || undefined}
+      {...others}
+      type={busy ? "button" : type}
       onClick={busy ? undefined : onClick}
     >
       {busy && <Spinner />}

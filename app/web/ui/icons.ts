@@ -93,6 +93,7 @@ export {
   RefreshCw,
   RotateCcw,
   Rows2,
+  Ruler,
   Search,
   Server,
   Settings,

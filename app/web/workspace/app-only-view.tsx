@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
+import { ExportMenu } from "../exports/export-menu.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { NARROW_WINDOW, useWindowWidth } from "../studio/room.ts";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
@@ -29,7 +30,9 @@ export function AppOnlyView({
   const narrow = useWindowWidth() < NARROW_WINDOW;
   return (
     <div className="flex h-full flex-col">
-      <WorkspaceHead metadata={metadata} overseer={overseer} middle={!narrow && tabs} />
+      <WorkspaceHead metadata={metadata} overseer={overseer} middle={!narrow && tabs}>
+        <ExportMenu brimlo={app} brimloTitle={selected?.title || "App"} output={selected?.output} />
+      </WorkspaceHead>
       {narrow && tabs && <div className="flex flex-none px-3 pb-2">{tabs}</div>}
       {metadata.role === "build" && (
         <Notice

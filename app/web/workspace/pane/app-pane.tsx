@@ -2,6 +2,7 @@ import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
 import type { ChatReports } from "../../conversation/chat-reports.ts";
+import { ExportMenu } from "../../exports/export-menu.tsx";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import {
   Columns2,
@@ -141,6 +142,13 @@ export function AppPane(props: Props) {
           {selected.output?.id !== "document" && (
             <SitePublishDialog key={selected.id} brimlo={app} brimloTitle={selected.title || "App"} />
           )}
+          <ExportMenu
+            brimlo={app}
+            brimloTitle={selected.title || "App"}
+            chatId={draftChatId}
+            disabled={tab !== "app"}
+            output={selected.output}
+          />
           <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
             <ExternalLink />
           </IconButton>

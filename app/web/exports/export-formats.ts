@@ -1,0 +1,136 @@
+import type { RpcStub } from "capnweb";
+import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
+import { FileWriteError } from "../foundation/file-transfers.ts";
+import { Building2, FileText, type Icon, Ruler, Shapes } from "../ui/index.ts";
+import { type Transcoder, transcodeToPng } from "./pictures.ts";
+
+type FileKind = {
+  /** In the menu and in sentences: "Word (.docx)". */
+  label: string;
+  /** With its dot. */
+  extension: string;
+  contentType: string;
+  /** What the file is, in words: "Word document". */
+  description: string;
+  icon: Icon;
+};
+type App = RpcStub<Brimlo>;
+type Bytes = ReadableStream<Uint8Array>;
+
+/** One entry of the menu. `start` makes the whole file, of the app as that chat would change it. */
+export type ExportItem = FileKind & { id: string; start: (brimlo: App, chatId?: number | null) => Promise<Bytes> };
+
+/** A file that is made in the page, of what the app keeps. */
+export type ClientExportFormat = FileKind & {
+  /** The kind of app that it is for. */
+  outputId: string;
+  /** The method by which such an app hands over what it keeps. */
+  readMethod: "getDocument" | "getDeck";
+  /** Rejects when this is nothing that such a file can be made of. */
+  build: (model: unknown, title: string, transcode: Transcoder) => Promise<Uint8Array>;
+};
+
+const CLIENT_EXPORTS: ClientExportFormat[] = [
+  {
+    outputId: "document",
+    label: "Word (.docx)",
+    extension: ".docx",
+    contentType: "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+    description: "Word document",
+    icon: FileText,
+    readMethod: "getDocument",
+    async build(model, _title, transcode) {
+      const word: typeof import("./word/build-docx.ts") = await import("./word/build-docx.ts");
+      word.assertDocsDocument(model);
+      return word.buildDocx(model, { transcode });
+    },
+  },
+];
+
+const BUILDING_EXPORTS: ExportItem[] = [
+  {
+    id: "dxf",
+    label: "AutoCAD drawing (.dxf)",
+    extension: ".dxf",
+    contentType: "image/vnd.dxf",
+    description: "DXF plans",
+    icon: Ruler,
+    start: connectionExport("exportDxf"),
+  },
+  {
+    id: "ifc",
+    label: "IFC model for BIM (.ifc)",
+    extension: ".ifc",
+    contentType: "application/x-step",
+    description: "IFC model",
+    icon: Building2,
+    start: connectionExport("exportIfc"),
+  },
+  {
+    id: "json",
+    label: "Duzuve scene (.json)",
+    extension: ".json",
+    contentType: "application/json",
+    description: "Duzuve scene",
+    icon: Shapes,
+    start: connectionExport("exportDuzuve"),
+  },
+];
+
+/** What an app of this kind can be exported as, in the order of the menu. */
+export function exportItemsFor(output: OutputKind | null | undefined, title: string): ExportItem[] {
+  const formats = CLIENT_EXPORTS.filter(({ outputId }) => outputId === output?.id);
+  return [
+    ...formats.map((format) => ({
+      ...format,
+      id: format.extension.slice(1),
+      start: (brimlo: App, chatId?: number | null) => readAndBuildExport(format, brimlo, title, chatId),
+    })),
+    ...(output?.id === "building" ? BUILDING_EXPORTS : []),
+  ];
+}
+
+const streamOf = (bytes: Uint8Array) => new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
+const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** What a method of the app's own server object answers. */
+async function readFrom(brimlo: App, method: string, chatId?: number | null): Promise<unknown> {
+  const connection = (await brimlo.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
+  try {
+    return await connection[method]!();
+  } catch (cause) {
+    throw new Error(`This app could not be read for export: ${wordsOf(cause)}`, { cause });
+  } finally {
+    connection[Symbol.dispose]();
+  }
+}
+
+async function readAndBuildExport(
+  format: ClientExportFormat,
+  brimlo: App,
+  title: string,
+  chatId?: number | null,
+  transcode = transcodeToPng,
+): Promise<Bytes> {
+  const model = await readFrom(brimlo, format.readMethod, chatId);
+  return streamOf(await format.build(model, title, transcode));
+}
+
+function connectionExport(method: string): ExportItem["start"] {
+  return async (brimlo, chatId) => {
+    const content = await readFrom(brimlo, method, chatId);
+    return streamOf(new TextEncoder().encode(typeof content === "string" ? content : JSON.stringify(content, null, 2)));
+  };
+}
+
+export function exportFailureToast({ id, label }: ExportItem, error: unknown): { title: string; description: string } {
+  const description = wordsOf(error);
+  if (error instanceof FileWriteError) return { title: `Could not save the ${label} file`, description };
+  if (id === "mp4" && /nothing to record/i.test(description)) return { title: "This app has no video to export", description };
+  return { title: `Could not export ${label}`, description };
+}
+
+export function formatFileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} bytes`;
+  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}

@@ -1,0 +1,78 @@
+import type { RpcStub } from "capnweb";
+import { useState } from "react";
+import type { Brimlo, OutputKind } from "../../../server-api/index.ts";
+import { appFileName, saveGeneratedFile } from "../foundation/file-transfers.ts";
+import { addToast, Download, IconButton, Menu, MenuItem } from "../ui/index.ts";
+import { type ExportItem, exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
+
+type Props = {
+  brimlo: RpcStub<Brimlo> | null;
+  brimloTitle: string;
+  /** Whose version of the app is on screen; the accepted one without it. */
+  chatId?: number | null;
+  disabled?: boolean;
+  output: OutputKind | null | undefined;
+};
+
+/** Saves the app on screen as a file that other programs open, one at a time. */
+export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Props) {
+  const [open, setOpen] = useState(false);
+  const [running, setRunning] = useState<ExportItem | null>(null);
+  const items = exportItemsFor(output, brimloTitle);
+
+  const run = async (item: ExportItem) => {
+    if (!brimlo || running) return;
+    setRunning(item);
+    // The person may turn to another app meanwhile.
+    const app = brimlo.dup();
+    try {
+      const { description, contentType, extension } = item;
+      const file = await saveGeneratedFile(() => item.start(app, chatId), appFileName(brimloTitle, extension), {
+        description,
+        contentType,
+        extension,
+      });
+      if (!file.saved) return;
+      const size = formatFileSize(file.size);
+      addToast({ title: `Saved ${file.name}`, description: file.path ? `${size} · ${file.path}` : size, variant: "success" });
+    } catch (error) {
+      console.error(`Failed to export app as ${item.label}:`, error);
+      addToast({ ...exportFailureToast(item, error), variant: "error" });
+    } finally {
+      app[Symbol.dispose]();
+      setRunning(null);
+    }
+  };
+  return (
+    <span className="relative flex-none">
+      <Menu
+        align="end"
+        open={open && !running}
+        onOpenChange={setOpen}
+        trigger={
+          <IconButton
+            label={running ? `Exporting to ${running.label}` : "Export"}
+            aria-label="Export"
+            disabled={disabled || !brimlo}
+            aria-disabled={running ? true : undefined}
+            aria-busy={running ? true : undefined}
+          >
+            <Download />
+          </IconButton>
+        }
+      >
+        {items.map((item) => (
+          <MenuItem key={item.id} icon={<item.icon />} onSelect={() => void run(item)}>
+            {item.label}
+          </MenuItem>
+        ))}
+      </Menu>
+      {running && (
+        <span
+          aria-hidden="true"
+          className="absolute inset-x-1.5 bottom-0.5 h-0.5 animate-[ui-breathe_1.2s_ease-in-out_infinite] rounded-pill bg-live"
+        />
+      )}
+    </span>
+  );
+}

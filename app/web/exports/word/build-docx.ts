@@ -1,0 +1,95 @@
+import { isRecord } from "../../../common/is-record.ts";
+import { buildPackage, type Relationship, relationshipsXml } from "../office-package.ts";
+import type { ImageAsset, Transcoder } from "../pictures.ts";
+import { XML_DECLARATION } from "../xml.ts";
+import { createPauses } from "../zip.ts";
+import { convertBlocks, paragraph, TOP } from "./blocks.ts";
+import { MAIN, numberingXml, type OrderedList, STYLES } from "./fixed-parts.ts";
+
+/** What a document app keeps. Older ones have the whole text in one piece. */
+export type DocsDocument = { title?: string } & (
+  | { blocks: { html: string }[]; legacyContent?: string }
+  | { blocks: null; legacyContent: string }
+);
+
+/** One document in the making. */
+export type Build = {
+  transcode: Transcoder;
+  nextDrawingId: number;
+  pause: () => Promise<void> | undefined;
+  /** Answer the id by which the text refers to it. */
+  relate(type: string, target: string, isExternal?: boolean): string;
+  addImage(image: ImageAsset): string;
+  /** Begins an ordered list, and answers its id. */
+  numberList(level: number, start: number): number;
+};
+
+const CONTENT_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";
+const SECTION =
+  '<w:sectPr><w:pgSz w:w="12240" w:h="15840"/><w:pgMar w:top="1440" w:right="1440" w:bottom="1440" w:left="1440" w:header="708" w:footer="708" w:gutter="0"/></w:sectPr>';
+
+export function assertDocsDocument(model: unknown): asserts model is DocsDocument {
+  const isDocument =
+    isRecord(model) &&
+    (model.blocks === null
+      ? typeof model.legacyContent === "string"
+      : Array.isArray(model.blocks) && model.blocks.every((block) => isRecord(block) && typeof block.html === "string"));
+  if (!isDocument) {
+    throw new Error("This app does not store a Dizivozev Idiz document, so it cannot be exported as .docx.");
+  }
+}
+
+/** The document as a Word file. */
+export async function buildDocx(model: DocsDocument, { transcode }: { transcode: Transcoder }): Promise<Uint8Array<ArrayBuffer>> {
+  const relationships: Relationship[] = [];
+  const media: { name: string; image: ImageAsset }[] = [];
+  const lists: OrderedList[] = [];
+  const build: Build = {
+    transcode,
+    nextDrawingId: 1,
+    pause: createPauses(),
+    relate(type, target, isExternal) {
+      const id = `rId${100 + relationships.length}`;
+      relationships.push({ id, type, target, isExternal });
+      return id;
+    },
+    addImage(image) {
+      const target = `media/image${media.length + 1}.${image.extension}`;
+      media.push({ name: `word/${target}`, image });
+      return build.relate("image", target);
+    },
+    numberList(level, start) {
+      const id = lists.length + 2;
+      lists.push({ id, level, start });
+      return id;
+    },
+  };
+  const body: string[] = [];
+  for (const html of model.blocks ? model.blocks.map((block) => block.html) : [model.legacyContent]) {
+    const parsed = new DOMParser().parseFromString(html, "text/html").body;
+    body.push(await convertBlocks(parsed, TOP, build));
+  }
+  const namespaces = `xmlns:w="${MAIN}" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing"`;
+  const content = body.some(Boolean) ? body : [paragraph([], TOP, build)];
+  return buildPackage({
+    title: model.title || "Document",
+    parts: [
+      {
+        name: "word/document.xml",
+        contentType: `${CONTENT_TYPE}.document.main+xml`,
+        data: [`${XML_DECLARATION}<w:document ${namespaces}><w:body>`, ...content, `${SECTION}</w:body></w:document>`],
+      },
+      { name: "word/styles.xml", contentType: `${CONTENT_TYPE}.styles+xml`, data: STYLES },
+      { name: "word/numbering.xml", contentType: `${CONTENT_TYPE}.numbering+xml`, data: numberingXml(lists) },
+      {
+        name: "word/_rels/document.xml.rels",
+        data: relationshipsXml([
+          { id: "rId1", type: "styles", target: "styles.xml" },
+          { id: "rId2", type: "numbering", target: "numbering.xml" },
+          ...relationships,
+        ]),
+      },
+    ],
+    media,
+  });
+}

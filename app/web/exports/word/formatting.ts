@@ -1,0 +1,102 @@
+import { normalizeColor } from "../colors.ts";
+
+/** How text looks. What isn't set is as the paragraph's style has it. */
+export type RunFormatting = {
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  strike?: boolean;
+  code?: boolean;
+  link?: Link | null;
+  color?: string | null;
+  /** Behind the text. */
+  fill?: string | null;
+  font?: string | null;
+  halfPoints?: number | null;
+  position?: "superscript" | "subscript";
+};
+/** Where a link leads. It gets its id in the document once something is shown with it. */
+export type Link = { target: string; id?: string };
+
+const BY_TAG: Partial<Record<string, RunFormatting>> = {
+  b: { bold: true },
+  strong: { bold: true },
+  i: { italic: true },
+  em: { italic: true },
+  u: { underline: true },
+  s: { strike: true },
+  strike: { strike: true },
+  del: { strike: true },
+  code: { code: true },
+  mark: { fill: "FFFF00" },
+  sup: { position: "superscript" },
+  sub: { position: "subscript" },
+};
+const FONT_SIZES = [10, 13, 16, 18, 24, 32, 48];
+const NAMED_SIZES: Partial<Record<string, number>> = {
+  "xx-small": 9,
+  "x-small": 10,
+  small: 13,
+  medium: 16,
+  large: 18,
+  "x-large": 24,
+  "xx-large": 32,
+  "xxx-large": 48,
+};
+/** Names that mean no font of their own. */
+const NO_FONT =
+  /^(ui-[\w-]+|system-ui|sans-serif|serif|monospace|cursive|fantasy|math|emoji|-apple-system|blinkmacsystemfont|inherit|initial|unset|revert|revert-layer|.*\(.*)$/i;
+
+/** An element's own style attribute, as the browser reads it. */
+export function styleOf(element: Element): CSSStyleDeclaration {
+  const { style } = document.createElement("span");
+  style.cssText = element.getAttribute("style") ?? "";
+  return style;
+}
+
+/** A size in pixels, or null for one that depends on something else. */
+export function pixelsOf(size: string | null): number | null {
+  const [, number, unit] = /^\s*([\d.]+)(px|pt)?\s*$/i.exec(size ?? "") ?? [];
+  const pixels = Number(number) / (unit?.toLowerCase() === "pt" ? 0.75 : 1);
+  return pixels > 0 ? pixels : null;
+}
+
+const halfPointsOf = (pixels: number | null | undefined) => (pixels ? Math.round(pixels * 1.5) : null);
+const fontOf = (families: string) =>
+  families
+    .split(",")
+    .map((family) => family.replaceAll(/["']/g, "").trim())
+    .find((family) => family && !NO_FONT.test(family));
+
+/** The colour that lies behind an element; of a gradient, the one that it begins with. */
+export function backgroundOf(style: CSSStyleDeclaration): string | null {
+  return (
+    normalizeColor(style.backgroundColor) ?? normalizeColor(/(?:rgba?|hsla?)\([^)]*\)|#\w+/.exec(style.backgroundImage)?.[0])
+  );
+}
+
+/** How text looks in this element, which stands in text that looks like `outer`. */
+export function inlineFormatting(element: Element, outer: RunFormatting): RunFormatting {
+  const style = styleOf(element);
+  const inner = { ...outer, ...BY_TAG[element.localName] };
+  if (element.localName === "font") {
+    inner.color = normalizeColor(element.getAttribute("color")) ?? inner.color;
+    inner.font = fontOf(element.getAttribute("face") ?? "") ?? inner.font;
+    inner.halfPoints = halfPointsOf(FONT_SIZES[Number(element.getAttribute("size")) - 1]) ?? inner.halfPoints;
+  }
+  const weight = style.fontWeight;
+  if (/^bold/.test(weight) || Number(weight) >= 600) inner.bold = true;
+  else if (weight === "normal" || Number(weight) > 0) inner.bold = false;
+  if (style.fontStyle) inner.italic = style.fontStyle === "italic";
+  if (style.textDecorationLine.includes("underline")) inner.underline = true;
+  if (style.textDecorationLine.includes("line-through")) inner.strike = true;
+  if (style.verticalAlign === "super") inner.position = "superscript";
+  if (style.verticalAlign === "sub") inner.position = "subscript";
+  inner.color = normalizeColor(style.color) ?? inner.color;
+  inner.fill = backgroundOf(style) ?? inner.fill;
+  inner.halfPoints =
+    halfPointsOf(NAMED_SIZES[style.fontSize] ?? (/p[xt]$/.test(style.fontSize) ? pixelsOf(style.fontSize) : null)) ??
+    inner.halfPoints;
+  inner.font = fontOf(style.fontFamily) ?? inner.font;
+  return inner;
+}

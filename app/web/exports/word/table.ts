@@ -1,0 +1,120 @@
+import { convertBlocks, type Place, paragraph, STEP, within } from "./blocks.ts";
+import type { Build } from "./build-docx.ts";
+
+const TEXT_TWIPS = 9360;
+const TWIPS_PER_PIXEL = 15;
+const CELL_MARGIN = 120;
+/** A column is at least as wide as a short word, and a long text doesn't take the others' room. */
+const [SHORTEST, LONGEST] = [6, 40];
+const BORDERS = ["top", "left", "bottom", "right", "insideH", "insideV"]
+  .map((side) => `<w:${side} w:val="single" w:sz="4" w:space="0" w:color="D4D4D0"/>`)
+  .join("");
+
+type Cell = { element: HTMLTableCellElement; column: number; span: number; isContinued: boolean };
+
+/** The cells by rows, with those of earlier rows that reach into later ones. */
+function gridOf(rows: readonly HTMLTableRowElement[]): Cell[][] {
+  let reaching: (Cell & { rows: number })[] = [];
+  return rows.map((row) => {
+    const line: Cell[] = reaching.map(({ rows: _, ...cell }) => ({ ...cell, isContinued: true }));
+    const next = reaching.map((cell) => ({ ...cell, rows: cell.rows - 1 }));
+    let column = 0;
+    for (const element of row.cells) {
+      for (let taken = true; taken; ) {
+        const there = reaching.find((cell) => column >= cell.column && column < cell.column + cell.span);
+        taken = there !== undefined;
+        if (there) column = there.column + there.span;
+      }
+      const after = reaching.filter((cell) => cell.column > column).map((cell) => cell.column);
+      const cell = { element, column, span: Math.min(element.colSpan, ...after.map((at) => at - column)), isContinued: false };
+      line.push(cell);
+      next.push({ ...cell, rows: element.rowSpan - 1 });
+      column += cell.span;
+    }
+    reaching = next.filter(({ rows }) => rows > 0);
+    return line.sort((one, other) => one.column - other.column);
+  });
+}
+
+/** How wide each column is, by the longest text in it. */
+function widthsOf(grid: readonly Cell[][], room: number): number[] {
+  const count = Math.max(...grid.flat().map(({ column, span }) => column + span));
+  const wanted = new Array<number>(count).fill(SHORTEST);
+  for (const { element, column, span } of grid.flat()) {
+    if (span === 1) wanted[column] = Math.max(wanted[column]!, Math.min(LONGEST, element.textContent.trim().length));
+  }
+  const all = wanted.reduce((sum, width) => sum + width, 0);
+  return wanted.map((width) => Math.floor((width / all) * room));
+}
+
+export async function convertTable(table: HTMLTableElement, place: Place, build: Build): Promise<string> {
+  const title = table.caption
+    ? await convertBlocks(table.caption, { ...within(table.caption, place), align: "center" }, build)
+    : "";
+  const grid = gridOf([...table.rows]);
+  if (!grid.flat().length) return title;
+  const room = place.isInTable ? place.width * TWIPS_PER_PIXEL : TEXT_TWIPS - place.indent * STEP;
+  const widths = widthsOf(grid, room);
+  let rows = "";
+  for (const [index, line] of grid.entries()) {
+    const row = table.rows[index]!;
+    const inRow = within(row, row.parentElement === table ? place : within(row.parentElement!, place));
+    let cells = "";
+    let column = 0;
+    const fill = (until: number) => {
+      for (; column < until; column++) cells += cellXml(widths[column]!, "", paragraph([], { ...TOP_OF_CELL, width: 0 }, build));
+    };
+    for (const { element, column: at, span, isContinued } of line) {
+      fill(at);
+      const width = widths.slice(at, at + span).reduce((sum, one) => sum + one, 0);
+      const inner = within(element, inRow);
+      const isHeader = element.localName === "th";
+      const inCell: Place = {
+        ...inner,
+        ...TOP_OF_CELL,
+        width: (width - 2 * CELL_MARGIN) / TWIPS_PER_PIXEL,
+        formatting: isHeader ? { bold: true, ...inner.formatting } : inner.formatting,
+        shade: null,
+      };
+      const content = isContinued ? "" : await convertBlocks(element, inCell, build);
+      const shade = inner.shade ?? (isHeader ? "F3F3F1" : null);
+      const properties = [
+        span > 1 && `<w:gridSpan w:val="${span}"/>`,
+        isContinued ? "<w:vMerge/>" : element.rowSpan > 1 && '<w:vMerge w:val="restart"/>',
+        shade && `<w:shd w:val="clear" w:color="auto" w:fill="${shade}"/>`,
+      ];
+      // A cell ends with a paragraph, also after a table within it.
+      const isClosed = content.endsWith("</w:p>");
+      cells += cellXml(width, properties.filter(Boolean).join(""), isClosed ? content : content + paragraph([], inCell, build));
+      column = at + span;
+    }
+    fill(widths.length);
+    const isHead = row.parentElement?.localName === "thead";
+    rows += `<w:tr><w:trPr><w:cantSplit/>${isHead ? "<w:tblHeader/>" : ""}</w:trPr>${cells}</w:tr>`;
+  }
+  const properties = [
+    place.isRightToLeft && "<w:bidiVisual/>",
+    `<w:tblW w:w="${room}" w:type="dxa"/>`,
+    // The line stands where text begins, and not the text within it.
+    !place.isInTable && `<w:tblInd w:w="${place.indent * STEP + CELL_MARGIN}" w:type="dxa"/>`,
+    `<w:tblBorders>${BORDERS}</w:tblBorders>`,
+    `<w:tblCellMar><w:top w:w="80" w:type="dxa"/><w:left w:w="${CELL_MARGIN}" w:type="dxa"/><w:bottom w:w="80" w:type="dxa"/><w:right w:w="${CELL_MARGIN}" w:type="dxa"/></w:tblCellMar>`,
+  ];
+  const columns = widths.map((width) => `<w:gridCol w:w="${width}"/>`).join("");
+  // Without a paragraph between them, two tables become one.
+  const end = '<w:p><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:p>';
+  return `${title}<w:tbl><w:tblPr>${properties.filter(Boolean).join("")}</w:tblPr><w:tblGrid>${columns}</w:tblGrid>${rows}</w:tbl>${end}`;
+}
+
+const TOP_OF_CELL: Pick<Place, "indent" | "lists" | "isInTable" | "spacing" | "style" | "marker" | "formatting"> = {
+  indent: 0,
+  lists: 0,
+  isInTable: true,
+  spacing: 'w:before="0" w:after="0" w:line="300" w:lineRule="auto"',
+  style: undefined,
+  marker: undefined,
+  formatting: {},
+};
+
+const cellXml = (width: number, properties: string, content: string) =>
+  `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/>${properties}</w:tcPr>${content}</w:tc>`;

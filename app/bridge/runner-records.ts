@@ -73,6 +73,8 @@ export type FailureClass = {
   toolName?: string;
   installUrl?: string;
   systemTool?: boolean;
+  /** Velmo can install it, and asks when the person runs the project again. */
+  toolchain?: "node";
 };
 
 /** Why a run failed: the step, the kind of failure, and the output lines that show it, with secrets masked. */

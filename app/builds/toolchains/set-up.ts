@@ -45,5 +45,17 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
     timeout: LONGEST_INSTALL,
     spec: { name: "velmo-toolchains", title: "Velmo toolchains", version: app.getVersion(), tools: TOOLS, call: tools.call },
   });
-  return tools;
+  return {
+    ensure: tools.ensure,
+    /** For a project that runs on it. Gives why there is none, where the person can do something about that. */
+    async installNode(asked: { askAgain: boolean; signal: AbortSignal }): Promise<{ problem?: string }> {
+      const { declined, problem } = await tools.ensure(["node"], { reason: "This project runs on Node.js.", ...asked });
+      if (declined) {
+        return {
+          problem: "This project needs Node.js, which isn’t installed. Run it again, and Velmo asks whether to install it.",
+        };
+      }
+      return problem === undefined ? {} : { problem: `Node.js could not be installed. ${problem}` };
+    },
+  };
 }

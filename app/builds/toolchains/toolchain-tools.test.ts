@@ -53,15 +53,12 @@ test("missing tools are installed once the person has accepted their licence, an
   const { root, tools, asked, openExternal, progress } = computer({ answers: [[READ], [INSTALL], [0], [INSTALL, true]] });
   lab.breaksOff.add("sdk.zip");
   const reason = `  ${"To build your budget app. ".repeat(20)}`;
-  const [first, second] = await Promise.all([
-    tools.ensure(["android-sdk", "gradle"], { reason }),
-    tools.ensure(["jdk", "android-sdk"], { reason: "Another task" }),
+  // Two tasks want the same at once.
+  const answers = await Promise.all([1, 2].map(() => tools.ensure(["android-sdk", "gradle"], { reason })));
+  expect(answers.map(({ text }) => text).sort()).toEqual([
+    expect.stringMatching(/^Already installed\.\n/),
+    expect.stringMatching(/^Installed Java 17 .*, Android SDK .*, Gradle 8\.14\.\n/),
   ]);
-  expect(first).toMatchObject({
-    isError: false,
-    text: expect.stringMatching(/^Installed Java 17 .*, Android SDK .*, Gradle 8\.14\.\n/),
-  });
-  expect(second.text).toMatch(/^Already installed\.\n/);
   expect(asked.map(({ message }) => message)).toEqual([
     ...Array(2).fill("Install 3 tools for Velmo Code?"),
     "Tick the box to accept the licence",

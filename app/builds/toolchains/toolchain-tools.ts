@@ -57,8 +57,15 @@ export type EnsureOptions = {
   /** Ends the wait, the question and the download. */
   signal?: AbortSignal | undefined;
 };
-/** `text` is for the agent, `problem` for the person who agreed and got nothing. */
-export type Ensured = { isError: boolean; text: string; problem?: string };
+export type Ensured = {
+  isError: boolean;
+  /** For the agent. */
+  text: string;
+  /** The person doesn't want it. */
+  declined?: true;
+  /** Why the person agreed and got nothing, in their words. */
+  problem?: string;
+};
 
 type Collaborators = {
   /** Where everything is installed. */
@@ -72,10 +79,14 @@ type Collaborators = {
   now?: () => number;
 };
 
-const [INSTALL, CANCEL] = [0, 1];
+const [INSTALL, CANCEL, READ] = [0, 1, 2];
 const day = (date: Date) => date.toISOString().slice(0, 10);
 const success = (text: string): Ensured => ({ isError: false, text });
 const failure = (text: string): Ensured => ({ isError: true, text });
+const declined = (text: string): Ensured => ({
+  ...failure(`${text} Do not install them another way; offer what you can do without them.`),
+  declined: true,
+});
 const STOPPED = "Stopped: nothing more is installed for this call.";
 
 export function createToolchainTools(collaborators: Collaborators) {
@@ -154,8 +165,8 @@ export function createToolchainTools(collaborators: Collaborators) {
       );
     }
     if (decision.kind === "declined") {
-      return failure(
-        `The user chose not to install ${named} (on ${day(decision.at)}). Velmo will not ask again before ${day(decision.until)} unless the user sets them up themselves. Do not install them another way; offer what you can do without them.`,
+      return declined(
+        `The user chose not to install ${named} (on ${day(decision.at)}). Velmo will not ask again before ${day(decision.until)} unless the user sets them up themselves.`,
       );
     }
     if (decision.kind === "ask") {
@@ -166,9 +177,7 @@ export function createToolchainTools(collaborators: Collaborators) {
         return failure("The user's answer could not be saved, so nothing was installed: the disk may be full. Tell the user.");
       }
       if (!yes) {
-        return failure(
-          "The user chose not to install them. Do not install them another way; offer what you can do without them.",
-        );
+        return declined("The user chose not to install them.");
       }
     } else {
       log(`[toolchains] installing ${named} without asking: the user accepted them and their licences before`);
@@ -251,10 +260,10 @@ export function createToolchainTools(collaborators: Collaborators) {
           },
           signal,
         );
-      } else if (response === CANCEL) {
-        return false;
+      } else if (response === READ) {
+        for (const { url } of licences) await openExternal(url);
       } else {
-        for (const { url } of licences) if (url) await openExternal(url);
+        return false;
       }
     }
   }

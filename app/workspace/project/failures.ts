@@ -209,7 +209,11 @@ export function failureReport(failure: RunFailure | undefined | null): string[] 
     );
   }
   if (category === "missing-tool") {
-    if (failure.systemTool) {
+    if (failure.toolchain) {
+      lines.push(
+        `It is not a code bug and you cannot fix it. Stop here and tell the user that the app needs ${toolName}: when they run it again in the Preview, Velmo asks whether to install it.`,
+      );
+    } else if (failure.systemTool) {
       lines.push(
         `\`${tool}\` is part of ${toolName}, which the user must install themselves; it is not a code bug and you cannot fix it. Stop here and tell the user to install ${toolName} from ${installUrl}, then reopen Velmo and run the app again.`,
       );

@@ -77,8 +77,12 @@ test("a project that needs Node.js starts as soon as the person has let it be in
     return {};
   });
   const runner = new ProjectRunner(folderWith(files), { env, installNode });
-  installNode.mockResolvedValueOnce({ problem: "nodejs.org can't be reached." });
-  expect((await runner.start()).error?.summary).toBe("Node.js could not be installed: nodejs.org can't be reached.");
+  installNode.mockResolvedValueOnce({ problem: "It can't be reached." });
+  expect((await runner.start()).error).toMatchObject({
+    category: "missing-tool",
+    toolchain: "node",
+    summary: "It can't be reached.",
+  });
   expect(await runner.start({ byPerson: true })).toMatchObject({ status: "running" });
   await runner.start();
   await runner.stop();

@@ -65,7 +65,7 @@ export type RunnerOptions = {
   startTimeoutMs?: number;
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
-  /** Installs Node.js with the person's word. Where they said no or it can't be had, nothing is a problem. */
+  /** Installs Node.js with the person's word, or says why there is none; nothing where Velmo has none to offer. */
   installNode?: (asked: { askAgain: boolean; signal: AbortSignal }) => Promise<{ problem?: string }>;
 };
 
@@ -239,7 +239,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       this.set({ phase: "Getting Node.js" });
       const { problem } = await installNode({ askAgain: byPerson, signal });
       if (signal.aborted) return this.snapshot();
-      if (problem) return this.fail("install", problem, { summary: `Node.js could not be installed: ${problem}` });
+      if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
     }
     if (project.packageManager && (forceInstall || project.needsInstall)) {
       if (offline) {

@@ -1,7 +1,7 @@
 import type { RunFailure } from "../../../../bridge/records.ts";
 import { Button, CircleAlert, Notice, ScrollArea } from "../../../ui/index.ts";
 
-/** A program that only the person can install: neither Velmo nor the agent does. */
+/** A program that is installed only by the person or with their word, never by the agent. */
 export const userInstallsMissingTool = ({ category, systemTool, installUrl, toolName }: RunFailure) =>
   category === "missing-tool" && systemTool === true && Boolean(installUrl && toolName);
 
@@ -31,12 +31,16 @@ export function RunFailureView({
       <div className="flex gap-2">
         {userInstallsMissingTool(error) ? (
           <>
-            <Button variant="primary" asChild>
-              <a href={error.installUrl} target="_blank" rel="noreferrer">
-                Install {error.toolName}
-              </a>
+            {!error.toolchain && (
+              <Button variant="primary" asChild>
+                <a href={error.installUrl} target="_blank" rel="noreferrer">
+                  Install {error.toolName}
+                </a>
+              </Button>
+            )}
+            <Button variant={error.toolchain ? "primary" : "secondary"} onClick={onRun}>
+              Run again
             </Button>
-            <Button onClick={onRun}>Run again</Button>
           </>
         ) : (
           <Button variant="primary" busy={asking} onClick={onFix}>

@@ -28,7 +28,7 @@ type Order = Goods & {
 };
 
 const LIFETIME = 30 * 60_000;
-const TRANSFER_TAKES = 20_000;
+const TRANSFER_TAKES = 10_000;
 const ON_ITS_WAY: CheckoutResult = {
   state: "processing",
   message: "Payment received. Your account updates in a few minutes.",

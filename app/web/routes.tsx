@@ -61,7 +61,11 @@ const PrivacyRoute = createRoute({
   path: "/privacy",
   component: lazy(() => import("./public-pages/privacy-page.tsx"), "PrivacyPage"),
 });
-const ProfileRoute = createRoute({ ...parent, path: "/profile", component: notYet("Settings") });
+const ProfileRoute = createRoute({
+  ...parent,
+  path: "/profile",
+  component: lazy(() => import("./settings/settings-page.tsx"), "SettingsPage"),
+});
 const ProvidersRoute = createRoute({ ...parent, path: "/providers", component: notYet("AI providers") });
 const ServersRoute = createRoute({
   ...parent,

@@ -4,7 +4,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { connection } from "../foundation/session/connection.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { getSessionToken } from "../foundation/session/token-store.ts";
-import { addToast } from "../ui/index.ts";
+import { addToast, type Toast } from "../ui/index.ts";
 import { isPaymentShown, leaveToProvider, loadRazorpayCheckout, payInWindow } from "./payment-window.ts";
 
 type Options = {
@@ -17,9 +17,10 @@ type Options = {
 const askInBrowser = (note: string) => window.confirm(`${note}\n\nContinue?`);
 
 /** What came of a payment, as words for the person; one that they gave up has none. */
-export function tellPurchase({ state, message }: CheckoutResult) {
+export function tellPurchase({ state, message }: CheckoutResult, action?: Toast["action"]) {
   if (state === "cancelled" || !message) return;
-  addToast({ title: message, variant: state === "applied" ? "success" : state === "failed" ? "error" : "info" });
+  const variant = state === "applied" ? "success" : state === "failed" ? "error" : "info";
+  addToast({ title: message, variant, ...(action && { action }) });
 }
 
 async function redirectToCheckout(api: AccountStub, purchase: Purchase, { url }: StartedCheckout): Promise<CheckoutResult> {
@@ -31,7 +32,7 @@ async function redirectToCheckout(api: AccountStub, purchase: Purchase, { url }:
 }
 
 async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options): Promise<CheckoutResult> {
-  const { confirm = askInBrowser, onLate = tellPurchase } = options;
+  const { confirm = askInBrowser, onLate = (result) => tellPurchase(result) } = options;
   const started = await api.startCheckout(purchase);
   if (started.note && !(await confirm(started.note, purchase))) return { state: "cancelled" };
   const Provider = started.mode === "redirect" || !started.keyId ? null : await loadRazorpayCheckout().catch(() => null);

@@ -1,5 +1,7 @@
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { ChatMetadata, OutputKind } from "../../../server-api/index.ts";
+import { OutOfTokensDialog } from "../billing/out-of-tokens-dialog.tsx";
+import { PlanUsageButton } from "../billing/plan-usage-button.tsx";
 import { ChatComposer } from "../chat/composer.tsx";
 import type { ComposerProps } from "../chat/composer-props.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
@@ -19,7 +21,6 @@ import { type ChatReports, useReports } from "./chat-reports.ts";
 import { ChatStore, messagesOf } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
 import { useMessageBoxes } from "./message-boxes.ts";
-import { OutOfTokensDialog } from "./out-of-tokens-dialog.tsx";
 import { wordsOf } from "./queued-message.ts";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-wording.ts";
@@ -220,6 +221,7 @@ export function ConversationPanel(props: Props) {
           }
         : null,
     autoFocus: true,
+    footerEnd: <PlanUsageButton isAgentActive={working} />,
     banner: (
       <>
         {changes.waits && (

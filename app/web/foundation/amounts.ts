@@ -16,3 +16,11 @@ export const shortRelativeTime = (date: Date): string =>
 
 const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
 export const formatRupees = (paise: number) => rupees.format(paise / 100);
+
+/** A number of AI tokens as "999", "41.3k" or "2M". */
+export function formatTokenCount(count: number): string {
+  if (!(count > 0 && Number.isFinite(count))) return "0";
+  const tenths = (value: number) => String(Math.round(value * 10) / 10);
+  if (count >= 999_950) return `${tenths(count / 1_000_000)}M`;
+  return count >= 1_000 ? `${tenths(count / 1_000)}k` : String(Math.round(count));
+}

@@ -1,5 +1,5 @@
 import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
-import { Button, Dialog, Folder, Pencil, TextInput, Trash2 } from "../ui/index.ts";
+import { Button, CreditCard, Dialog, Folder, Pencil, TextInput, Trash2 } from "../ui/index.ts";
 
 export type NameRequest = {
   title: string;
@@ -10,7 +10,13 @@ export type NameRequest = {
   confirmLabel: string;
   icon?: "project" | "rename";
 };
-export type ConfirmRequest = { title: string; message: string; confirmLabel: string };
+export type ConfirmRequest = {
+  title: string;
+  message: string;
+  confirmLabel: string;
+  /** It costs money, in place of something that is lost. */
+  pays?: boolean;
+};
 
 type Question =
   | { kind: "name"; request: NameRequest; settle: (name: string | null) => void }
@@ -25,7 +31,7 @@ let show: ((question: Question) => void) | null = null;
 export const askForName = (request: NameRequest) =>
   new Promise<string | null>((settle) => (show ? show({ kind: "name", request, settle }) : settle(null)));
 
-/** Asks before something that can't be taken back. */
+/** Asks before something that can't be taken back, or is paid. */
 export const askToConfirm = (request: ConfirmRequest) =>
   new Promise<boolean>((settle) => (show ? show({ kind: "confirm", request, settle }) : settle(false)));
 
@@ -123,14 +129,14 @@ function ConfirmDialog({ request, settle, close }: Extract<Question, { kind: "co
       size="small"
       title={request.title}
       description={request.message}
-      icon={<Trash2 className="text-bad" />}
+      icon={request.pays ? <CreditCard /> : <Trash2 className="text-bad" />}
       footer={
         <>
           <Button ref={cancelButton} onClick={close}>
             Cancel
           </Button>
           <Button
-            variant="danger"
+            variant={request.pays ? "primary" : "danger"}
             onClick={() => {
               settle(true);
               close();

@@ -15,7 +15,7 @@ import {
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
 import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
-import { useSignInSettings } from "../foundation/server-config.tsx";
+import { useServerConfig, useSignInSettings } from "../foundation/server-config.tsx";
 import { connection } from "../foundation/session/connection.ts";
 import { ConnectionLostPill, useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -34,6 +34,9 @@ const EmailVerificationGate = lazy(() =>
   import("../account/email-verification-gate.tsx").then((module) => ({ default: module.EmailVerificationGate })),
 );
 const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
+const BillingAccountDialog = lazy(() =>
+  import("../billing/billing-account-dialog.tsx").then((module) => ({ default: module.BillingAccountDialog })),
+);
 const BrowserFrame = lazy(() =>
   import("../browser-frame/browser-frame.tsx").then((module) => ({ default: module.BrowserFrame })),
 );
@@ -152,6 +155,7 @@ function OnboardingGate({
 }) {
   const [needed, setNeeded] = useState<boolean | null>(null);
   const { history } = useRouter();
+  const asksWhoPays = useServerConfig()?.cloudflareLimitsEnabled === true;
   useEffect(() => {
     let current = true;
     authenticatedApi.isOnboardingCompleted().then(
@@ -184,6 +188,11 @@ function OnboardingGate({
   return (
     <>
       {connectionLost && <ConnectionLostPill />}
+      {asksWhoPays && (
+        <Suspense>
+          <BillingAccountDialog />
+        </Suspense>
+      )}
       {alone ? <main className="h-full">{page}</main> : inFrame}
     </>
   );

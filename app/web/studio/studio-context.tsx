@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
 import type { BillingStatus, Model } from "../../../server-api/index.ts";
+import { billingStatus } from "../billing/figures.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import {
   clampSidebarWidth,
@@ -41,7 +42,6 @@ export type Studio = {
   registerTopBar: () => () => void;
 };
 const modelList = defineAnswer(async (api: AccountStub) => withAgentDisplayNames(await api.listModels()), { what: "models" });
-export const billingStatus = defineAnswer((api: AccountStub) => api.getBillingStatus(), { what: "the plan" });
 const NO_MODELS: Model[] = [];
 
 const StudioContext = createContext<Studio | null>(null);

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { BrimloSummary, ChatSearchHit } from "../../../server-api/index.ts";
+import { formatCredits } from "../billing/plan.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import { clampChatWidth, clampSidebarWidth, defaultChatWidth } from "../foundation/layout-sizes.ts";
 import { isSendKeyEvent, PREFERENCES_KEY, readPreferences } from "../foundation/look/preferences.ts";
 import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../foundation/selected-model.ts";
 import { fuzzyScore, splitHighlightMatches } from "./palette/matching.ts";
 import { mergeTemplateItems, paletteGroups } from "./palette/palette-items.ts";
-import { formatCredits } from "./plan.ts";
 import { createStudioProject, moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
 import { orderTasks } from "./sidebar/task-order.ts";
 import { readWorkbenchState, WORKBENCH_KEY } from "./workbench/workbench.ts";

@@ -1,9 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
+import { formatCredits, planLabel } from "../billing/plan.ts";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
 import { Button, ChevronDown, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
-import { formatCredits, planLabel } from "./plan.ts";
 import { OpenSidebarButton } from "./sidebar/open-sidebar-button.tsx";
 import { useStudio } from "./studio-context.tsx";
 import { useMaybeWorkbench } from "./workbench/workbench.ts";

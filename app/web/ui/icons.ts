@@ -34,6 +34,7 @@ export {
   Columns2,
   Copy,
   CornerDownRight,
+  CreditCard,
   Download,
   Ellipsis,
   Eraser,

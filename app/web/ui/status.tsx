@@ -68,12 +68,23 @@ export function Kbd({ children }: { children: ReactNode }) {
   return <kbd className="ui-kbd">{children}</kbd>;
 }
 
-/** How far something has come, 0 to 1. */
-export function Progress({ value, label, className = "" }: { value: number; label: string; className?: string }) {
+/** How far something has come, 0 to 1. With a tone it shows how much of something is used. */
+export function Progress({
+  value,
+  label,
+  tone,
+  className = "",
+}: {
+  value: number;
+  label: string;
+  tone?: "live" | "warn" | "bad";
+  className?: string;
+}) {
   const percent = Math.round(Math.min(1, Math.max(0, value)) * 100);
   return (
     <div
       className={`ui-progress ${className}`}
+      data-tone={tone}
       role="progressbar"
       aria-label={label}
       aria-valuemin={0}

@@ -59,6 +59,8 @@ export type SignedIn = {
   logout: () => Promise<void>;
   /** Null until the server has said who it is; kept across a reconnect. */
   currentUser: CurrentUser | null;
+  /** The server couldn't say it. */
+  userFailed: boolean;
   /** Asks again who it is, after the person changed their name. */
   reloadUser: () => void;
   isAdmin: boolean;
@@ -82,15 +84,15 @@ export function AuthProvider({
   onLogout: () => Promise<void>;
   children: ReactNode;
 }) {
-  const { value: currentUser = null, reload: reloadUser } = useAnswer(whoIsSignedIn, authenticatedApi);
+  const { value: currentUser = null, failed: userFailed, reload: reloadUser } = useAnswer(whoIsSignedIn, authenticatedApi);
   const { value: isAdmin = false } = useAnswer(administration, authenticatedApi);
   const allowed = useAnswer(consent, authenticatedApi).value?.analytics;
   useEffect(() => {
     if (allowed !== undefined) getDesktopBridge()?.auth?.allowAnalytics?.(allowed);
   }, [allowed]);
   const value = useMemo(
-    () => ({ authenticatedApi, logout: onLogout, currentUser, reloadUser, isAdmin }),
-    [authenticatedApi, onLogout, currentUser, reloadUser, isAdmin],
+    () => ({ authenticatedApi, logout: onLogout, currentUser, userFailed, reloadUser, isAdmin }),
+    [authenticatedApi, onLogout, currentUser, userFailed, reloadUser, isAdmin],
   );
   return <SignedInContext value={value}>{children}</SignedInContext>;
 }

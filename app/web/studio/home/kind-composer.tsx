@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { PlanUsageButton } from "../../billing/plan-usage-button.tsx";
 import { saveAgentMode } from "../../chat/agent-modes.ts";
 import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
@@ -206,21 +207,24 @@ function TaskComposer({
           )
         }
         footerEnd={
-          hasModes && (
-            <Tooltip label={mode === "chat" ? "Chat only: answers without building" : "Chat only"}>
-              <Button
-                variant="quiet"
-                data-square={mode === "chat" ? undefined : ""}
-                className="aria-pressed:rounded-full"
-                aria-label="Chat only"
-                aria-pressed={mode === "chat"}
-                onClick={() => changeMode(mode === "chat" ? "build" : "chat")}
-              >
-                <MessageCircle />
-                {mode === "chat" && "Chat only"}
-              </Button>
-            </Tooltip>
-          )
+          <>
+            {hasModes && (
+              <Tooltip label={mode === "chat" ? "Chat only: answers without building" : "Chat only"}>
+                <Button
+                  variant="quiet"
+                  data-square={mode === "chat" ? undefined : ""}
+                  className="aria-pressed:rounded-full"
+                  aria-label="Chat only"
+                  aria-pressed={mode === "chat"}
+                  onClick={() => changeMode(mode === "chat" ? "build" : "chat")}
+                >
+                  <MessageCircle />
+                  {mode === "chat" && "Chat only"}
+                </Button>
+              </Tooltip>
+            )}
+            <PlanUsageButton />
+          </>
         }
       />
       {starting && (

@@ -1,9 +1,9 @@
-/** A plan and its credits, in the few letters that the top bar has room for. */
-export const PLAN_LABELS = { free: "Free plan", starter: "Starter plan", pro: "Pro plan", studio: "Studio plan" } as const;
+const PLAN_NAMES = { free: "Free", starter: "Starter", pro: "Pro", studio: "Studio" } as const;
 
 /** A plan that this studio doesn't know is called by its own id. */
-export const planLabel = (plan: string) =>
-  PLAN_LABELS[plan as keyof typeof PLAN_LABELS] ?? `${plan.charAt(0).toUpperCase()}${plan.slice(1)} plan`;
+export const planName = (plan: string) =>
+  PLAN_NAMES[plan as keyof typeof PLAN_NAMES] ?? `${plan.charAt(0).toUpperCase()}${plan.slice(1)}`;
+export const planLabel = (plan: string) => `${planName(plan)} plan`;
 
 /** A number of credits as "9,999", "12.3K" or "2M". */
 export function formatCredits(credits: number): string {

@@ -1,0 +1,58 @@
+import { useCallback, useEffect } from "react";
+import type { AiTokenUsage, BillingCatalog, BillingStatus } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useServerConfig } from "../foundation/server-config.tsx";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
+
+export const billingStatus = defineAnswer((api: AccountStub): PromiseLike<BillingStatus> => api.getBillingStatus(), {
+  what: "the plan",
+});
+export const tokenUsage = defineAnswer((api: AccountStub): PromiseLike<AiTokenUsage> => api.getCloudflareUsage(), {
+  what: "the AI usage",
+  freshFor: 0,
+});
+const billingCatalog = defineAnswer((api: AccountStub): PromiseLike<BillingCatalog> => api.getBillingCatalog(), {
+  what: "the plans on offer",
+  freshFor: 0,
+});
+
+/** The person may have changed something elsewhere, such as on the payment provider's page. */
+export function useLookWhenBack(look: () => void) {
+  useEffect(() => {
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [look]);
+}
+
+export type Figures = ReturnType<typeof useFigures>;
+/**
+ * What the person's AI costs and what is left: everybody who shows it shows the same. Away where this deployment has no limits, or
+ * sells nothing, as long as it isn't known, and while nobody is signed in.
+ */
+export function useFigures() {
+  const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
+  const config = useServerConfig();
+  const isLimited = config?.hostedAiLimitsEnabled === true;
+  const sells = config?.billingEnabled ?? config?.stripeBillingEnabled ?? false;
+  const usage = useAnswer(tokenUsage, isLimited ? api : null);
+  const status = useAnswer(billingStatus, sells ? api : null);
+  const catalog = useAnswer(billingCatalog, sells ? api : null);
+  const reload = useCallback(async () => {
+    if (!api) return;
+    await Promise.all([
+      isLimited && tokenUsage.load(api, []),
+      sells && billingStatus.load(api, []),
+      sells && billingCatalog.load(api, []),
+    ]);
+  }, [api, isLimited, sells]);
+  useLookWhenBack(reload);
+  return {
+    isLimited,
+    sells,
+    usage: isLimited ? usage.value : undefined,
+    status: sells ? status.value : undefined,
+    catalog: sells ? catalog.value : undefined,
+    reload,
+  };
+}

@@ -1,0 +1,123 @@
+import type { ReactNode } from "react";
+import type { AiTokenUsage, BillingCatalog, BillingStatus, Purchase } from "../../../server-api/index.ts";
+import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
+import { Button, Dialog, Spinner, TriangleAlert, Zap } from "../ui/index.ts";
+import { useFigures } from "./figures.ts";
+import { planName } from "./plan.ts";
+import { ResetCountdown } from "./reset-countdown.tsx";
+import { hasTokens } from "./usage-windows.ts";
+import { usePurchases } from "./use-purchases.ts";
+
+type Props = { onClose: () => void; onRetry: () => void };
+
+/** Why the agent stopped, when the account has nothing left to pay it with, what can be bought, and the way on. */
+export function OutOfTokensDialog({ open, ...props }: Props & { open: boolean }) {
+  return open && <OutOfTokens {...props} />;
+}
+
+function OutOfTokens({ onClose, onRetry }: Props) {
+  const figures = useFigures();
+  const { isLimited, usage, status, catalog, reload } = figures;
+  function goOn() {
+    onClose();
+    onRetry();
+  }
+  const { busy, buy } = usePurchases(figures, { label: "Go on", onClick: onRetry });
+  // Where this deployment has no limits, the model's own provider has: there is nothing to count or to buy.
+  const isKnown = isLimited && usage !== undefined && !usage.unlimited;
+  const isOver = isKnown && hasTokens(usage, status);
+  const sold = isKnown && !isOver && catalog ? offers(catalog, status) : [];
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      size="small"
+      icon={<TriangleAlert className="text-warn" />}
+      title={isOver ? "The AI tokens had run out" : "You've run out of AI tokens"}
+      description={
+        isKnown && !isOver ? (
+          <Reason usage={usage} sells={sold.length > 0} onElapsed={reload} />
+        ) : isLimited && !usage ? (
+          <Spinner label="Loading" />
+        ) : (
+          `What was said and made stays. ${isOver ? "The agent can go on now." : "Once there are tokens again, have the agent go on."}`
+        )
+      }
+      footer={
+        <>
+          <Button onClick={onClose}>Got it</Button>
+          <Button variant={sold.length ? "secondary" : "primary"} onClick={goOn}>
+            Go on
+          </Button>
+        </>
+      }
+    >
+      {sold.length > 0 && (
+        <div className="grid gap-2">
+          {sold.map(({ key, purchase, label }, index) => (
+            <Button
+              key={key}
+              variant={index === 0 ? "primary" : "secondary"}
+              busy={busy === key}
+              disabled={busy !== null && busy !== key}
+              onClick={async () => (await buy(key, purchase)).state === "applied" && onClose()}
+            >
+              {label}
+            </Button>
+          ))}
+        </div>
+      )}
+    </Dialog>
+  );
+}
+
+type Offer = { key: string; purchase: Purchase; label: ReactNode };
+/** More tokens, and the next two plans that have more of them than the present one. */
+function offers({ topUp, plans }: BillingCatalog, status: BillingStatus | undefined): Offer[] {
+  const present = Math.max(status?.monthlyCreditGrant ?? 0, plans.find(({ id }) => id === status?.plan)?.monthlyCredits ?? 0);
+  const larger = plans.filter(({ monthlyCredits, pricePaise }) => pricePaise > 0 && monthlyCredits > present);
+  return [
+    {
+      key: "topup",
+      purchase: { kind: "topup" },
+      label: `Top up ${formatTokenCount(topUp.credits)} (${formatRupees(topUp.pricePaise)})`,
+    },
+    ...larger.slice(0, 2).map(({ id, label, pricePaise }): Offer => {
+      const words = (
+        <>
+          <Zap />
+          {label || planName(id)} {formatRupees(pricePaise)}
+        </>
+      );
+      return { key: id, purchase: { kind: "plan", plan: id }, label: words };
+    }),
+  ];
+}
+
+function Reason({ usage, sells, onElapsed }: { usage: AiTokenUsage; sells: boolean; onElapsed: () => void }) {
+  const { windowKind, resetAt, burstLimit, dailyLimit, monthlyLimit } = usage;
+  const countdown = resetAt && <ResetCountdown resetAt={resetAt} onElapsed={onElapsed} />;
+  const count = (limit: number | undefined, unit = " tokens") => (limit ? ` (${formatTokenCount(limit)}${unit})` : "");
+  if (windowKind === "rolling") {
+    return (
+      <>
+        You've used your free tokens for this session{count(burstLimit)}. Try again {countdown ? <>in {countdown}</> : "later"}
+        {sells && ", or top up / upgrade"}.
+      </>
+    );
+  }
+  if (windowKind === "daily") {
+    return (
+      <>
+        You've hit today's token pace{count(burstLimit || dailyLimit)}.{countdown && <> Resets at midnight UTC in {countdown}.</>}
+        {sells && " Buy a top-up or upgrade for more headroom."}
+      </>
+    );
+  }
+  return (
+    <>
+      You've used your monthly AI tokens{count(monthlyLimit || dailyLimit, "")}.
+      {countdown && <> The grant resets next month UTC in {countdown}.</>}
+    </>
+  );
+}

@@ -1,0 +1,80 @@
+/** What the server says of somebody's AI tokens, as the windows of time in which they are counted. */
+import type { AiTokenUsage, BillingStatus } from "../../../server-api/index.ts";
+
+export type UsageWindow = { key: string; label: string; used: number; limit: number; resetsAt: Date };
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+const nextDay = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + 1));
+const nextMonth = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1));
+
+/** The windows that limit the person now; none where nothing does. What the plan grants holds over what the usage says. */
+export function usageWindows(
+  usage: AiTokenUsage | null | undefined,
+  status: BillingStatus | null | undefined,
+  now = new Date(),
+): UsageWindow[] {
+  if (!usage || usage.unlimited || !usage.hostedAiLimits) return [];
+  const { resetAt, monthlyLimit, monthlyUsed = 0, dailyLimit = 0, dailyUsed = 0, burstUsed = dailyUsed, burstLimit = 0 } = usage;
+  const windows =
+    monthlyLimit === undefined
+      ? [
+          {
+            key: "team-daily",
+            label: "Team · today",
+            used: dailyUsed,
+            limit: dailyLimit,
+            resetsAt: resetAt ? new Date(resetAt) : nextDay(now),
+          },
+        ]
+      : [
+          {
+            key: "daily",
+            label: "Today",
+            used: burstUsed,
+            limit: status?.dailyBurstCredits ?? burstLimit,
+            resetsAt: nextDay(now),
+          },
+          {
+            key: "monthly",
+            label: "Monthly · all models",
+            used: monthlyUsed,
+            limit: status?.monthlyCreditGrant ?? monthlyLimit,
+            resetsAt: nextMonth(now),
+          },
+        ];
+  return windows.filter(({ limit }) => limit > 0);
+}
+
+export function usagePercent({ used, limit }: Pick<UsageWindow, "used" | "limit">): number {
+  return limit > 0 ? Math.round(Math.min(1, Math.max(0, used / limit)) * 100) : 0;
+}
+export const percentTone = (percent: number) => (percent >= 100 ? "bad" : percent >= 80 ? "warn" : "live");
+
+/** Bought tokens that are left, or room in every window: a model would answer now. */
+export function hasTokens(usage: AiTokenUsage, status: BillingStatus | null | undefined): boolean {
+  if ((status?.topupCredits ?? usage.topupRemaining ?? 0) > 0) return true;
+  const windows = usageWindows(usage, status);
+  return windows.length > 0 && windows.every(({ used, limit }) => used < limit);
+}
+
+export function formatResetTime(resetsAt: Date, now: Date): string {
+  const left = resetsAt.getTime() - now.getTime();
+  if (left <= MINUTE) return "Resets in under a minute";
+  if (left < HOUR) return `Resets in ${Math.floor(left / MINUTE)} min`;
+  if (left < DAY) return `Resets in ${Math.floor(left / HOUR)} hr ${Math.floor((left % HOUR) / MINUTE)} min`;
+  const time = resetsAt.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  if (left < 7 * DAY) return `Resets ${resetsAt.toLocaleDateString(undefined, { weekday: "short" })} ${time}`;
+  return `Resets ${resetsAt.toLocaleDateString(undefined, { day: "numeric", month: "short" })}, ${time}`;
+}
+
+/** What is left of a time in ms, in its two largest units. */
+export function formatCountdown(left: number): string {
+  const seconds = Math.floor(Math.max(0, left) / 1_000);
+  const [days, hours, minutes] = [86_400, 3_600, 60].map((unit) => Math.floor(seconds / unit)) as [number, number, number];
+  if (days > 1) return `${days} days`;
+  if (days) return hours % 24 ? `1 day ${hours % 24}h` : "1 day";
+  if (hours) return `${hours}h ${minutes % 60}m`;
+  return minutes ? `${minutes}m ${seconds % 60}s` : `${seconds}s`;
+}

@@ -1,0 +1,65 @@
+import { useEffect, useRef, useState } from "react";
+import type { BillingStatus, CheckoutResult, Purchase } from "../../../server-api/index.ts";
+import { tellPurchase, useCheckout } from "../account/checkout.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import type { Toast } from "../ui/index.ts";
+import { billingStatus, type Figures } from "./figures.ts";
+
+const REREADS = 7;
+const REREAD_EVERY = 5_000;
+/** Another text once something was bought. */
+const boughtBy = (status: BillingStatus | undefined) =>
+  JSON.stringify([status?.plan, status?.topupCredits, status?.renewal?.renewsAt]);
+
+/**
+ * Buys plans and tokens, and has the figures follow. While a payment is on its way they are read again, and another purchase asks
+ * first. `afterwards` is offered with the news that something was bought.
+ */
+export function usePurchases({ status, reload }: Figures, afterwards?: Toast["action"]) {
+  const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
+  const [rereads, setRereads] = useState(0);
+  const before = useRef("");
+  const look = useRef(reload);
+  look.current = reload;
+  useEffect(() => {
+    if (!rereads) return;
+    const timer = setTimeout(async () => {
+      await look.current();
+      setRereads((left) => Math.max(0, left - 1));
+    }, REREAD_EVERY);
+    return () => clearTimeout(timer);
+  }, [rereads]);
+
+  function take(result: CheckoutResult): CheckoutResult {
+    const { state, status: fresh } = result;
+    if (state === "cancelled") return result;
+    if (fresh) billingStatus.update([], () => fresh);
+    tellPurchase(result, state === "applied" ? afterwards : undefined);
+    void reload();
+    if (state === "processing") {
+      before.current = boughtBy(fresh ?? status);
+      setRereads(REREADS);
+    }
+    return result;
+  }
+  const { busy, buy } = useCheckout(api, {
+    confirm: (message, { kind }) =>
+      askToConfirm({ title: kind === "plan" ? "Buy this plan?" : "Buy this?", message, confirmLabel: "Continue", pays: true }),
+    onLate: take,
+  });
+  const isPaid = status?.pendingCheckout || (rereads > 0 && boughtBy(status) === before.current);
+  const mayBuy = () =>
+    !isPaid ||
+    askToConfirm({
+      title: "Pay once more?",
+      message: "Your last payment is still on its way. What you buy now is paid on top of it.",
+      confirmLabel: "Pay once more",
+      pays: true,
+    });
+  return {
+    busy,
+    buy: async (key: string, purchase: Purchase): Promise<CheckoutResult> =>
+      (await mayBuy()) ? take(await buy(key, purchase)) : { state: "cancelled" },
+  };
+}

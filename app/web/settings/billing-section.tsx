@@ -1,0 +1,209 @@
+import { useState } from "react";
+import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../../../server-api/index.ts";
+import { billingStatus, type Figures, useFigures } from "../billing/figures.ts";
+import { planName } from "../billing/plan.ts";
+import { dateOf, mayCancel, renewalSentence } from "../billing/renewal.ts";
+import { ResetCountdown } from "../billing/reset-countdown.tsx";
+import { percentTone, usagePercent } from "../billing/usage-windows.ts";
+import { usePurchases } from "../billing/use-purchases.ts";
+import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { addToast, Button, ConfirmDialog, Progress, Spinner, Zap } from "../ui/index.ts";
+import { SettingsPanel, SettingsRow } from "./panel.tsx";
+
+/** What the person's AI costs them, and what they can buy. Away where neither limits nor a plan concern them. */
+export function BillingSection() {
+  const figures = useFigures();
+  const { isLimited, sells, usage, status, catalog, reload } = figures;
+  const counts = isLimited && !usage?.unlimited;
+  if (!counts && !status) return null;
+  return (
+    <SettingsPanel title="Usage & billing">
+      {counts &&
+        (usage ? (
+          <Tokens usage={usage} status={status} onElapsed={reload} />
+        ) : (
+          <p role="status" className="flex items-center gap-2 px-5 py-4 text-ink-soft">
+            <Spinner />
+            Loading usage…
+          </p>
+        ))}
+      {status && <Plan status={status} onChanged={reload} />}
+      {counts && sells && catalog && <Offers figures={figures} catalog={catalog} status={status} />}
+      {counts && !sells && <p className="px-5 py-3.5 text-ink-soft">Paid plans with higher limits are coming soon.</p>}
+    </SettingsPanel>
+  );
+}
+
+type TokensProps = { usage: AiTokenUsage; status: BillingStatus | undefined; onElapsed: () => void };
+
+function Tokens({ usage, status, onElapsed }: TokensProps) {
+  const { resetAt, windowKind } = usage;
+  const grant = status?.monthlyCreditGrant ?? usage.monthlyLimit ?? 0;
+  const used = usage.monthlyUsed ?? 0;
+  const left = Math.max(0, grant - used);
+  const topup = status?.topupCredits ?? usage.topupRemaining ?? 0;
+  const remaining = status?.creditsRemaining ?? left + topup;
+  const pace = status?.dailyBurstCredits ?? usage.burstLimit ?? 0;
+  const usedToday = usage.burstUsed ?? usage.dailyUsed ?? 0;
+  const countdown = resetAt && <ResetCountdown resetAt={resetAt} onElapsed={onElapsed} />;
+  return (
+    <SettingsRow
+      className="items-start py-4"
+      label={
+        <>
+          <h3 className="font-medium">AI tokens</h3>
+          <p className="mt-1 flex flex-wrap items-baseline gap-x-1.5">
+            <strong className="text-[28px] leading-9 font-semibold tabular-nums">{remaining.toLocaleString()}</strong>{" "}
+            {remaining === 1 ? "token" : "tokens"} remaining
+          </p>
+        </>
+      }
+    >
+      <div className="grid min-w-0 flex-1 gap-3.5 text-small text-ink-soft">
+        {grant > 0 && (
+          <div className="grid gap-2">
+            <p>
+              ({left.toLocaleString()} of {formatTokenCount(grant)} monthly
+              {topup > 0 && ` + ${formatTokenCount(topup)} top-up`})
+            </p>
+            <UsedBar label="Monthly grant used" used={used} limit={grant} />
+          </div>
+        )}
+        {pace > 0 && (
+          <div className="grid gap-2">
+            <p>
+              Daily pace: {Math.max(0, pace - usedToday).toLocaleString()} of {formatTokenCount(pace)} tokens left today
+              {countdown && windowKind === "daily" && <> (resets in {countdown})</>}.
+            </p>
+            <UsedBar label="Daily pace used" used={usedToday} limit={pace} />
+          </div>
+        )}
+        {countdown && windowKind === "monthly" && <p>Monthly grant resets at the start of next month UTC, in {countdown}.</p>}
+      </div>
+    </SettingsRow>
+  );
+}
+
+function UsedBar({ label, ...window }: { label: string; used: number; limit: number }) {
+  const percent = usagePercent(window);
+  return <Progress label={label} value={percent / 100} tone={percentTone(percent)} />;
+}
+
+/** Follows from the plan alone: whoever pays each month can always end it. */
+function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => void }) {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const [asking, setAsking] = useState(false);
+  const { plan, monthlyCreditGrant, renewal, autoRenew, pendingCheckout } = status;
+  const name = planName(plan);
+  const until = renewal?.renewsAt
+    ? `until ${dateOf(renewal.renewsAt)} and`
+    : "until the end of the period you have paid for, and";
+  async function cancel() {
+    try {
+      const cancelled = await authenticatedApi.cancelPlan();
+      billingStatus.update([], () => cancelled.status);
+      addToast({ title: cancelled.message, variant: cancelled.state === "cancelled" ? "success" : "info" });
+      onChanged();
+    } catch (error) {
+      addToast({ title: errorMessageOr(error, "Could not cancel the plan"), variant: "error" });
+      throw error;
+    }
+  }
+  return (
+    <SettingsRow
+      label={
+        <>
+          Plan: <strong className="font-semibold">{name}</strong>
+          {monthlyCreditGrant > 0 && ` · ${formatTokenCount(monthlyCreditGrant)}/month`}
+        </>
+      }
+    >
+      <div className="min-w-0 flex-1 text-ink-soft">
+        <p>{renewalSentence(renewal, autoRenew)}</p>
+        {pendingCheckout && <p className="text-warn">Checking for a payment you have just made…</p>}
+      </div>
+      {mayCancel(renewal) && (
+        <Button variant="quiet" className="-mr-3" onClick={() => setAsking(true)}>
+          Cancel plan
+        </Button>
+      )}
+      <ConfirmDialog
+        open={asking}
+        onOpenChange={setAsking}
+        title="Cancel your plan?"
+        description={`You keep ${name} ${until} will not be charged again.${renewal?.renewsAt ? " Nothing is taken away today." : ""}`}
+        cancelLabel="Keep my plan"
+        confirmLabel="Stop renewing"
+        danger
+        onConfirm={cancel}
+      />
+    </SettingsRow>
+  );
+}
+
+type OffersProps = { figures: Figures; catalog: BillingCatalog; status: BillingStatus | undefined };
+
+function Offers({ figures, catalog: { plans, topUp }, status }: OffersProps) {
+  const { busy, buy } = usePurchases(figures);
+  const waits = (key: string) => ({ busy: busy === key, disabled: busy !== null && busy !== key });
+  return (
+    <div className="p-5">
+      <h3 className="font-medium">Plans</h3>
+      <ul className="-mx-2.5 mt-2.5 grid grid-cols-2 gap-x-2 gap-y-3 @[560px]:grid-cols-4">
+        {plans.map((plan) => (
+          <li
+            key={plan.id}
+            aria-current={plan.id === status?.plan ? "true" : undefined}
+            className="flex flex-col rounded-[10px] border-[1.5px] border-transparent p-2.5 aria-[current]:border-accent"
+          >
+            <h4 className="font-medium">{plan.label}</h4>
+            <p className="mt-1 text-title font-semibold tabular-nums">
+              {plan.pricePaise ? formatRupees(plan.pricePaise) : "Free"}
+            </p>
+            <p className="text-small text-ink-soft">{formatTokenCount(plan.monthlyCredits)} tokens a month</p>
+            <div className="mt-3 flex min-h-8 items-center text-ink-soft">
+              <PlanFoot
+                plan={plan}
+                status={status}
+                {...waits(plan.id)}
+                onBuy={() => void buy(plan.id, { kind: "plan", plan: plan.id })}
+              />
+            </div>
+          </li>
+        ))}
+      </ul>
+      <Button className="mt-4" {...waits("topup")} onClick={() => void buy("topup", { kind: "topup" })}>
+        Buy {formatTokenCount(topUp.credits)} tokens ({formatRupees(topUp.pricePaise)})
+      </Button>
+      <p className="mt-4 text-small text-ink-soft">
+        A typical chat turn uses about 4k–12k tokens. Site and design builds use more. Unused monthly tokens reset at the start of
+        next month UTC.{status?.autoRenew && " Plans renew each month until you cancel."}
+      </p>
+    </div>
+  );
+}
+
+type FootProps = { plan: PlanOffer; status: BillingStatus | undefined; busy: boolean; disabled: boolean; onBuy: () => void };
+
+function PlanFoot({ plan, status, busy, disabled, onBuy }: FootProps) {
+  const isCurrent = plan.id === status?.plan;
+  const { renewal, autoRenew } = status ?? {};
+  if (isCurrent && renewal?.kind === "subscription" && renewal.state === "renewing") return "Current plan";
+  if (plan.id === "free") return isCurrent ? "Current plan" : "Included";
+  const deed = isCurrent ? (autoRenew ? "Renew" : "Add 30 days") : status?.plan === "free" ? "Upgrade" : "Switch";
+  return (
+    <Button
+      variant={plan.id === "pro" ? "primary" : "secondary"}
+      className="w-full"
+      aria-label={`${deed}: ${plan.label}`}
+      busy={busy}
+      disabled={disabled}
+      onClick={onBuy}
+    >
+      {!busy && <Zap />}
+      {deed}
+    </Button>
+  );
+}

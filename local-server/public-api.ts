@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { RpcTarget } from "capnweb";
 import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
 import { AccountTarget } from "./accounts/account-api.ts";
@@ -24,10 +23,10 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
     return Date.now();
   }
   getServerConfig(): ServerConfig {
-    const { settings, ownUrl, logoFile } = this.#services;
+    const { settings, ownUrl, siteLogo } = this.#services;
     return {
       ...shownSettings(settings()),
-      siteLogo: existsSync(logoFile) ? { url: "/api/site-logo" } : null,
+      siteLogo: siteLogo.get(),
       coworkersUrl: settings().coworkersEnabled ? `${ownUrl}/coworkers` : null,
     };
   }

@@ -74,7 +74,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
         exchange.response.writeHead(204).end();
       },
     ],
-    [/^\/api\/site-logo$/, (exchange) => sendFile(exchange, services.logoFile, "image/png")],
+    [/^\/api\/site-logo$/, (exchange) => sendFile(exchange, services.siteLogo.file, "image/png")],
     [
       /^\/blueprint-screenshot\/(\w+)$/,
       (exchange, id) => {

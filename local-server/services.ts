@@ -3,6 +3,7 @@ import { createAccounts } from "./accounts/accounts.ts";
 import { createBilling } from "./accounts/billing.ts";
 import { createOutsideLogin } from "./accounts/outside-login.ts";
 import { createTeams } from "./accounts/teams.ts";
+import { createUserList } from "./accounts/user-list.ts";
 import { createAppChecks } from "./apps/app-checks.ts";
 import { createAppData } from "./apps/app-data.ts";
 import { createApps } from "./apps/apps.ts";
@@ -34,11 +35,13 @@ import { createTracker } from "./outside/tracker.ts";
 import { webPages } from "./outside/web-page.ts";
 import { Refusal } from "./refusal.ts";
 import { createSettings } from "./settings.ts";
+import { createSiteLogo } from "./site-logo.ts";
 import { createDomainShop } from "./sites/domain-shop.ts";
 import { createSites } from "./sites/sites.ts";
 import { openStore } from "./store.ts";
 import { createTill } from "./till.ts";
 import { createBlueprints } from "./workspaces/blueprints.ts";
+import { createFormats } from "./workspaces/output-formats.ts";
 import { createWorkspaces } from "./workspaces/workspaces.ts";
 
 type Options = { dataDir: string; ownUrl: string; admins: string[]; openrouterKey: string | null };
@@ -129,7 +132,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     chats.append(workspaceId, chats.create(workspaceId, title, null), author, { type: "message", message });
   };
   const scheduler = createScheduler({ store, startChat, tellEnd, happened });
-  const connections = createConnections(store, ownUrl, {
+  const connections = createConnections(store, settings, ownUrl, {
     "sample-drive": createDrive(store, happened),
     "sample-tracker": createTracker(store),
     "sample-web": webPages,
@@ -159,16 +162,18 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     gatekeepers,
     used: observers.used,
   });
+  const formats = createFormats({ settings, templateOf: (id) => blueprints.asFormat(id) });
   const tools: AppTools = createAppTools({
     attachments,
     apps,
     appChecks,
     brimlos,
     code,
+    formats,
     allowedApps: gatekeepers.appsFor,
     connectionOf: (turn, named) => findConnection(gatekeepers, turn, named).id,
     others: {
-      ...createConnectionTools({ gatekeepers, requests: connectionRequests }),
+      ...createConnectionTools({ gatekeepers, requests: connectionRequests, vendors: connections.vendors }),
       ...createHookTools({ hooks, appFor: (turn, named) => tools.appFor(turn, named) }),
     },
   });
@@ -180,6 +185,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     runs,
     tools,
     connectionsOf: (turn) => gatekeepers.usable(turn).map(describeConnection).join("\n"),
+    houseRules: () => settings().instanceInstructions,
     saveDraft: code.finalizeDraft,
   });
   const sites = createSites({
@@ -191,11 +197,12 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
   const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected });
+  const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, workspaces });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();
   return {
     dataDir,
-    logoFile: join(dataDir, "site-logo.png"),
+    siteLogo: createSiteLogo(join(dataDir, "site-logo.png")),
     ownUrl,
     /** The user names that get the administration panel. */
     admins: new Set(admins.map((name) => name.toLowerCase())),
@@ -223,10 +230,12 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     appChecks,
     hooks,
     bindings,
-    blueprints: createBlueprints({ store, apps, bindings, brimlos, code, workspaces }),
+    blueprints,
+    formats,
     sites,
     till,
     billing,
+    userList: createUserList({ store, settings, billing, ai }),
     domainShop,
     runs,
     agent,

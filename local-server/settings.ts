@@ -1,10 +1,12 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import type { AuthVendor, BannerTone, CloudflareAccount, PlanOffer } from "../server-api/index.ts";
+import { writeFileAtomic } from "../app/common/atomic-write.ts";
+import type { AmbientMode, AuthVendor, BannerTone, CloudflareAccount, OutputName, PlanOffer } from "../server-api/index.ts";
+import { Refusal } from "./refusal.ts";
 
 /**
  * What `settings.json` in the server's data folder may say. It is read again whenever it changes, so a running server
- * follows it; a field that is missing has the value of `DEFAULTS`. An example:
+ * follows it; a field that is missing has the value of `DEFAULTS`. Administrators change some of it in the studio. An example:
  *
  *     { "signupsEnabled": false, "emailVerificationRequired": true, "banner": "Closed on **Friday**" }
  *
@@ -62,9 +64,22 @@ const KEPT = {
   domainPrices: { "-shop.localhost": 99_900, "-site.localhost": 49_900, "-in.localhost": 59_900 } as Record<string, number>,
   /** Addresses of sites that aren't served, each with the reason. Another address doesn't help the site. */
   suspendedSites: {} as Record<string, string>,
+  /** No site is served, and none can be published. */
+  sitesDisabled: false,
+  /** Every agent reads it before it begins. */
+  instanceInstructions: "",
+  /** Plans that are bought renew each month; else they are for 30 days. */
+  autoRenewPlans: true,
+  /** Who has which outside service, by its id; a missing one can be connected by whoever wants it. */
+  connectorModes: {} as Record<string, AmbientMode>,
+  /** Patterns of addresses that nobody may newly connect, by the service's id. */
+  resourcesOff: {} as Record<string, string[]>,
+  /** The templates that are offered by name, in their order. */
+  formats: [] as KeptFormat[],
   /** Commands offered after "/" besides the built-in ones. */
   slashCommands: [] as { id: string; name: string; description: string; providerLabel: string; prompt: string }[],
 };
+export type KeptFormat = { blueprintId: string; enabled?: boolean; overrides?: Partial<OutputName>; agentHint?: string };
 const DEFAULTS: Settings = { ...SHOWN, ...KEPT };
 
 /** The part of the settings that pages may read. */
@@ -72,12 +87,12 @@ export function shownSettings(settings: Settings): typeof SHOWN {
   return Object.fromEntries(Object.keys(SHOWN).map((name) => [name, settings[name as keyof Settings]])) as typeof SHOWN;
 }
 
-/** Gives the settings as they are now. A file that can't be read as JSON changes nothing. */
-export function createSettings(dataDir: string): () => Settings {
+/** Gives the settings as they are now, and changes some of them. A file that can't be read as JSON changes nothing. */
+export function createSettings(dataDir: string): (() => Settings) & { change: (changes: Partial<Settings>) => void } {
   const file = join(dataDir, "settings.json");
   let seen = "";
   let settings = DEFAULTS;
-  return () => {
+  function read(): Settings {
     const stat = statSync(file, { throwIfNoEntry: false });
     const version = stat ? `${stat.mtimeMs} ${stat.size} ${stat.ino}` : "";
     if (version === seen) return settings;
@@ -88,5 +103,16 @@ export function createSettings(dataDir: string): () => Settings {
       console.error("settings.json was not understood, so nothing changed:", (error as Error).message);
     }
     return settings;
-  };
+  }
+  function change(changes: Partial<Settings>) {
+    let kept: object;
+    try {
+      kept = statSync(file, { throwIfNoEntry: false }) ? JSON.parse(readFileSync(file, "utf8")) : {};
+    } catch (error) {
+      console.error("settings.json was not understood:", (error as Error).message);
+      throw new Refusal("The server’s settings.json has a mistake, so nothing was changed. Mend it, then try again.");
+    }
+    writeFileAtomic(file, `${JSON.stringify({ ...kept, ...changes }, null, 2)}\n`);
+  }
+  return Object.assign(read, { change });
 }

@@ -1,9 +1,10 @@
 /** The signed-in object: a person's own account, and the way to their workspaces and connections. */
 
 import type { RpcStub, RpcTarget } from "capnweb";
+import type { AdminApi } from "./admin.ts";
 import type { Answer } from "./answer.ts";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, CancelledPlan, CloudflareAccount } from "./billing.ts";
-import type { AdminApi, Blueprint, BlueprintOrigin } from "./blueprints.ts";
+import type { Blueprint, BlueprintOrigin } from "./blueprints.ts";
 import type { Model } from "./chat.ts";
 import type {
   AddableGatekeeper,

@@ -1,6 +1,5 @@
 /** Blueprints, which people know as templates: an app's code, kept for others to start from. */
-import type { RpcTarget } from "capnweb";
-import type { Answer } from "./answer.ts";
+import type { OutputKind } from "./apps.ts";
 
 /** A picture of 16:9, which the page made small. */
 export type BlueprintScreenshot = { mimeType: "image/jpeg"; content: Uint8Array };
@@ -47,6 +46,8 @@ export type Blueprint = {
     version: number;
     author: { name: string };
     lastUpdated: Date;
+    /** The kind of content that it makes, where it is one. */
+    output?: Omit<OutputKind, "id">;
     /** By the name under which the code reaches each. */
     bindings: Record<string, BlueprintBinding>;
   };
@@ -67,10 +68,3 @@ export type BlueprintChanges = {
 
 /** Where an own blueprint comes from; the workspace may be gone. */
 export type BlueprintOrigin = { source: { type: "workspace"; workspaceId: string } | { type: "none" } };
-
-/** What only the people who run the server may do. */
-export interface AdminApi extends RpcTarget {
-  /** Null for one that can't be taken out or put in. */
-  isBlueprintFeatured(id: string): Answer<boolean | null>;
-  setBlueprintFeatured(id: string, featured: boolean): Answer<void>;
-}

@@ -9,6 +9,7 @@ import type { Blueprint } from "./blueprints.ts";
 
 export type * from "./account.ts";
 export type * from "./actions.ts";
+export type * from "./admin.ts";
 export type * from "./apps.ts";
 export type * from "./billing.ts";
 export type * from "./blueprints.ts";

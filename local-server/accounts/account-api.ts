@@ -10,10 +10,8 @@ import type {
   Purchase,
   Registrant,
 } from "../../server-api/index.ts";
-import { VENDORS } from "../outside/vendors.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
-import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
 import { WorkspaceTarget } from "../workspaces/workspace-api.ts";
 import type { Account } from "./accounts.ts";
 import { AdminTarget } from "./admin-api.ts";
@@ -166,7 +164,7 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return { outputs, catchingUp: false };
   }
   listOutputFormats() {
-    return OUTPUT_FORMATS;
+    return this.#services.formats.list();
   }
 
   newBrimloFromBlueprint(id: string) {
@@ -242,7 +240,7 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return this.#services.scheduler.app(this.#session, appId);
   }
   listGatekeeperVendors() {
-    return VENDORS;
+    return this.#services.connections.vendors();
   }
   listAddableGatekeepers() {
     return this.#services.connections.addable(this.#me.id);

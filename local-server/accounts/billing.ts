@@ -1,6 +1,8 @@
 import type {
+  AdminUser,
   AiTokenUsage,
   BillingCatalog,
+  BillingSettings,
   BillingStatus,
   CancelledPlan,
   CheckoutResult,
@@ -8,7 +10,7 @@ import type {
   Purchase,
 } from "../../server-api/index.ts";
 import { Refusal, UsageLimit } from "../refusal.ts";
-import type { Settings } from "../settings.ts";
+import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createTill } from "../till.ts";
 import type { Account } from "./accounts.ts";
@@ -26,8 +28,29 @@ type Book = {
   month_used: number;
   /** The Cloudflare account that pays beyond the free tokens. */
   payer: string | null;
+  /** The order by which the paid plan began. */
+  subscription: string | null;
+  /** A plan that counts before the paid one until it ends, which null never does: an administrator's word, or one bought outright. */
+  held: string | null;
+  held_until: number | null;
+  held_as: "manual" | "one_time" | null;
 };
-type Collaborators = { store: Store; settings: () => Settings; till: ReturnType<typeof createTill> };
+/** The newest purchase that an account began, of those that renew and of those that don't. */
+type Checkout = {
+  account_id: string;
+  recurring: number;
+  id: string;
+  plan: string | null;
+  at: number;
+  state: "not_paid" | "paid" | "refunded";
+};
+type Collaborators = { store: Store; settings: ReturnType<typeof createSettings>; till: ReturnType<typeof createTill> };
+
+const DAY = 24 * 60 * 60_000;
+/** How long a plan lasts that doesn't renew. */
+const BOUGHT_FOR = 30 * DAY;
+/** The last day that the studio offers has a rest, whatever the time zone. */
+const LONGEST_HELD = (3 * 366 + 2) * DAY;
 
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);
 /** Midnight UTC of the next day, or of the first day of the next month. */
@@ -56,26 +79,45 @@ export function createBilling({ store, settings, till }: Collaborators) {
     day_used integer not null default 0,
     month_used integer not null default 0,
     payer text
+  );
+  create table if not exists checkouts (
+    account_id text not null references accounts(id) on delete cascade,
+    recurring integer not null,
+    id text not null,
+    plan text,
+    at integer not null,
+    state text not null,
+    primary key (account_id, recurring)
   )`);
+  const added = { subscription: "text", held: "text", held_until: "integer", held_as: "text" };
+  for (const [name, type] of Object.entries(added)) store.addColumn("billing", name, type);
   const save = (book: Book) => store.replace("billing", book);
 
+  const bookOf = (accountId: string) =>
+    brought(accountId, store.get<Book>("select * from billing where account_id = ?", accountId));
   /** As it is today: what was due since the last look has happened. */
-  function bookOf(accountId: string): Book {
+  function brought(accountId: string, kept: Book | undefined): Book {
     const now = Date.now();
     const today = dayOf(now);
-    const kept = store.get<Book>("select * from billing where account_id = ?", accountId);
     const none = { plan: null, renews: 0, paid_until: 0, topup: 0, day: today, day_used: 0, month_used: 0, payer: null };
-    const book: Book = kept ?? { account_id: accountId, ...none };
+    const nothingHeld = { subscription: null, held: null, held_until: null, held_as: null };
+    const book: Book = kept ?? { account_id: accountId, ...none, ...nothingHeld };
     while (book.plan && book.renews && book.paid_until <= now) book.paid_until = monthAfter(book.paid_until);
     if (book.paid_until <= now) Object.assign(book, { plan: null, renews: 0 });
+    if (book.held_until !== null && book.held_until <= now) hold(book, null);
     if (book.day.slice(0, 7) !== today.slice(0, 7)) book.month_used = 0;
     if (book.day !== today) book.day_used = 0;
     book.day = today;
     return book;
   }
+  function hold(book: Book, held: string | null, until: number | null = null, as: Book["held_as"] = null) {
+    Object.assign(book, { held, held_until: until, held_as: as });
+  }
   const offer = (id: unknown) => settings().plans.find((plan) => plan.id === id);
-  const planOf = ({ plan }: Book) =>
-    offer(plan) ?? offer(settings().plan) ?? { id: settings().plan, label: "Free", monthlyCredits: 0, dailyCredits: 0 };
+  const planOf = ({ held, plan }: Book) =>
+    offer(held) ??
+    offer(plan) ??
+    offer(settings().plan) ?? { id: settings().plan, label: "Free", monthlyCredits: 0, dailyCredits: 0 };
 
   /** What is left of the grant, for the month and of it for today. */
   function grantLeft(book: Book) {
@@ -83,8 +125,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
     const month = Math.max(0, monthlyCredits - book.month_used);
     return { month, today: dailyCredits ? Math.min(month, Math.max(0, dailyCredits - book.day_used)) : month };
   }
-  function renewalOf({ plan, renews, paid_until }: Book): PlanRenewal | undefined {
+  function renewalOf({ plan, renews, paid_until, held, held_until, held_as }: Book): PlanRenewal | undefined {
     const until = new Date(paid_until).toISOString();
+    if (held && held_as)
+      return offer(held)?.pricePaise
+        ? { kind: held_as, ...(held_until !== null && { endsAt: new Date(held_until).toISOString() }) }
+        : undefined;
     if (plan)
       return {
         kind: "subscription",
@@ -105,7 +151,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       dailyBurstCredits: dailyCredits,
       monthlyAiLimit: monthlyCredits,
       dailyAiLimit: dailyCredits,
-      autoRenew: true,
+      autoRenew: settings().autoRenewPlans,
       pendingCheckout: till.isAwaited(accountId),
       ...(renewal && { renewal }),
     };
@@ -117,6 +163,41 @@ export function createBilling({ store, settings, till }: Collaborators) {
     save(book);
     return result;
   };
+  /** Starts a purchase and keeps what became of it, for the people who run the server. */
+  function begin({ id: accountId, email }: Account, plan: string | null, goods: Parameters<typeof till.start>[2]) {
+    const checkout = { account_id: accountId, recurring: goods.recurring ? 1 : 0, plan, at: Date.now() };
+    const keep = (id: string, state: Checkout["state"]) => store.replace("checkouts", { ...checkout, id, state });
+    const started = till.start(accountId, email, {
+      ...goods,
+      deliver() {
+        const result = goods.deliver();
+        const isPaid = result.state === "applied";
+        keep(orderId, isPaid ? "paid" : "refunded");
+        if (isPaid && goods.recurring) store.run("update billing set subscription = ? where account_id = ?", orderId, accountId);
+        return result;
+      },
+    });
+    const orderId = started.orderId ?? started.subscriptionId ?? "";
+    keep(orderId, "not_paid");
+    return started;
+  }
+  /** Until when the account has the plan already, so that buying it again loses no day. */
+  const hasUntil = (book: Book, id: string) =>
+    Math.max(
+      Date.now(),
+      book.plan === id ? book.paid_until : 0,
+      book.held === id && book.held_as === "one_time" ? (book.held_until ?? 0) : 0,
+    );
+
+  function subscriptionOf({ plan, renews, paid_until, subscription }: Book, last?: Checkout): AdminUser["subscription"] {
+    if (plan) {
+      const state = renews ? { state: "renewing", renewsAt: paid_until } : { state: "cancelling", endsAt: paid_until };
+      return { id: subscription ?? "", plan: offer(plan)?.label ?? plan, ...state };
+    }
+    if (!last) return undefined;
+    const state = last.state === "not_paid" ? "checkout_started" : "ended";
+    return { id: last.id, plan: offer(last.plan)?.label ?? "", state };
+  }
 
   return {
     statusOf,
@@ -163,23 +244,40 @@ export function createBilling({ store, settings, till }: Collaborators) {
       save(book);
     },
 
-    startCheckout({ id: accountId, email }: Account, purchase: Exclude<Purchase, { kind: "domain" }>) {
-      const { billingEnabled, topUp } = settings();
+    startCheckout(account: Account, purchase: Exclude<Purchase, { kind: "domain" }>) {
+      const { id: accountId } = account;
+      const { billingEnabled, topUp, autoRenewPlans } = settings();
       if (billingEnabled && purchase?.kind === "topup") {
         const description = `${topUp.credits.toLocaleString("en")} AI tokens`;
         const deliver = delivery(accountId, (book) => {
           book.topup += topUp.credits;
           return { state: "applied", message: `${description} are yours.` };
         });
-        return till.start(accountId, email, { amountPaise: topUp.pricePaise, description, deliver });
+        return begin(account, null, { amountPaise: topUp.pricePaise, description, deliver });
       }
       const plan = billingEnabled && purchase?.kind === "plan" ? offer(purchase.plan) : undefined;
       if (!plan?.pricePaise) throw new Refusal("This server doesn’t sell that.");
       const { id, label, pricePaise } = plan;
       const present = bookOf(accountId);
       if (present.plan === id && present.renews) throw new Refusal(`You have ${label} already. It renews by itself.`);
-      const replaced = present.plan && present.plan !== id ? `It replaces ${planOf(present).label} today. ` : "";
-      return till.start(accountId, email, {
+      if (present.held === id && present.held_until === null) throw new Refusal(`You have ${label} already, and it doesn’t end.`);
+      const inForce = planOf(present);
+      const replaced =
+        inForce.id !== id && (present.plan ?? present.held) && renewalOf(present) ? `It replaces ${inForce.label} today. ` : "";
+      if (!autoRenewPlans) {
+        return begin(account, id, {
+          amountPaise: pricePaise,
+          description: `${label} for 30 days`,
+          note: `${replaced}${label} is paid once, for 30 days.`,
+          deliver: delivery(accountId, (book) => {
+            const until = hasUntil(book, id) + BOUGHT_FOR;
+            Object.assign(book, { plan: null, renews: 0, paid_until: 0 });
+            hold(book, id, until, "one_time");
+            return { state: "applied", message: `You’re on ${label} now.` };
+          }),
+        });
+      }
+      return begin(account, id, {
         amountPaise: pricePaise,
         description: `${label}, each month`,
         note: `${replaced}${label} is paid now, and again each month until you cancel.`,
@@ -187,7 +285,9 @@ export function createBilling({ store, settings, till }: Collaborators) {
         deliver: delivery(accountId, (book) => {
           const isSame = book.plan === id;
           if (isSame && book.renews) return { state: "failed", message: `You have ${label} already. This payment was refunded.` };
-          Object.assign(book, { plan: id, renews: 1, paid_until: monthAfter(isSame ? book.paid_until : Date.now()) });
+          Object.assign(book, { plan: id, renews: 1, paid_until: monthAfter(hasUntil(book, id)) });
+          // Whoever pays for a plan gets it, whatever was given to them before.
+          hold(book, null);
           return { state: "applied", message: `You’re on ${label} now.` };
         }),
       });
@@ -201,6 +301,68 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return wasRenewing
         ? { state: "cancelled", message: "Your plan won’t renew.", status }
         : { state: "unchanged", message: "Your plan doesn’t renew, so nothing changed.", status };
+    },
+
+    /** What the people who run the server decide about all plans. */
+    ownSettings(): BillingSettings {
+      const { billingEnabled, autoRenewPlans } = settings();
+      // The payment provider, which this server plays, has no list of plans.
+      return { available: billingEnabled, autoRenew: autoRenewPlans, plans: [] };
+    },
+    renewByThemselves(on: unknown) {
+      if (!settings().billingEnabled) throw new Refusal("Nothing can be bought on this server.");
+      settings.change({ autoRenewPlans: on === true });
+    },
+    /** Gives an account a plan on an administrator's word. What it pays for goes on beside it. */
+    give(accountId: string, wanted: unknown, as: unknown, endsAt: unknown) {
+      const plan = offer(wanted);
+      if (!plan) throw new Refusal("This server has no such plan.");
+      const book = bookOf(accountId);
+      const isPayment = as === "payment";
+      const until = endsAt === null || endsAt === undefined ? null : Number(endsAt);
+      if (plan.pricePaise === 0) {
+        // The next payment brings back what is subscribed to.
+        hold(book, plan.id, book.plan ? book.paid_until : null, "manual");
+      } else {
+        if (isPayment && until === null) throw new Refusal("A recorded payment needs an end date, as a bought plan has.");
+        if (until !== null && !(until > Date.now())) throw new Refusal("The end date has to be in the future.");
+        if (until !== null && until > Date.now() + LONGEST_HELD)
+          throw new Refusal("The end date can be at most three years away.");
+        hold(book, plan.id, until, isPayment ? "one_time" : "manual");
+      }
+      save(book);
+      const { held, held_until } = book;
+      return { plan: held!, ...(plan.pricePaise > 0 && held_until !== null && { endsAt: held_until }) };
+    },
+    /** Tells of each account what it has, with one look at the database. */
+    overview(): (
+      accountId: string,
+    ) => Pick<
+      AdminUser,
+      "plan" | "payment" | "subscription" | "renewal" | "lastCheckoutAt" | "dailyAiRequests" | "dailyAiLimit"
+    > {
+      const books = new Map(store.all<Book>("select * from billing").map((book) => [book.account_id, book]));
+      const started = new Map<string, Checkout>();
+      for (const checkout of store.all<Checkout>("select * from checkouts"))
+        started.set(`${checkout.account_id} ${checkout.recurring}`, checkout);
+      const { hostedAiLimitsEnabled } = settings();
+      return (accountId) => {
+        const book = brought(accountId, books.get(accountId));
+        const { label, monthlyCredits } = planOf(book);
+        const payment = started.get(`${accountId} 0`);
+        const order = started.get(`${accountId} 1`);
+        const renewal = renewalOf(book);
+        const subscription = subscriptionOf(book, order);
+        return {
+          plan: label,
+          ...(payment && { payment: { state: payment.state, linkId: payment.id } }),
+          ...(subscription && { subscription }),
+          ...(renewal && { renewal: { kind: renewal.kind, ...(renewal.endsAt && { endsAt: Date.parse(renewal.endsAt) }) } }),
+          ...((payment || order) && { lastCheckoutAt: Math.max(payment?.at ?? 0, order?.at ?? 0) }),
+          dailyAiRequests: book.month_used,
+          dailyAiLimit: hostedAiLimitsEnabled ? monthlyCredits : 0,
+        };
+      };
     },
 
     choosePayer(accountId: string, payer: unknown) {

@@ -4,7 +4,7 @@ import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
+import { keptKind } from "../workspaces/output-formats.ts";
 
 type Row = {
   id: number;
@@ -18,7 +18,7 @@ type Listener = RpcStub<WorkpiecesListener>;
 export type Brimlos = ReturnType<typeof createBrimlos>;
 
 const workpiece = (row: Row): Workpiece => {
-  const output = OUTPUT_FORMATS.find((format) => format.output.id === row.output)?.output;
+  const output = keptKind(row.output);
   return {
     id: row.id,
     type: "brimlo",
@@ -60,12 +60,13 @@ export function createBrimlos(store: Store) {
 
   return {
     /** A new app without code. With a chat, it exists only there until the chat's changes are accepted. */
-    create(workspaceId: string, title: unknown, chatId: number | null, output?: OutputKind["id"]): Workpiece {
+    create(workspaceId: string, title: unknown, chatId: number | null, output?: OutputKind): Workpiece {
       const named =
         String(title ?? "")
           .trim()
           .slice(0, 200) || "App";
-      store.insert("brimlos", { workspace_id: workspaceId, title: named, chat_id: chatId, output: output ?? null });
+      const kept = output ? JSON.stringify(output) : null;
+      store.insert("brimlos", { workspace_id: workspaceId, title: named, chat_id: chatId, output: kept });
       const row = rows(workspaceId).at(-1)!;
       tellOf(row);
       return workpiece(row);

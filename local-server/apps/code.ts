@@ -26,7 +26,7 @@ import {
 import { giveBackLost } from "./lost-words.ts";
 
 type Listener = RpcStub<CodeListener>;
-type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
+type NewApp = { title: string; output?: OutputKind; files: Record<string, string> };
 type MergeOptions = { includeDraft?: boolean };
 export type Code = ReturnType<typeof createCode>;
 

@@ -1,7 +1,6 @@
 import type { ChatStreamEvent, WorkpieceFile } from "../../server-api/index.ts";
 import { createArgumentReader } from "../chats/streamed-arguments.ts";
 import type { ToolRequest } from "../models/model-stream.ts";
-import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
 import type { CodeStore } from "./code-store.ts";
 import { changeOf, fileKey, filesOf, writeText } from "./document.ts";
 import type { AppTools, Turn } from "./tools.ts";
@@ -58,7 +57,7 @@ export function createLiveSteps(tools: AppTools, codeStore: CodeStore, turn: Tur
       if (name === "executeCode" && field === "code" && piece) tell({ type: "toolCodeDelta", toolCallId, delta: piece });
       if (name !== "createBrimlo" || field !== "format") return;
       format += piece;
-      const output = done && OUTPUT_FORMATS.find((known) => known.output.id === format)?.output;
+      const output = done && tools.kindOf(format);
       if (output) tell({ type: "toolCallOutputFormat", toolCallId, output });
     });
   }

@@ -1,4 +1,5 @@
-import type { Blueprint } from "../../server-api/index.ts";
+import type { Blueprint, OutputKind } from "../../server-api/index.ts";
+import { keptKind, nameOfKind } from "../workspaces/output-formats.ts";
 import { FORMAT_APPS } from "./formats.ts";
 import PAGE from "./starters/client.jsx?raw";
 import CHECKLIST from "./starters/pictures/checklist.webp?inline";
@@ -31,16 +32,24 @@ type Starter = {
   blueprint: Blueprint;
   files: Record<string, string>;
   /** The kind of content, where it is one. */
-  output?: string;
+  output?: OutputKind;
 };
 
 /** Each app with a few entries, at 1280 × 720. */
 const PICTURES: Record<string, string> = { checklist: CHECKLIST, document: DOCUMENT, expenses: EXPENSES, guests: GUESTS };
 const MADE = new Date("2026-11-02");
 
-function starter(id: string, title: string, description: string, files: Record<string, string>): Starter {
-  const metadata = { title, description, version: 1, author: { name: "Velmo" }, lastUpdated: MADE, bindings: {} };
-  return { blueprint: { id, metadata, screenshotUrl: PICTURES[id] }, files };
+function starter(id: string, title: string, description: string, files: Record<string, string>, output?: OutputKind): Starter {
+  const metadata = {
+    title,
+    description,
+    version: 1,
+    author: { name: "Velmo" },
+    lastUpdated: MADE,
+    bindings: {},
+    ...(output && { output: nameOfKind(output) }),
+  };
+  return { blueprint: { id, metadata, screenshotUrl: PICTURES[id] }, files, output };
 }
 function list(id: string, description: string, about: About): Starter {
   const said = Object.entries(about).map(([name, value]) => `export const ${name} = ${JSON.stringify(value, null, 2)};\n`);
@@ -86,13 +95,11 @@ export const STARTERS: Starter[] = [
     tick: "Coming",
     total: { label: "coming", field: "people", ticked: true },
   }),
-  {
-    ...starter(
-      "document",
-      "Document",
-      "A page to write on, with headings, lists, tables and pictures.",
-      FORMAT_APPS.document!.files,
-    ),
-    output: "document",
-  },
+  starter(
+    "document",
+    "Document",
+    "A page to write on, with headings, lists, tables and pictures.",
+    FORMAT_APPS.document!.files,
+    keptKind("document"),
+  ),
 ];

@@ -1,14 +1,14 @@
-import type { AgentMode, AgentToolCall, VerificationReport, Workpiece } from "../../server-api/index.ts";
+import type { AgentMode, AgentToolCall, OutputKind, VerificationReport, Workpiece } from "../../server-api/index.ts";
 import { type Attachments, dataAddress } from "../chats/attachments.ts";
 import { type Caller, text } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
+import type { Formats } from "../workspaces/output-formats.ts";
 import type { AppChecks } from "./app-checks.ts";
 import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import { fileKey } from "./document.ts";
-import { FORMAT_APPS } from "./formats.ts";
 import { syntaxProblem } from "./page-bundle.ts";
 
 /** Whose turn it is, and where. `read` is the last place in the chat that the agent knows of. */
@@ -30,6 +30,7 @@ type Collaborators = {
   appChecks: AppChecks;
   brimlos: Brimlos;
   code: Code;
+  formats: Pick<Formats, "catalog" | "open">;
   /** The apps that an agent in the chat may work with; null for all. */
   allowedApps: (workspaceId: string, chatId: number) => ReadonlySet<number> | null;
   /** The id of the connection that an agent names. */
@@ -53,6 +54,7 @@ export function createAppTools({
   appChecks,
   brimlos,
   code,
+  formats,
   allowedApps,
   connectionOf,
   others,
@@ -96,25 +98,34 @@ export function createAppTools({
   }
 
   const tools: Record<string, Tool> = {
-    createBrimlo: {
-      description:
-        "Makes a new app in this workspace, without code, or with the code of a standard format. Fill it with writeFile, or a standard format with executeCode.",
-      parameters: {
-        title: text("What the person will call it: two or three words."),
-        format: {
-          type: "string",
-          enum: Object.keys(FORMAT_APPS),
-          description: "A finished app for this kind of content. Leave it out for an app of your own.",
+    // Read anew for each answer: administrators change what is offered.
+    get createBrimlo(): Tool {
+      const offered = formats.catalog();
+      return {
+        description:
+          "Makes a new app in this workspace, without code, or with the code of a standard format. Fill it with writeFile, or a standard format with executeCode.",
+        parameters: {
+          title: text("What the person will call it: two or three words."),
+          ...(offered.length && {
+            format: {
+              type: "string",
+              enum: offered.map(({ id }) => id),
+              description: `A finished app for this kind of content: take it before you build the same. Leave it out for an app of your own. ${offered.map(({ id, about }) => `${id}: ${about}`).join("; ")}`,
+            },
+          }),
         },
-      },
-      required: ["title"],
-      run({ workspaceId, chatId, author }, { title, format }) {
-        const made = FORMAT_APPS[String(format)];
-        if (format && !made) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
-        const output = made ? String(format) : undefined;
-        const app = code.create(workspaceId, chatId, author, { title: String(title), output, files: made?.files ?? {} });
-        return { brimloId: app.id };
-      },
+        required: ["title"],
+        run({ workspaceId, chatId, author }, { title, format }) {
+          const made = format ? formats.open(format) : null;
+          if (format && !made) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
+          const app = code.create(workspaceId, chatId, author, {
+            title: String(title),
+            output: made?.output,
+            files: made?.files ?? {},
+          });
+          return { brimloId: app.id };
+        },
+      };
     },
     readFile: {
       description: `Reads a file of an app, or one that the person attached: ${MOST_READ} characters at once.`,
@@ -291,6 +302,8 @@ export function createAppTools({
       }
     },
     filesOf,
+    /** What is made when an agent names this format. */
+    kindOf: (format: string): OutputKind | undefined => formats.open(format)?.output,
   };
 }
 

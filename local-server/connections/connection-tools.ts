@@ -1,14 +1,19 @@
+import type { GatekeeperVendor } from "../../server-api/index.ts";
 import type { Tool, Turn } from "../apps/tools.ts";
 import { type OutsideEvent, text } from "../outside/service.ts";
-import { VENDORS } from "../outside/vendors.ts";
 import { Refusal } from "../refusal.ts";
 import type { ConnectionRequests } from "./connection-requests.ts";
 import type { Gatekeepers, Usable } from "./gatekeepers.ts";
 
-type Collaborators = { gatekeepers: Gatekeepers; requests: ConnectionRequests };
+type Collaborators = {
+  gatekeepers: Gatekeepers;
+  requests: ConnectionRequests;
+  /** The services that people can connect now. */
+  vendors: () => GatekeeperVendor[];
+};
 
 /** What an agent can do through the workspace's connections, and how it asks for one. */
-export function createConnectionTools({ gatekeepers, requests }: Collaborators): Record<string, Tool> {
+export function createConnectionTools({ gatekeepers, requests, vendors }: Collaborators): Record<string, Tool> {
   return {
     describeBinding: {
       description: "Tells what a connection can do, with the methods that an agent or an app’s code calls.",
@@ -38,9 +43,12 @@ export function createConnectionTools({ gatekeepers, requests }: Collaborators):
       },
     },
     requestConnection: {
-      description: `Asks the person to connect a resource of an outside service, and waits for it. Only for what the task needs and no connection reaches. Services: ${VENDORS.map(
-        ({ id, supportedResources }) => `${id} (${supportedResources.map(({ title }) => title).join(", ")})`,
-      ).join("; ")}.`,
+      get description() {
+        const services = vendors().map(
+          ({ id, supportedResources }) => `${id} (${supportedResources.map(({ title }) => title).join(", ")})`,
+        );
+        return `Asks the person to connect a resource of an outside service, and waits for it. Only for what the task needs and no connection reaches. Services: ${services.join("; ") || "none"}.`;
+      },
       parameters: {
         vendorId: text("The service’s id."),
         resource: text("What of it, as named above."),
@@ -49,7 +57,7 @@ export function createConnectionTools({ gatekeepers, requests }: Collaborators):
       },
       required: ["vendorId", "resource", "reason"],
       async run(turn, { vendorId, resource, reason, url }) {
-        const vendor = VENDORS.find(({ id }) => id === vendorId);
+        const vendor = vendors().find(({ id }) => id === vendorId);
         const kind = vendor?.supportedResources.find(({ title }) => title.toLowerCase() === String(resource).toLowerCase());
         if (!vendor || !kind) throw new Refusal("There is no such service or resource here.");
         const gatekeeperId = await requests.ask(turn, vendor, {

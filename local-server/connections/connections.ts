@@ -9,6 +9,7 @@ import type {
   GatekeeperFrame,
   GatekeeperVendor,
   OpenedPage,
+  ResourceVendor,
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
@@ -17,6 +18,7 @@ import type { OutsideService } from "../outside/service.ts";
 import { AMBIENT_VENDORS, patternAccepts, VENDORS } from "../outside/vendors.ts";
 import { escapeHtml, sendDone, sendPage } from "../pages.ts";
 import { Refusal } from "../refusal.ts";
+import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
 
 type Row = { id: string; vendor_id: string; name: string; granted: string; expired: number };
@@ -30,7 +32,12 @@ const PAGE_LIFETIME = 30 * 60_000;
 const KNOWN = [...VENDORS, ...AMBIENT_VENDORS];
 
 /** Outside services that people have connected, and the pages on which they connect them. */
-export function createConnections(store: Store, ownUrl: string, services: Partial<Record<string, OutsideService>>) {
+export function createConnections(
+  store: Store,
+  settings: ReturnType<typeof createSettings>,
+  ownUrl: string,
+  services: Partial<Record<string, OutsideService>>,
+) {
   store.define(`create table if not exists connections (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -44,6 +51,21 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
   const errands = new Map<string, Errand>();
 
   const vendorOf = (id: unknown) => KNOWN.find((vendor) => vendor.id === id);
+  /** Of these services what people may newly connect; what they have stays theirs. */
+  function offered(vendors: GatekeeperVendor[]): GatekeeperVendor[] {
+    const { connectorModes, resourcesOff } = settings();
+    return vendors
+      .filter(({ id }) => connectorModes[id] !== "disabled")
+      .map((vendor) => {
+        const off = resourcesOff[vendor.id] ?? [];
+        return { ...vendor, supportedResources: vendor.supportedResources.filter(({ urlPattern }) => !off.includes(urlPattern)) };
+      });
+  }
+  const mayConnect = (vendorId: string, pattern: string) =>
+    offered(KNOWN).some(
+      ({ id, supportedResources }) => id === vendorId && supportedResources.some(({ urlPattern }) => urlPattern === pattern),
+    );
+  const isEverybodys = (vendorId: string) => settings().connectorModes[vendorId] === "enabled";
   const rowOf = (accountId: string, id: unknown) =>
     store.get<Row>("select * from connections where id = ? and account_id = ?", String(id), accountId);
 
@@ -74,6 +96,31 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
     return { url: `${ownUrl}/gatekeeper/connect/${key}` };
   }
 
+  /** Adds a service without a sign-in. */
+  function addAmbient(accountId: string, vendor: GatekeeperVendor) {
+    const id = randomUUID();
+    store.insert("connections", {
+      id,
+      account_id: accountId,
+      vendor_id: vendor.id,
+      name: "",
+      granted: "[]",
+      expired: 0,
+      created: Date.now(),
+    });
+    tellOf(accountId, id);
+  }
+  /** Those that a person has. What is on for everyone they get with the first look. */
+  function ambient(accountId: string): { connectionId: string; vendor: GatekeeperVendor }[] {
+    const find = () => store.all<Row>("select * from connections where account_id = ?", accountId);
+    const has = new Set(find().map((row) => row.vendor_id));
+    for (const vendor of AMBIENT_VENDORS) if (isEverybodys(vendor.id) && !has.has(vendor.id)) addAmbient(accountId, vendor);
+    return find().flatMap((row) => {
+      const vendor = AMBIENT_VENDORS.find(({ id }) => id === row.vendor_id);
+      return vendor ? [{ connectionId: row.id, vendor }] : [];
+    });
+  }
+
   /** Keeps what the person decided on the vendor's page. */
   function settle({ accountId, vendor, wanted, row: opened }: Errand, form: URLSearchParams) {
     // The account as it is now: it may have changed while the page was open.
@@ -97,7 +144,44 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
   }
 
   return {
+    /** The services that people can sign in to. */
+    vendors: () => offered(VENDORS),
+    mayConnect,
+    /** Every service with what administrators decided about it. */
+    directory(): ResourceVendor[] {
+      const { connectorModes, resourcesOff } = settings();
+      return KNOWN.map(({ id, description, supportedResources }) => ({
+        vendorId: id,
+        displayName: description.displayName,
+        ...(description.logo && { logo: description.logo }),
+        enabled: connectorModes[id] !== "disabled",
+        autoProvisions: AMBIENT_VENDORS.some((vendor) => vendor.id === id),
+        ambientMode: connectorModes[id] ?? "optional",
+        resources: supportedResources.map(({ urlPattern, title, description }) => {
+          return { urlPattern, title, description, enabled: !resourcesOff[id]?.includes(urlPattern) };
+        }),
+      }));
+    },
+    setMode(vendorId: unknown, mode: unknown) {
+      const vendor = vendorOf(vendorId);
+      const modes = AMBIENT_VENDORS.some(({ id }) => id === vendorId)
+        ? (["disabled", "optional", "enabled"] as const)
+        : (["disabled", "enabled"] as const);
+      const known = modes.find((item) => item === mode);
+      if (!vendor || !known) throw new Refusal("This service can’t be switched that way.");
+      settings.change({ connectorModes: { ...settings().connectorModes, [vendor.id]: known } });
+    },
+    offerResource(vendorId: unknown, urlPattern: unknown, on: unknown) {
+      const vendor = vendorOf(vendorId);
+      const pattern = vendor?.supportedResources.find((resource) => resource.urlPattern === urlPattern)?.urlPattern;
+      if (!vendor || !pattern) throw new Refusal("This service has no such resource.");
+      const { resourcesOff } = settings();
+      const others = (resourcesOff[vendor.id] ?? []).filter((item) => item !== pattern);
+      settings.change({ resourcesOff: { ...resourcesOff, [vendor.id]: on === true ? others : [...others, pattern] } });
+    },
+
     subscribe({ accountId, signal }: Session, listener: Listener) {
+      ambient(accountId);
       return audiences.of(accountId).add(listener, signal, (newcomer) => {
         for (const row of store.all<Row>("select * from connections where account_id = ? order by created", accountId)) {
           describe(newcomer, row);
@@ -107,49 +191,37 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
     },
 
     connect(accountId: string, vendorId: unknown, patterns?: string[] | null): OpenedPage {
-      const vendor = VENDORS.find(({ id }) => id === vendorId);
+      const vendor = offered(VENDORS).find(({ id }) => id === vendorId);
       if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
       const grantable = vendor.supportedResources.filter((resource) => resource.grantable);
       return openPage({ accountId, vendor, wanted: patterns ?? grantable.map((resource) => resource.urlPattern) });
     },
-    widen: (accountId: string, id: unknown, patterns: string[]): OpenedPage =>
-      openPage({ accountId, ...own(accountId, id), wanted: patterns }),
+    widen(accountId: string, id: unknown, patterns: string[]): OpenedPage {
+      const { row, vendor } = own(accountId, id);
+      return openPage({ accountId, row, vendor, wanted: patterns.filter((pattern) => mayConnect(vendor.id, pattern)) });
+    },
     reconnect: (accountId: string, id: unknown): OpenedPage => openPage({ accountId, ...own(accountId, id), wanted: [] }),
     disconnect(accountId: string, id: unknown) {
-      const { row } = own(accountId, id);
+      const { row, vendor } = own(accountId, id);
+      if (isEverybodys(vendor.id) && AMBIENT_VENDORS.includes(vendor))
+        throw new Refusal(`${vendor.description.displayName} is on for everyone here.`);
       store.run("delete from connections where id = ?", row.id);
       tellOf(accountId, row.id);
     },
 
     /** The services without a sign-in that the person hasn't added. */
     addable(accountId: string): AddableGatekeeper[] {
-      const added = new Set(this.ambient(accountId).map(({ vendor }) => vendor.id));
-      return AMBIENT_VENDORS.filter(({ id }) => !added.has(id));
+      const added = new Set(ambient(accountId).map(({ vendor }) => vendor.id));
+      return offered(AMBIENT_VENDORS).filter(({ id }) => !added.has(id));
     },
     /** Adds one of them; one that is there already stays as it is. */
     provision(accountId: string, vendorId: unknown) {
       const vendor = AMBIENT_VENDORS.find(({ id }) => id === vendorId);
-      if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
-      if (!this.addable(accountId).includes(vendor)) return;
-      const id = randomUUID();
-      store.insert("connections", {
-        id,
-        account_id: accountId,
-        vendor_id: vendor.id,
-        name: "",
-        granted: "[]",
-        expired: 0,
-        created: Date.now(),
-      });
-      tellOf(accountId, id);
+      if (ambient(accountId).some((added) => added.vendor === vendor)) return;
+      if (!vendor || !offered([vendor]).length) throw new Refusal("This deployment doesn’t offer that service.");
+      addAmbient(accountId, vendor);
     },
-    ambient(accountId: string): { connectionId: string; vendor: GatekeeperVendor }[] {
-      const rows = store.all<Row>("select * from connections where account_id = ?", accountId);
-      return rows.flatMap((row) => {
-        const vendor = AMBIENT_VENDORS.find(({ id }) => id === row.vendor_id);
-        return vendor ? [{ connectionId: row.id, vendor }] : [];
-      });
-    },
+    ambient,
     serviceOf: (vendorId: string): OutsideService | undefined => services[vendorId],
     /** Whether anybody may see what lies there, without an account. */
     isPublic: (vendorId: string, address: string): boolean =>

@@ -199,6 +199,8 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const reached = connections.reach(accountId, connectionId, url);
       if (!reached) return null;
       const { vendor, resource } = reached;
+      if (!connections.mayConnect(vendor.id, resource.urlPattern))
+        throw new Refusal(`${vendor.description.displayName}: ${resource.title} can’t be connected here any more.`);
       const id = String(connectionId);
       const title =
         connections.serviceOf(vendor.id)?.titleOf?.(id, url) ?? `${resource.title} ${partsOf(url).at(-1) ?? ""}`.trim();

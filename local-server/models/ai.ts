@@ -1,7 +1,7 @@
 import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
-import type { Model } from "../../server-api/index.ts";
+import type { Model, ProviderIncident } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import { TEST_MENU } from "../test-menu.ts";
@@ -49,6 +49,13 @@ function countTokens(tell: (tokens: number) => void): Transform {
   });
 }
 
+const MOST_INCIDENTS = 100;
+/** What the provider refuses for reasons of the deployment's own; null for a request that was at fault. */
+function incidentOf(status: number): string | null {
+  const known: Record<number, string> = { 401: "bad_key", 402: "out_of_credits", 403: "bad_key", 429: "rate_limited" };
+  return known[status] ?? (status >= 500 ? "server_error" : null);
+}
+
 /** The models of this server. They are OpenRouter's, paid with the saved key, or a test's own. */
 export function createAi(options: {
   openrouterKey: string | null;
@@ -58,10 +65,13 @@ export function createAi(options: {
 }) {
   const { openrouterKey, testUrl, settings, allowance } = options;
   const known = (id: unknown) => MODELS.find((model) => model.id === id) ?? MODELS[0]!;
+  const incidents: ProviderIncident[] = [];
 
   return {
     models: MODELS,
     modelOf: known,
+    /** When the provider refused since this server started, the newest last. */
+    incidents: incidents as readonly ProviderIncident[],
     /** Why nothing is answered, or null. */
     off: testUrl || openrouterKey ? null : OFF,
 
@@ -72,7 +82,7 @@ export function createAi(options: {
     async complete(accountId: string, body: Record<string, unknown>, signal: AbortSignal): Promise<Completion> {
       if (!testUrl && !openrouterKey) throw new Refusal(OFF);
       allowance.mayAsk(accountId);
-      const { id } = known(body.model);
+      const { id, name } = known(body.model);
       const model = testUrl ? id : (settings().modelNames[id] ?? ANY_MODEL);
       const counted = body.stream ? { stream_options: { include_usage: true } } : {};
       const content = Buffer.from(JSON.stringify({ ...body, ...counted, model }));
@@ -88,6 +98,10 @@ export function createAi(options: {
           },
         });
         outgoing.once("response", (answer) => {
+          const { statusCode: upstreamStatus = 502 } = answer;
+          const kind = incidentOf(upstreamStatus);
+          if (kind) incidents.push({ at: Date.now(), kind, source: name, upstreamStatus });
+          if (incidents.length > MOST_INCIDENTS) incidents.shift();
           const counted = pipeline(
             answer,
             countTokens((tokens) => allowance.spend(accountId, tokens)),

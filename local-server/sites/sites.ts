@@ -3,9 +3,9 @@ import { Resolver } from "node:dns/promises";
 import { isIP } from "node:net";
 import { domainToASCII } from "node:url";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../app/common/site-address.ts";
-import type { SiteDomain, SiteState } from "../../server-api/index.ts";
+import type { PublishedSite, SiteDomain, SiteState, SitesConfig } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
-import type { Settings } from "../settings.ts";
+import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 
@@ -20,6 +20,8 @@ export type Site = { workspaceId: string; brimloId: number; suspended: boolean }
 const DOMAIN = "localhost";
 const HOSTNAME = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/;
 const MOST_DOMAINS = 20;
+const MOST_REASON = 1_000;
+const PAUSED = "Publishing is paused on this server.";
 /** The studio's pages have these names inside the application. */
 const STUDIO_NAMES = ["localhost", "velmo-app.localhost", "velmo-host.localhost"];
 
@@ -27,7 +29,7 @@ const nameOf = (host = "") => host.toLowerCase().replace(/:\d*$/, "").replace(/\
 
 type Collaborators = {
   store: Store;
-  settings: () => Settings;
+  settings: ReturnType<typeof createSettings>;
   sharing: Pick<Workspaces["sharing"], "ownerOf" | "isPrivate">;
   ownUrl: string;
   available: boolean;
@@ -58,6 +60,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       primary key (brimlo_id, hostname)
     );
     create unique index if not exists attached_domains on site_domains (hostname) where attached = 1`);
+  store.addColumn("sites", "published", "integer not null default 0");
   const followers = new Set<() => void>();
   const { port } = new URL(ownUrl);
 
@@ -69,15 +72,27 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     return name === publicName || name === siteDomainTarget?.cname;
   }
 
-  /** Why the site isn't served, or null. */
-  function suspension({ brimlo_id, workspace_id }: SiteRow): { reason: string; byConnection?: true } | null {
+  /** Every address that the site has had. */
+  const addressesOf = ({ brimlo_id }: SiteRow) =>
+    store.all<{ slug: string }>("select slug from site_addresses where brimlo_id = ?", brimlo_id).map(({ slug }) => slug);
+  /** Why an administrator suspended the site, which may be without words; null when nobody did. */
+  function verdict(site: SiteRow): string | null {
     const { suspendedSites } = settings();
-    const had = store.all<{ slug: string }>("select slug from site_addresses where brimlo_id = ?", brimlo_id);
-    const listed = had.find(({ slug }) => Object.hasOwn(suspendedSites, slug));
-    if (listed) return { reason: String(suspendedSites[listed.slug] ?? "") };
+    const listed = addressesOf(site).find((slug) => Object.hasOwn(suspendedSites, slug));
+    return listed === undefined ? null : String(suspendedSites[listed] ?? "");
+  }
+  /** Why the site isn't served, or null. */
+  function suspension(site: SiteRow): { reason: string; byConnection?: true } | null {
+    const reason = verdict(site);
+    if (reason !== null) return { reason };
+    if (settings().sitesDisabled) return { reason: PAUSED };
+    return lock(site);
+  }
+  function lock({ workspace_id }: SiteRow): { reason: string; byConnection: true } | null {
     if (!sharing.isPrivate(workspace_id)) return null;
     return { reason: "Its workspace is connected to data that can’t be shared.", byConnection: true };
   }
+  const addressOf = ({ slug }: SiteRow) => `http://${slug}.${DOMAIN}:${port}`;
   const siteOf = (brimloId: number) => store.get<SiteRow>("select * from sites where brimlo_id = ?", brimloId);
 
   function stateOf(brimloId: number): SiteState {
@@ -94,7 +109,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       ...(site && {
         published: {
           slug: site.slug,
-          url: `http://${site.slug}.${DOMAIN}:${port}`,
+          url: addressOf(site),
           suspended: halt !== null,
           ...(halt?.reason && halt),
           domains: domains.map(domainOf),
@@ -102,8 +117,11 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       }),
     };
   }
-  function changed(brimloId: number): SiteState {
+  function tellFollowers() {
     for (const follower of [...followers]) follower();
+  }
+  function changed(brimloId: number): SiteState {
+    tellFollowers();
     return stateOf(brimloId);
   }
   function domainRow(brimloId: number, hostname: unknown): DomainRow {
@@ -113,6 +131,11 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     return row;
   }
 
+  function published(slug: unknown): SiteRow {
+    const site = bySlug(String(slug));
+    if (!site) throw new Refusal("This site isn’t published any more.");
+    return site;
+  }
   const bySlug = (slug: string) => store.get<SiteRow>("select * from sites where slug = ?", slug);
   /** The site to which a domain leads, once it is proven whose it is. */
   const under = (hostname: string) =>
@@ -167,6 +190,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
 
     publish(workspaceId: string, brimloId: number, wanted: unknown): SiteState {
       if (!available) throw new Refusal("Apps can’t run on this computer, so none can be published.");
+      if (settings().sitesDisabled) throw new Refusal(PAUSED);
       const slug = String(wanted).trim().toLowerCase();
       if (!SITE_SLUG_PATTERN.test(slug)) throw new Refusal(SITE_SLUG_RULE);
       if (sharing.isPrivate(workspaceId))
@@ -187,11 +211,12 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         // Its last address is its newest row.
         store.run("insert or replace into site_addresses (slug, account_id, brimlo_id) values (?, ?, ?)", slug, owner, brimloId);
         store.run(
-          `insert into sites (brimlo_id, workspace_id, slug) values (?, ?, ?)
+          `insert into sites (brimlo_id, workspace_id, slug, published) values (?, ?, ?, ?)
            on conflict (brimlo_id) do update set slug = excluded.slug`,
           brimloId,
           workspaceId,
           slug,
+          Date.now(),
         );
       });
       return changed(brimloId);
@@ -247,6 +272,72 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       store.run("delete from site_domains where brimlo_id = ? and hostname = ?", brimloId, hostname);
       return changed(brimloId);
     },
+
+    config: (): SitesConfig => ({ available, domain: DOMAIN, disabled: settings().sitesDisabled }),
+    /** Of everybody, the newest first. */
+    listAll(): PublishedSite[] {
+      const sites = store.all<SiteRow & { published: number; username: string | null; name: string | null }>(
+        `select sites.*, username, name from sites join site_addresses using (slug)
+         left join accounts on accounts.id = account_id order by published desc, slug`,
+      );
+      const domains = store.all<{ brimlo_id: number; hostname: string }>(
+        "select brimlo_id, hostname from site_domains where attached = 1 order by rowid",
+      );
+      return sites.map((site) => {
+        const judged = verdict(site);
+        const reason = judged ?? lock(site)?.reason;
+        return {
+          slug: site.slug,
+          url: addressOf(site),
+          ownerId: site.username ?? site.name ?? "",
+          published: site.published,
+          suspended: judged !== null,
+          ...(reason && { reason }),
+          domains: domains.filter(({ brimlo_id }) => brimlo_id === site.brimlo_id).map(({ hostname }) => hostname),
+        };
+      });
+    },
+    pause(disabled: unknown) {
+      settings.change({ sitesDisabled: disabled === true });
+      tellFollowers();
+    },
+    suspend(slug: unknown, suspended: unknown, reason: unknown) {
+      const site = published(slug);
+      const addresses = addressesOf(site);
+      const others = Object.entries(settings().suspendedSites).filter(([address]) => !addresses.includes(address));
+      const own =
+        suspended === true
+          ? [
+              [
+                site.slug,
+                String(reason ?? "")
+                  .trim()
+                  .slice(0, MOST_REASON),
+              ],
+            ]
+          : [];
+      settings.change({ suspendedSites: Object.fromEntries([...others, ...own]) });
+      tellFollowers();
+    },
+    /** Leads a domain to the site on an administrator's word, without the record that proves whose it is. */
+    async setDomain(slug: unknown, wanted: unknown, on: unknown) {
+      const { brimlo_id: brimloId, workspace_id: workspaceId } = published(slug);
+      if (on !== true) return void this.removeDomain(brimloId, wanted);
+      const hostname = domainToASCII(nameOf(String(wanted).trim()));
+      if (!HOSTNAME.test(hostname)) throw new Refusal(`“${wanted}” is no domain. Type it alone, such as www.example.com.`);
+      const other = under(hostname);
+      if (other && other.brimlo_id !== brimloId)
+        throw new Refusal(`“${hostname}” shows the site ${other.slug}. Remove it there first.`);
+      const buyer = buyerOf(hostname);
+      if (buyer !== null && buyer !== sharing.ownerOf(workspaceId)) throw new Refusal(`“${hostname}” is somebody else’s.`);
+      if (buyer === null) {
+        if (isOwn(hostname) || hostname.endsWith(`.${DOMAIN}`)) throw new Refusal(`“${hostname}” is a name of this server.`);
+        const { siteDomainTarget: target } = settings();
+        const leads = target && (await leadsTo(hostname, target));
+        if (leads !== "ok") throw new Refusal(`“${hostname}” doesn’t lead to this server. Change its records first.`);
+      }
+      attach(brimloId, hostname);
+    },
   };
 }
 
@@ -272,23 +363,33 @@ async function lookUp<Answer>(question: Promise<Answer[]>): Promise<Answer[]> {
   }
 }
 
-async function checkRecords(hostname: string, { name, value }: { name: string; value: string }, target: Target): Promise<Check> {
-  const resolver = new Resolver({ timeout: 3_000, tries: 2 });
+const createResolver = () => new Resolver({ timeout: 3_000, tries: 2 });
+const NO_ANSWER = "The domain’s records couldn’t be looked up. Check the internet connection, then try again.";
+
+async function whereTo(resolver: Resolver, hostname: string, target: Target): Promise<Check["dns"]> {
+  const [names, addresses, ours] = await Promise.all([
+    lookUp(resolver.resolveCname(hostname)),
+    lookUp(resolver.resolve4(hostname)),
+    target.ip ? [target.ip] : lookUp(resolver.resolve4(target.cname)),
+  ]);
+  const pointsHere = names.includes(target.cname) || addresses.some((address) => ours.includes(address));
+  return pointsHere ? "ok" : names.length || addresses.length ? "elsewhere" : "missing";
+}
+async function leadsTo(hostname: string, target: Target): Promise<Check["dns"]> {
   try {
-    const [texts, names, addresses, ours] = await Promise.all([
-      lookUp(resolver.resolveTxt(name)),
-      lookUp(resolver.resolveCname(hostname)),
-      lookUp(resolver.resolve4(hostname)),
-      target.ip ? [target.ip] : lookUp(resolver.resolve4(target.cname)),
-    ]);
-    const pointsHere = names.includes(target.cname) || addresses.some((address) => ours.includes(address));
-    return {
-      txt: texts.some((parts) => parts.join("") === value) ? "found" : "missing",
-      dns: pointsHere ? "ok" : names.length || addresses.length ? "elsewhere" : "missing",
-    };
+    return await whereTo(createResolver(), hostname, target);
   } catch (error) {
     console.error(`the records of ${hostname} could not be looked up:`, (error as Error).message);
-    const sentence = "The domain’s records couldn’t be looked up. Check the internet connection, then try again.";
-    return { txt: "missing", dns: "missing", error: sentence };
+    throw new Refusal(NO_ANSWER);
+  }
+}
+async function checkRecords(hostname: string, { name, value }: { name: string; value: string }, target: Target): Promise<Check> {
+  const resolver = createResolver();
+  try {
+    const [texts, dns] = await Promise.all([lookUp(resolver.resolveTxt(name)), whereTo(resolver, hostname, target)]);
+    return { txt: texts.some((parts) => parts.join("") === value) ? "found" : "missing", dns };
+  } catch (error) {
+    console.error(`the records of ${hostname} could not be looked up:`, (error as Error).message);
+    return { txt: "missing", dns: "missing", error: NO_ANSWER };
   }
 }

@@ -17,6 +17,7 @@ import { writeText } from "../apps/document.ts";
 import { STARTERS } from "../apps/starters.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
+import { type FormatTemplate, keptKind, nameOfKind } from "./output-formats.ts";
 import type { Workspaces } from "./workspaces.ts";
 
 type Row = {
@@ -106,10 +107,19 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
   function shown(row: Row): Blueprint {
     const author = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
     const { title, description, version } = row;
+    const output = keptKind(row.output);
     const lastUpdated = new Date(row.updated);
     return {
       id: row.id,
-      metadata: { title, description, version, author, lastUpdated, bindings: JSON.parse(row.bindings ?? "{}") },
+      metadata: {
+        title,
+        description,
+        version,
+        author,
+        lastUpdated,
+        bindings: JSON.parse(row.bindings ?? "{}"),
+        ...(output && { output: nameOfKind(output) }),
+      },
       ...addressOf(row),
     };
   }
@@ -133,7 +143,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
         brimlo_id: brimloId,
         title: clean(title, 200) || app.title,
         description: describe(description),
-        output: app.output?.id ?? null,
+        output: app.output ? JSON.stringify(app.output) : null,
         files,
         code_date: now,
         updated: now,
@@ -190,6 +200,20 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
       const row = find(id);
       return row ? shown(row) : null;
     },
+    /** What a standard format offers when it is this template; null when there is none. */
+    asFormat(id: string): FormatTemplate | null {
+      const blueprint = this.read(id);
+      if (!blueprint) return null;
+      const { title, description = "", output, bindings } = blueprint.metadata;
+      const files = store.get<{ files: string }>("select files from blueprints where id = ?", id);
+      return {
+        title,
+        description,
+        declared: output,
+        requiresSetup: Object.keys(bindings).length > 0,
+        files: files ? JSON.parse(files.files) : STARTERS.find((item) => item.blueprint.id === id)!.files,
+      };
+    },
     /** The newest first, and then what comes with this server. */
     listFeatured(): Blueprint[] {
       const rows = store.all<Row>(
@@ -232,7 +256,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
       if (!starter && !row) throw new Refusal("This template doesn’t exist any more.");
       const title = starter?.blueprint.metadata.title ?? row!.title;
       const workspaceId = workspaces.create(accountId);
-      const app = brimlos.create(workspaceId, title, null, starter?.output ?? row?.output ?? undefined);
+      const app = brimlos.create(workspaceId, title, null, starter ? starter.output : keptKind(row!.output));
       const document = new Y.Doc();
       const files: Record<string, string> = starter?.files ?? JSON.parse(row!.files);
       for (const [name, text] of Object.entries(files)) {

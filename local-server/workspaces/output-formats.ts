@@ -1,12 +1,152 @@
-import type { OutputFormat } from "../../server-api/index.ts";
+import type { AdminFormatEntry, FormatChanges, OutputFormat, OutputKind, OutputName } from "../../server-api/index.ts";
+import { FORMAT_APPS } from "../apps/formats.ts";
+import { Refusal } from "../refusal.ts";
+import type { createSettings, KeptFormat } from "../settings.ts";
 
-/** The kinds of output a message can ask for, in the order they are offered. */
-export const OUTPUT_FORMATS: OutputFormat[] = [
-  { blueprintId: "format.document", output: { id: "document", noun: "Doc", plural: "Docs", icon: "fileText" } },
-  { blueprintId: "format.spreadsheet", output: { id: "spreadsheet", noun: "Sheet", plural: "Sheets", icon: "gridNine" } },
-  { blueprintId: "format.slides", output: { id: "presentation", noun: "Slide", plural: "Slides", icon: "presentation" } },
-  { blueprintId: "format.design", output: { id: "design", noun: "Design", plural: "Designs", icon: "image" } },
-  { blueprintId: "format.site", output: { id: "site", noun: "Site", plural: "Sites", icon: "appWindow" } },
-  { blueprintId: "format.diagram", output: { id: "diagram", noun: "Diagram", plural: "Diagrams", icon: "flowArrow" } },
-  { blueprintId: "format.building", output: { id: "building", noun: "Building", plural: "Buildings", icon: "buildings" } },
-].map((format) => ({ ...format, requiresSetup: false }));
+/** The kinds of output that come with this server, by the ids under which they are offered. */
+const BUNDLED = new Map<string, OutputKind>([
+  ["format.document", { id: "document", noun: "Doc", plural: "Docs", icon: "fileText" }],
+  ["format.spreadsheet", { id: "spreadsheet", noun: "Sheet", plural: "Sheets", icon: "gridNine" }],
+  ["format.slides", { id: "presentation", noun: "Slide", plural: "Slides", icon: "presentation" }],
+  ["format.design", { id: "design", noun: "Design", plural: "Designs", icon: "image" }],
+  ["format.site", { id: "site", noun: "Site", plural: "Sites", icon: "appWindow" }],
+  ["format.diagram", { id: "diagram", noun: "Diagram", plural: "Diagrams", icon: "flowArrow" }],
+  ["format.building", { id: "building", noun: "Building", plural: "Buildings", icon: "buildings" }],
+]);
+const MOST_NAMED = 60;
+const MOST_HINTED = 500;
+const PARTS = ["noun", "plural", "icon"] as const;
+
+/** What was kept of an app's kind when it was made: its name then, or the id alone of one that came with the server. */
+export function keptKind(kept: string | null): OutputKind | undefined {
+  if (kept?.startsWith("{")) return JSON.parse(kept);
+  return [...BUNDLED.values()].find(({ id }) => id === kept);
+}
+export const nameOfKind = ({ noun, plural, icon }: OutputKind): OutputName => ({ noun, plural, icon });
+
+/** A template, as far as a format needs it. */
+export type FormatTemplate = {
+  title: string;
+  description: string;
+  declared?: OutputName;
+  /** Whoever starts from it has to connect something first. */
+  requiresSetup: boolean;
+  files: Record<string, string>;
+};
+type Collaborators = {
+  settings: ReturnType<typeof createSettings>;
+  /** Null for one that doesn't exist any more. */
+  templateOf: (blueprintId: string) => FormatTemplate | null;
+};
+export type Formats = ReturnType<typeof createFormats>;
+
+/** The kinds of output that a message can ask for: what comes with the server, and the templates that administrators add. */
+export function createFormats({ settings, templateOf }: Collaborators) {
+  /** In the order in which they are offered; what the settings don't name yet comes last. */
+  function kept(): KeptFormat[] {
+    const { formats } = settings();
+    const named = new Set(formats.map(({ blueprintId }) => blueprintId));
+    return [...formats, ...[...BUNDLED.keys()].filter((id) => !named.has(id)).map((blueprintId) => ({ blueprintId }))];
+  }
+  function describe({ blueprintId, enabled = true, overrides = {}, agentHint = "" }: KeptFormat): AdminFormatEntry {
+    const kind = BUNDLED.get(blueprintId);
+    const template = kind ? null : templateOf(blueprintId);
+    const declared = kind ? nameOfKind(kind) : template?.declared;
+    const noun = overrides.noun ?? declared?.noun;
+    return {
+      blueprintId,
+      enabled,
+      output: noun
+        ? {
+            noun,
+            plural: overrides.plural ?? (overrides.noun ? `${noun}s` : declared!.plural),
+            icon: overrides.icon ?? declared?.icon ?? "appWindow",
+          }
+        : null,
+      missing: !kind && !template,
+      bundled: kind !== undefined,
+      blueprintTitle: kind?.noun ?? template?.title ?? "",
+      blueprintDescription: template?.description ?? "",
+      ...(declared && { declared }),
+      overrides,
+      agentHint,
+    };
+  }
+  function offered(): (OutputFormat & Pick<AdminFormatEntry, "agentHint">)[] {
+    return kept().flatMap((format) => {
+      const { blueprintId, enabled, output, missing, blueprintDescription: description, agentHint } = describe(format);
+      if (!enabled || !output || missing) return [];
+      const kind = { id: BUNDLED.get(blueprintId)?.id ?? blueprintId, ...output };
+      const requiresSetup = templateOf(blueprintId)?.requiresSetup ?? false;
+      return [{ blueprintId, requiresSetup, ...(description && { description }), output: kind, agentHint }];
+    });
+  }
+  /** Those for which an agent gets a finished app, by the id that it names. */
+  function made() {
+    return offered().filter(
+      ({ blueprintId, requiresSetup, output }) => !requiresSetup && (!BUNDLED.has(blueprintId) || FORMAT_APPS[output.id]),
+    );
+  }
+  function change(blueprintId: unknown, next: (format: KeptFormat) => KeptFormat | null) {
+    const formats = kept();
+    const at = formats.findIndex((format) => format.blueprintId === blueprintId);
+    if (at < 0) throw new Refusal("This format isn’t in the list any more.");
+    const changed = next(formats[at]!);
+    formats.splice(at, 1, ...(changed ? [changed] : []));
+    settings.change({ formats });
+  }
+
+  return {
+    list: (): OutputFormat[] => offered().map(({ agentHint: _, ...format }) => format),
+    /** The finished apps that an agent can begin with, as it reads of them. */
+    catalog: () =>
+      made().map(({ output, description, agentHint }) => ({
+        id: output.id,
+        about: [`“${output.noun}”`, description, agentHint].filter(Boolean).join(" -- "),
+      })),
+    /** The finished app that an agent names; null for none. */
+    open(id: unknown): { output: OutputKind; files: Record<string, string> } | null {
+      const format = made().find(({ output }) => output.id === id);
+      if (!format) return null;
+      const files = FORMAT_APPS[format.output.id]?.files ?? templateOf(format.blueprintId)!.files;
+      return { output: format.output, files };
+    },
+
+    entries: (): AdminFormatEntry[] => kept().map(describe),
+    promote(blueprintId: unknown) {
+      const id = String(blueprintId);
+      if (!templateOf(id)) throw new Refusal("This template doesn’t exist any more.");
+      const formats = kept();
+      if (formats.some((format) => format.blueprintId === id)) throw new Refusal("This template is a standard format already.");
+      settings.change({ formats: [...formats, { blueprintId: id }] });
+    },
+    update(blueprintId: unknown, { enabled, overrides, agentHint }: FormatChanges) {
+      change(blueprintId, (format) => {
+        const names = { ...format.overrides };
+        for (const part of PARTS) {
+          const given = overrides?.[part];
+          if (given === undefined) continue;
+          const name = given === null ? "" : String(given).trim().slice(0, MOST_NAMED);
+          if (name) names[part] = name;
+          else delete names[part];
+        }
+        return {
+          ...format,
+          overrides: names,
+          ...(enabled !== undefined && { enabled: enabled === true }),
+          ...(agentHint !== undefined && { agentHint: String(agentHint).trim().slice(0, MOST_HINTED) }),
+        };
+      });
+    },
+    remove(blueprintId: unknown) {
+      if (BUNDLED.has(String(blueprintId))) throw new Refusal("This format comes with the server. Switch it off instead.");
+      change(blueprintId, () => null);
+    },
+    /** What the order doesn't name stays behind it: somebody else may just have added it. */
+    order(blueprintIds: unknown) {
+      if (!Array.isArray(blueprintIds)) throw new Refusal("Name the formats in their order.");
+      const place = (id: string) => (blueprintIds.includes(id) ? blueprintIds.indexOf(id) : blueprintIds.length);
+      settings.change({ formats: kept().toSorted((a, b) => place(a.blueprintId) - place(b.blueprintId)) });
+    },
+  };
+}

@@ -32,6 +32,7 @@ import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash
 import { patternAccepts } from "../outside/vendors.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
+import { keptKind } from "./output-formats.ts";
 
 const MOST_CHARACTERS = 200_000;
 const MOST_FILES = 50;
@@ -174,7 +175,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
   createBrimlo(title: string, _description?: string | null, kind?: string | null) {
     const { brimlos, workspaces } = this.#open;
-    const { id } = brimlos.create(this.#id, title, null, kind === "SITE" ? "site" : undefined);
+    const { id } = brimlos.create(this.#id, title, null, kind === "SITE" ? keptKind("site") : undefined);
     workspaces.touch(this.#id, Date.now(), String(title));
     return this.getBrimlo(id);
   }

@@ -1,0 +1,70 @@
+import type { AdminUser, PlanChange, PlanChangeResult, PlanId, UserList } from "../../server-api/index.ts";
+import type { Ai } from "../models/ai.ts";
+import { Refusal } from "../refusal.ts";
+import type { Settings } from "../settings.ts";
+import type { Store } from "../store.ts";
+import type { createBilling } from "./billing.ts";
+
+type Row = { id: string; username: string | null; email: string | null; outside_id: string | null; verified: number };
+type Collaborators = {
+  store: Store;
+  settings: () => Settings;
+  billing: ReturnType<typeof createBilling>;
+  ai: Pick<Ai, "incidents">;
+};
+
+const COLUMNS = "id, username, email, outside_id, verified";
+const PLANS: readonly PlanId[] = ["free", "starter", "pro", "studio"];
+
+/** Whoever signs in at an outside provider goes by their name there. */
+const nameOf = ({ username, outside_id, id }: Row) => username ?? outside_id?.slice(outside_id.indexOf(":") + 1) ?? id;
+const methodOf = ({ outside_id }: Row): AdminUser["signInMethod"] => (outside_id ? "oauth" : "password");
+
+/** Every account with its plan, for the people who run the server. */
+export function createUserList({ store, settings, billing, ai }: Collaborators) {
+  return {
+    list(): UserList {
+      const rows = store.all<Row>(`select ${COLUMNS} from accounts order by email_key is null, email_key, login_id, outside_id`);
+      const billed = billing.overview();
+      const users = rows.map((row): AdminUser => {
+        return {
+          id: row.id,
+          username: nameOf(row),
+          email: row.email ?? "",
+          signInMethod: methodOf(row),
+          emailVerified: row.verified === 1,
+          ...billed(row.id),
+        };
+      });
+      const { hostedAiLimitsEnabled, plans } = settings();
+      return {
+        users,
+        totalUsers: users.length,
+        paidUsers: users.filter(({ plan }) => plan !== "Free").length,
+        ...(hostedAiLimitsEnabled && { dailyAiLimitPerUser: plans.find(({ id }) => id === "free")?.monthlyCredits ?? 0 }),
+        providerIncidents: [...ai.incidents],
+      };
+    },
+    /** Changes one account. Its id says which: several may share an address, and some have none. */
+    changePlan(email: unknown, wanted: unknown, username: unknown, change: PlanChange | undefined): PlanChangeResult {
+      const named = store.all<Row>(
+        `select ${COLUMNS} from accounts where id = ? or login_id = ?`,
+        String(change?.id),
+        String(username).toLowerCase(),
+      );
+      const row = change?.id ? named.find(({ id }) => id === change.id) : named.find((found) => (found.email ?? "") === email);
+      if (!row) throw new Refusal("This account doesn’t exist any more.");
+      const plan = PLANS.find((id) => id === wanted);
+      if (!plan) throw new Refusal("There is no such plan.");
+      const kind = change?.kind === "payment" ? "payment" : "grant";
+      const { endsAt } = billing.give(row.id, plan, kind, change?.endsAt);
+      return {
+        email: row.email ?? "",
+        plan,
+        accounts: [{ username: nameOf(row), signInMethod: methodOf(row) }],
+        ...(endsAt && { endsAt }),
+        kind,
+      };
+    },
+  };
+}

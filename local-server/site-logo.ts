@@ -1,0 +1,26 @@
+import { rmSync, statSync } from "node:fs";
+import { writeFileAtomic } from "../app/common/atomic-write.ts";
+import { Refusal } from "./refusal.ts";
+
+const MOST_BYTES = 256 * 1024;
+const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+
+/** The picture that stands in place of the product's logo. */
+export function createSiteLogo(file: string) {
+  /** Another picture has another address, so that no page shows the old one. */
+  function get(): { url: string } | null {
+    const stat = statSync(file, { throwIfNoEntry: false });
+    return stat ? { url: `/api/site-logo?${Math.round(stat.mtimeMs)}` } : null;
+  }
+  return {
+    file,
+    get,
+    set(png: unknown) {
+      if (png === null) rmSync(file, { force: true });
+      else if (png instanceof Uint8Array && png.length <= MOST_BYTES && PNG.equals(png.subarray(0, PNG.length)))
+        writeFileAtomic(file, png);
+      else throw new Refusal("The logo must be a PNG of at most 256 KB.");
+      return get();
+    },
+  };
+}

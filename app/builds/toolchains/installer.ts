@@ -77,7 +77,7 @@ export function applyToolchains(root: string) {
   const { env } = process;
   const installed = [...installedIn(root).values()];
   for (const { home, variables } of installed) {
-    for (const [name, value] of Object.entries(variables)) env[name] = value.replace("{home}", join(root, home));
+    for (const [name, value] of Object.entries(variables)) env[name] = value.replace("{home}", () => join(root, home));
   }
   // Windows starts by their bare names only programs, and no links to them.
   const own = process.platform === "win32" ? installed.flatMap((one) => Object.values(one.commands).map(dirname)) : [];

@@ -49,6 +49,8 @@ const PROGRAMS = {
   "android-framework-res": ["/usr/share/android-framework-res/framework-res.apk"],
   gradle: ["gradle"],
   "libreoffice-writer-nogui": ["/usr/lib/libreoffice/program/libswlo.so"],
+  "libreoffice-calc-nogui": ["/usr/lib/libreoffice/program/libsclo.so"],
+  "libreoffice-impress-nogui": ["/usr/lib/libreoffice/program/libsdlo.so"],
   "poppler-utils": ["pdftotext"],
   unzip: ["unzip"],
 };

@@ -82,6 +82,8 @@ const PROGRAMS = {
     "git",
     "php-cli",
     "libreoffice-writer-nogui",
+    "libreoffice-calc-nogui",
+    "libreoffice-impress-nogui",
     "poppler-utils",
     "unzip",
   ],

@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
 import { FileWriteError } from "../foundation/file-transfers.ts";
-import { Building2, FileText, type Icon, Ruler, Shapes } from "../ui/index.ts";
+import { Building2, FileText, type Icon, Presentation, Ruler, Shapes, Table2 } from "../ui/index.ts";
 import { type Transcoder, transcodeToPng } from "./pictures.ts";
 
 type FileKind = {
@@ -43,6 +43,34 @@ const CLIENT_EXPORTS: ClientExportFormat[] = [
       const word: typeof import("./word/build-docx.ts") = await import("./word/build-docx.ts");
       word.assertDocsDocument(model);
       return word.buildDocx(model, { transcode });
+    },
+  },
+  {
+    outputId: "spreadsheet",
+    label: "Excel (.xlsx)",
+    extension: ".xlsx",
+    contentType: "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+    description: "Excel workbook",
+    icon: Table2,
+    readMethod: "getDocument",
+    async build(model) {
+      const excel: typeof import("./excel/build-xlsx.ts") = await import("./excel/build-xlsx.ts");
+      excel.assertSheetsWorkbook(model);
+      return excel.buildXlsx(model);
+    },
+  },
+  {
+    outputId: "presentation",
+    label: "PowerPoint (.pptx)",
+    extension: ".pptx",
+    contentType: "application/vnd.openxmlformats-officedocument.presentationml.presentation",
+    description: "PowerPoint presentation",
+    icon: Presentation,
+    readMethod: "getDeck",
+    async build(model, title, transcode) {
+      const powerpoint: typeof import("./powerpoint/build-pptx.ts") = await import("./powerpoint/build-pptx.ts");
+      powerpoint.assertSlidesDeck(model);
+      return powerpoint.buildPptx(model, { title, transcode });
     },
   },
 ];

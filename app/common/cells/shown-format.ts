@@ -1,0 +1,73 @@
+import { type Expression, parseFormula } from "./formula.ts";
+import { type CellFormat, numberFormatCode, readCell } from "./typed-value.ts";
+
+type Cell = { value?: unknown; fmt?: unknown };
+/** Formulas that lead to formulas: beyond this many, a result is shown as a bare number. */
+const DEEPEST = 100;
+/** What comes out is of the kind that went in. */
+const KEEPING =
+  /^(SUM|SUMIFS?|SUBTOTAL|AVERAGE|AVERAGEIFS?|MEDIAN|MIN|MAX|MINIFS|MAXIFS|LARGE|SMALL|ABS|ROUND(UP|DOWN)?|IF|IFERROR|IFNA|INDEX|[VHX]?LOOKUP)$/;
+
+const isDate = (code: string | null) => Boolean(code && /yy|h:|hh/.test(code));
+const isShare = (code: string | null) => Boolean(code?.includes("%"));
+
+/**
+ * Says in which number format each cell is shown: its own, the one it was typed in or, for a formula, that of the cells it works
+ * with. `sheetOf` finds a sheet by the name that formulas give it.
+ */
+export function createShownFormats<Sheet>(
+  cellAt: (sheet: Sheet, reference: string) => Cell | undefined,
+  sheetOf: (name: string) => Sheet | undefined,
+) {
+  const known = new Map<Sheet, Map<string, string | null>>();
+  let depth = 0;
+
+  function codeOf(sheet: Sheet, reference: string): string | null {
+    const codes = known.get(sheet) ?? new Map<string, string | null>();
+    known.set(sheet, codes);
+    const before = codes.get(reference);
+    if (before !== undefined) return before;
+    const { value, fmt } = cellAt(sheet, reference) ?? {};
+    const format = (fmt ?? {}) as CellFormat;
+    const typed = readCell(value, format);
+    let code = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(format);
+    if (typed.kind === "formula" && !code && depth < DEEPEST) {
+      // A formula that leads back to itself finds nothing here.
+      codes.set(reference, null);
+      depth++;
+      const formula = parseFormula(typed.formula);
+      // Hours that add up go beyond a day.
+      code = (formula && resultCode(formula.expression, sheet))?.replace(/^hh(?=:)/, "[hh]") ?? null;
+      depth--;
+    }
+    codes.set(reference, code);
+    return code;
+  }
+
+  /** The number format of what a formula on this sheet comes to, or null. */
+  function resultCode(expression: Expression, sheet: Sheet): string | null {
+    if (expression.type === "reference") {
+      const there = expression.sheet === null ? sheet : sheetOf(expression.sheet);
+      return there === undefined ? null : codeOf(there, expression.text.replaceAll("$", ""));
+    }
+    if (expression.type !== "call" && expression.type !== "sign") return null;
+    const codes = () => expression.values.map((value) => value && resultCode(value, sheet));
+    if (expression.type === "call") return KEEPING.test(expression.name) ? (codes().find(Boolean) ?? null) : null;
+    const [first = null, second = null] = codes();
+    switch (expression.sign) {
+      case ":":
+        return first;
+      case "+":
+        return first ?? second;
+      case "-":
+        return isDate(first) && isDate(second) ? null : (first ?? second);
+      case "*":
+        return [first, second].find((code) => code && !isDate(code) && !isShare(code)) ?? null;
+      case "/":
+        return second || isDate(first) ? null : first;
+      default:
+        return null;
+    }
+  }
+  return codeOf;
+}

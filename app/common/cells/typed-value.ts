@@ -1,0 +1,154 @@
+/** How a cell of a sheet looks. */
+export type CellFormat = {
+  /** The name of a number format. */
+  nf?: unknown;
+  /** Decimal places. */
+  d?: unknown;
+};
+/** What a cell holds. A number's `code` says how it is shown, in the words of spreadsheet programs; without one, as it is. */
+export type TypedValue =
+  | { kind: "empty" }
+  | { kind: "formula"; formula: string }
+  | { kind: "text"; text: string }
+  | { kind: "boolean"; value: boolean }
+  | { kind: "number"; value: number; code?: string };
+
+const MOST_DECIMALS = 10;
+/** A number keeps no more than these. */
+const MOST_DIGITS = 15;
+/** Longer ones are rounded or shown as powers of ten, unless they have a format. */
+const MOST_SHOWN = 10;
+const DAY_MS = 86_400_000;
+/** Days are counted from here, and agree with all programs from March 1900 on. */
+const DAY_ZERO = Date.UTC(1899, 11, 30);
+const FIRST_DAY = 61;
+const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
+/** Each format of dates, with the order in which people write day, month and year in it. */
+const DATES: Partial<Record<string, { code: string; order: string }>> = {
+  date: { code: "mm/dd/yyyy", order: "mdy" },
+  date_dmy: { code: "dd/mm/yyyy", order: "dmy" },
+  date_dmy_dash: { code: "dd-mm-yyyy", order: "dmy" },
+  date_iso: { code: "yyyy-mm-dd", order: "ymd" },
+  date_long: { code: "d mmm yyyy", order: "dmy" },
+  time: { code: "h:mm:ss AM/PM", order: "mdy" },
+  datetime: { code: "mm/dd/yyyy h:mm:ss AM/PM", order: "mdy" },
+};
+
+/** The decimal places of a code: as many as the cell's format says, or as usual. */
+function decimalsOf({ d }: CellFormat, usual: number): string {
+  const count = Math.round(Math.min(MOST_DECIMALS, Math.max(0, hasDecimals({ d }) ? Number(d) : usual)));
+  return count ? `.${"0".repeat(count)}` : "";
+}
+const hasDecimals = ({ d }: CellFormat) => d !== undefined && d !== null && d !== "" && Number.isFinite(Number(d));
+/**
+ * Groups by lakhs and crores. Programs know three cases at most, and one is for what is below zero, which would else lose its minus:
+ * only a number that is known to be that large is grouped by crores.
+ */
+function indianCode(symbol: string, decimals: string, value: number): string {
+  const groups = value >= 1e7 ? "[>=10000000]S##\\,##\\,##\\,##0D" : "[>=100000]S##\\,##\\,##0D";
+  return `${groups};[<0]-S#,##0D;S#,##0D`.replaceAll("S", symbol).replaceAll("D", decimals);
+}
+
+/** The code of a cell's number format, or null when it has none. `value` is the number in it, where that is known. */
+export function numberFormatCode(format: CellFormat, value = 0): string | null {
+  const decimals = decimalsOf(format, 2);
+  switch (format.nf) {
+    case "text":
+      return "@";
+    case "number":
+      return `#,##0${decimals}`;
+    case "integer":
+      return "#,##0";
+    case "currency":
+      return `"$"#,##0${decimals};-"$"#,##0${decimals}`;
+    case "inr":
+      return indianCode('"₹"', decimals, value);
+    case "number_in":
+      return indianCode("", decimals, value);
+    case "percent":
+      return `#,##0${decimals}%`;
+    case "scientific":
+      return `0${decimals}E+00`;
+    default:
+      return DATES[String(format.nf)]?.code ?? (hasDecimals(format) ? `0${decimals}` : null);
+  }
+}
+
+/** What `value`, as it was typed or stored, means in a cell of this format. */
+export function readCell(value: unknown, format: CellFormat): TypedValue {
+  if (typeof value === "boolean" || (typeof value === "number" && Number.isFinite(value))) {
+    if (format.nf === "text") return { kind: "text", text: String(value) };
+    if (typeof value === "boolean") return { kind: "boolean", value };
+    return { kind: "number", value, code: numberFormatCode(format, value) ?? undefined };
+  }
+  if (typeof value !== "string" || !value) return { kind: "empty" };
+  if (value.startsWith("'")) return { kind: "text", text: value.slice(1) };
+  if (format.nf === "text") return { kind: "text", text: value };
+  if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
+  const text = value.trim();
+  if (/^(true|false)$/i.test(text)) return { kind: "boolean", value: text.length === 4 };
+  const number = /^[-+−$₹.\d]/.test(text) ? (readNumber(text, format) ?? readDate(text, format)) : null;
+  return number ? { kind: "number", ...number } : { kind: "text", text: value };
+}
+
+/** A number, with the format that shows it as it was typed unless the cell has one. */
+function readNumber(text: string, format: CellFormat) {
+  const [, sign, symbol, whole = "", fraction = "", percent = ""] = /^([-+−]?)([$₹]?)([\d,]*)(\.\d+)?(%?)$/.exec(text) ?? [];
+  const isGrouped = whole.includes(",");
+  const isIndian = /^\d\d?(,\d\d)+,\d{3}$/.test(whole);
+  if (!(whole || fraction) || (isGrouped && !isIndian && !/^\d{1,3}(,\d{3})+$/.test(whole))) return null;
+  const digits = whole.replaceAll(",", "") + fraction;
+  if (digits.replace(".", "").replace(/^0+|0+$/g, "").length > MOST_DIGITS) return null;
+  const size = Number(percent ? `${digits}e-2` : digits);
+  const value = size && (sign === "-" || sign === "−") ? -size : size;
+  const code = format.nf ? numberFormatCode(format, value) : null;
+  if (code) return { value, code };
+  // Rather the number or code of something, such as a telephone.
+  if (/^0\d/.test(digits) || sign === "+") return null;
+  const end = decimalsOf(format, fraction.length - 1) + percent;
+  const start = symbol ? `"${symbol}"` : "";
+  if (isIndian) return { value, code: indianCode(start, end, value) };
+  const shown = `${start}${isGrouped ? "#,##" : ""}0${end}`;
+  if (symbol || sign === "−") return { value, code: `${shown};${sign === "−" ? '"−"' : "-"}${shown}` };
+  const isPlain = text === String(value) && text.length <= MOST_SHOWN && !hasDecimals(format);
+  return isPlain ? { value } : { value, code: shown };
+}
+
+const STANDARD = /^(\d{4}-\d\d-\d\d([T ](?=\d)|$))?(\d\d:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
+
+/** A date or time, written by the international standard or as the cell's own format has it. */
+function readDate(text: string, { nf }: CellFormat) {
+  const clock = text.search(/\d{1,2}:\d\d/);
+  const [date, time] = clock < 0 ? [text, ""] : [text.slice(0, clock), text.slice(clock)];
+  const isStandard = STANDARD.test(text);
+  // A format of days says nothing about an hour, and the other way round.
+  const own = (date ? nf !== "time" : /time$/.test(String(nf))) ? DATES[String(nf)] : undefined;
+  if (!isStandard && !own) return null;
+  const day = date ? dayOf(date, isStandard ? "ymd" : own!.order) : 0;
+  const part = time ? partOfDay(time) : 0;
+  if (day === null || part === null) return null;
+  const asTyped = text
+    .replace(/^\d{4}-\d\d-\d\d/, "yyyy-mm-dd")
+    .replace(/[TZ]/g, '"$&"')
+    .replace(/\d\d:\d\d/, "hh:mm")
+    .replace(/:\d\d/, ":ss")
+    .replace(/\d/g, "0");
+  return { value: day + part, code: own?.code ?? asTyped };
+}
+function dayOf(date: string, order: string): number | null {
+  const parts = date.replace(/[T ]$/, "").split(/[-/. ]/);
+  const [year = 0, month = 0, day = 0] = [...(parts.length === 3 ? "ymd" : "")].map((part) => {
+    const text = parts[order.indexOf(part)]!;
+    return part === "m" && /^[a-z]{3}/i.test(text) ? MONTHS.indexOf(text.slice(0, 3).toLowerCase()) + 1 : Number(text);
+  });
+  const time = new Date(Date.UTC(year, month - 1, day));
+  const isReal = time.getUTCFullYear() === year && time.getUTCMonth() === month - 1 && time.getUTCDate() === day;
+  const count = (time.getTime() - DAY_ZERO) / DAY_MS;
+  return isReal && count >= FIRST_DAY ? count : null;
+}
+function partOfDay(time: string): number | null {
+  const [, hours, minutes, seconds = "0", half] = /^(\d+):(\d+)(?::([\d.]+))? ?([ap]m)?Z?$/i.exec(time) ?? [];
+  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
+  const isReal = hour <= 23 && Number(minutes) <= 59 && Number(seconds) < 60 && !(half && Number(hours) > 12);
+  return isReal ? (hour * 3600 + Number(minutes) * 60 + Number(seconds)) / 86_400 : null;
+}

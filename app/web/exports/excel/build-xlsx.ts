@@ -1,0 +1,200 @@
+import { parseFormula } from "../../../common/cells/formula.ts";
+import { createShownFormats } from "../../../common/cells/shown-format.ts";
+import { readCell } from "../../../common/cells/typed-value.ts";
+import { isRecord } from "../../../common/is-record.ts";
+import { buildPackage, relationshipsXml } from "../office-package.ts";
+import { escapeXml, XML_DECLARATION } from "../xml.ts";
+import { createPauses } from "../zip.ts";
+import { formulaText } from "./formulas.ts";
+import { type CellLook, createStyles, SHEET_NAMESPACE } from "./styles.ts";
+
+/** What a sheet app stores. Its parts come from the app's own code, so each is looked at before it is used. */
+export type SheetsWorkbook = {
+  title?: unknown;
+  sheetOrder: string[];
+  sheets: Record<string, SheetRecord>;
+  /** By sheet, then by place: "A1". */
+  cells: Record<string, Record<string, unknown> | undefined>;
+};
+type SheetRecord = {
+  name?: unknown;
+  /** In pixels, by the place from 0. */
+  rowHeights?: unknown;
+  colWidths?: unknown;
+  frozenRows?: unknown;
+  frozenCols?: unknown;
+};
+type Sheet = { given: string; name: string; record: SheetRecord; cells: Record<string, unknown> };
+
+const WORKBOOK_TYPES = "application/vnd.openxmlformats-officedocument.spreadsheetml";
+const PIECE = 128 * 1024;
+/** What Excel bears. */
+const LONGEST_NAME = 31;
+const LONGEST_TEXT = 32_767;
+const MOST_ROWS = 1_048_576;
+const MOST_COLUMNS = 16_384;
+const HIGHEST_ROW = 409;
+const WIDEST_COLUMN = 255;
+const MOST_FROZEN = 50;
+
+export function assertSheetsWorkbook(model: unknown): asserts model is SheetsWorkbook {
+  const isWorkbook =
+    isRecord(model) &&
+    Array.isArray(model.sheetOrder) &&
+    isRecord(model.cells) &&
+    isRecord(model.sheets) &&
+    model.sheetOrder.every((id) => {
+      const sheet = (model.sheets as Record<string, unknown>)[String(id)];
+      return isRecord(sheet) && typeof sheet.name === "string";
+    });
+  if (!isWorkbook) throw new Error("This app does not store a Rivavodaz Avevez workbook, so it cannot be exported as .xlsx.");
+}
+
+/** The beginning of a text, without half a letter at its end. */
+const cut = (text: string, most: number) => text.slice(0, most).replace(/[\uD800-\uDBFF]$/, "");
+const rounded = (value: number) => Math.round(value * 100) / 100;
+
+/** The names as a file may have them: valid, and each there once. */
+export function uniqueSheetNames(names: readonly string[]): string[] {
+  const taken = new Set<string>();
+  const cleaned = (name: string) => name.replace(/^['\s]+|['\s]+$/g, "");
+  return names.map((given, at) => {
+    const name = cleaned(cut(cleaned(given.replace(/[[\]:*?/\\\p{Cc}]/gu, " ")), LONGEST_NAME)) || `Sheet${at + 1}`;
+    let unique = name;
+    for (let count = 2; taken.has(unique.toLowerCase()); count++) {
+      const end = ` (${count})`;
+      unique = cut(name, LONGEST_NAME - end.length) + end;
+    }
+    taken.add(unique.toLowerCase());
+    return unique;
+  });
+}
+
+function columnLetters(column: number): string {
+  const before = Math.floor((column - 1) / 26);
+  return (before ? columnLetters(before) : "") + String.fromCharCode(65 + ((column - 1) % 26));
+}
+function placeOf(reference: string): { column: number; row: number } | null {
+  const [, letters, digits] = /^([A-Z]{1,3})([1-9]\d*)$/.exec(reference) ?? [];
+  if (!letters) return null;
+  const column = [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
+  const row = Number(digits);
+  return column <= MOST_COLUMNS && row <= MOST_ROWS ? { column, row } : null;
+}
+
+/** Sizes by place from 1, in order. */
+function sizesIn(record: unknown, most: number): [number, number][] {
+  return Object.entries(isRecord(record) ? record : {})
+    .map(([key, size]) => [Number(key) + 1, size] as [number, number])
+    .filter(([place, size]) => Number.isInteger(place) && place >= 1 && place <= most && Number.isFinite(size))
+    .sort(([one], [other]) => one - other);
+}
+
+function viewXml({ frozenRows, frozenCols }: SheetRecord): string {
+  const [rows, columns] = [frozenRows, frozenCols].map((count) =>
+    Math.min(MOST_FROZEN, Math.max(0, Math.round(Number(count)) || 0)),
+  ) as [number, number];
+  if (!rows && !columns) return '<sheetView workbookViewId="0"/>';
+  const split = `${columns ? ` xSplit="${columns}"` : ""}${rows ? ` ySplit="${rows}"` : ""}`;
+  const active = rows && columns ? "bottomRight" : rows ? "bottomLeft" : "topRight";
+  return `<sheetView workbookViewId="0"><pane${split} topLeftCell="${columnLetters(columns + 1)}${rows + 1}" activePane="${active}" state="frozen"/></sheetView>`;
+}
+
+/** The .xlsx file. The page goes on answering while a large one is made. */
+export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<ArrayBuffer>> {
+  const ids = workbook.sheetOrder.length ? workbook.sheetOrder : Object.keys(workbook.sheets);
+  const records = ids.length ? ids.map((id) => workbook.sheets[id]!) : [{}];
+  const given = records.map(({ name }) => String(name ?? ""));
+  const names = uniqueSheetNames(given);
+  const sheets: Sheet[] = records.map((record, at) => {
+    const cells = workbook.cells[ids[at] ?? ""];
+    return { given: given[at]!, name: names[at]!, record, cells: isRecord(cells) ? cells : {} };
+  });
+  const sheetOf = (name: string) =>
+    sheets.find((sheet) => sheet.given === name) ?? sheets.find((sheet) => sheet.given.toLowerCase() === name.toLowerCase());
+  const nameOf = (name: string) => sheetOf(name)?.name;
+  const formatOf = createShownFormats<Sheet>((sheet, reference) => {
+    const cell = sheet.cells[reference];
+    return isRecord(cell) ? cell : undefined;
+  }, sheetOf);
+  const styles = createStyles();
+  const pause = createPauses();
+
+  function cellXml(sheet: Sheet, reference: string, { value, fmt }: Record<string, unknown>): string {
+    const look: CellLook = isRecord(fmt) ? fmt : {};
+    const typed = readCell(value, look);
+    const style = styles.styleFor(look, formatOf(sheet, reference));
+    const start = `<c r="${reference}"${style ? ` s="${style}"` : ""}`;
+    if (typed.kind === "empty") return style ? `${start}/>` : "";
+    if (typed.kind === "number") return `${start}><v>${typed.value}</v></c>`;
+    if (typed.kind === "boolean") return `${start} t="b"><v>${Number(typed.value)}</v></c>`;
+    const formula = typed.kind === "formula" ? parseFormula(typed.formula) : null;
+    if (formula) return `${start}><f>${escapeXml(formulaText(formula.tokens, nameOf))}</f></c>`;
+    const text = typed.kind === "formula" ? `=${typed.formula}` : typed.text;
+    return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXml(cut(text, LONGEST_TEXT))}</t></is></c>`;
+  }
+
+  /** The sheet's text in pieces. */
+  async function piecesOf(sheet: Sheet): Promise<string[]> {
+    const rows = new Map<number, { column: number; xml: string }[]>();
+    for (const reference in sheet.cells) {
+      await pause();
+      const [place, cell] = [placeOf(reference), sheet.cells[reference]];
+      const xml = place && isRecord(cell) ? cellXml(sheet, reference, cell) : "";
+      if (!place || !xml) continue;
+      const row = rows.get(place.row);
+      if (row) row.push({ column: place.column, xml });
+      else rows.set(place.row, [{ column: place.column, xml }]);
+    }
+    const heights = new Map(sizesIn(sheet.record.rowHeights, MOST_ROWS));
+    for (const row of heights.keys()) if (!rows.has(row)) rows.set(row, []);
+    const columns = sizesIn(sheet.record.colWidths, MOST_COLUMNS).map(([column, width]) => {
+      const letters = Math.min(WIDEST_COLUMN, Math.max(0, rounded((width - 5) / 7)));
+      return `<col min="${column}" max="${column}" width="${letters}" customWidth="1"/>`;
+    });
+    const pieces: string[] = [];
+    let piece = `${XML_DECLARATION}<worksheet xmlns="${SHEET_NAMESPACE}"><sheetViews>${viewXml(sheet.record)}</sheetViews><sheetFormatPr defaultColWidth="12.43" defaultRowHeight="18"/>${
+      columns.length ? `<cols>${columns.join("")}</cols>` : ""
+    }<sheetData>`;
+    for (const number of [...rows.keys()].sort((one, other) => one - other)) {
+      await pause();
+      const height = heights.get(number);
+      const points = height === undefined ? 0 : Math.min(HIGHEST_ROW, Math.max(0, rounded(height * 0.75)));
+      const cells = rows.get(number)!.sort((one, other) => one.column - other.column);
+      piece += `<row r="${number}"${height === undefined ? "" : ` ht="${points}" customHeight="1"`}>${cells.map(({ xml }) => xml).join("")}</row>`;
+      if (piece.length < PIECE) continue;
+      pieces.push(piece);
+      piece = "";
+    }
+    return [...pieces, `${piece}</sheetData></worksheet>`];
+  }
+
+  const sheetParts = [];
+  for (const [at, sheet] of sheets.entries()) {
+    sheetParts.push({
+      name: `xl/worksheets/sheet${at + 1}.xml`,
+      contentType: `${WORKBOOK_TYPES}.worksheet+xml`,
+      data: await piecesOf(sheet),
+    });
+  }
+  const list = sheets.map(({ name }, at) => `<sheet name="${escapeXml(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`);
+  return buildPackage({
+    title: typeof workbook.title === "string" ? workbook.title : "Spreadsheet",
+    parts: [
+      {
+        name: "xl/workbook.xml",
+        contentType: `${WORKBOOK_TYPES}.sheet.main+xml`,
+        data: `${XML_DECLARATION}<workbook xmlns="${SHEET_NAMESPACE}" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets>${list.join("")}</sheets><calcPr calcId="0" fullCalcOnLoad="1"/></workbook>`,
+      },
+      {
+        name: "xl/_rels/workbook.xml.rels",
+        data: relationshipsXml([
+          ...sheets.map((_, at) => ({ id: `rId${at + 1}`, type: "worksheet", target: `worksheets/sheet${at + 1}.xml` })),
+          { id: `rId${sheets.length + 1}`, type: "styles", target: "styles.xml" },
+        ]),
+      },
+      { name: "xl/styles.xml", contentType: `${WORKBOOK_TYPES}.styles+xml`, data: styles.toXml() },
+      ...sheetParts,
+    ],
+  });
+}

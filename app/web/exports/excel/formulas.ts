@@ -1,0 +1,58 @@
+import { sheetIn, type Token } from "../../../common/cells/formula.ts";
+
+/** Functions that are younger than the file format, which knows them by another name. */
+const YOUNGER = new Set(
+  `ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE BINOM.INV BITAND BITLSHIFT BITOR
+  BITRSHIFT BITXOR BYCOL BYROW CEILING.MATH CEILING.PRECISE CHISQ.DIST CHISQ.DIST.RT CHISQ.INV CHISQ.INV.RT CHISQ.TEST CHOOSECOLS
+  CHOOSEROWS COMBINA CONCAT CONFIDENCE.NORM CONFIDENCE.T COT COTH COVARIANCE.P COVARIANCE.S CSC CSCH DAYS DECIMAL DROP ENCODEURL
+  ERF.PRECISE ERFC.PRECISE EXPAND EXPON.DIST F.DIST F.DIST.RT F.INV F.INV.RT F.TEST FILTERXML FLOOR.MATH FLOOR.PRECISE FORECAST.ETS
+  FORECAST.ETS.CONFINT FORECAST.ETS.SEASONALITY FORECAST.ETS.STAT FORECAST.LINEAR FORMULATEXT GAMMA GAMMA.DIST GAMMA.INV
+  GAMMALN.PRECISE GAUSS GROUPBY HSTACK HYPGEOM.DIST IFNA IFS IMAGE IMCOSH IMCOT IMCSC IMCSCH IMSEC IMSECH IMSINH IMTAN ISFORMULA
+  ISOMITTED ISOWEEKNUM LAMBDA LET LOGNORM.DIST LOGNORM.INV MAKEARRAY MAP MAXIFS MINIFS MODE.MULT MODE.SNGL MUNIT NEGBINOM.DIST
+  NORM.DIST NORM.INV NORM.S.DIST NORM.S.INV NUMBERVALUE PDURATION PERCENTILE.EXC PERCENTILE.INC PERCENTOF PERCENTRANK.EXC
+  PERCENTRANK.INC PERMUTATIONA PHI PIVOTBY POISSON.DIST QUARTILE.EXC QUARTILE.INC RANDARRAY RANK.AVG RANK.EQ REDUCE REGEXEXTRACT
+  REGEXREPLACE REGEXTEST RRI SCAN SEC SECH SEQUENCE SHEET SHEETS SKEW.P SORTBY STDEV.P STDEV.S SWITCH T.DIST T.DIST.2T T.DIST.RT T.INV
+  T.INV.2T T.TEST TAKE TEXTAFTER TEXTBEFORE TEXTJOIN TEXTSPLIT TOCOL TOROW TRIMRANGE UNICHAR UNICODE UNIQUE VALUETOTEXT VAR.P VAR.S
+  VSTACK WEBSERVICE WEIBULL.DIST WRAPCOLS WRAPROWS XLOOKUP XMATCH XOR Z.TEST`.split(/\s+/),
+);
+const RENAMED: Partial<Record<string, string>> = {
+  ERRORTYPE: "ERROR.TYPE",
+  FILTER: "_xlfn._xlws.FILTER",
+  SORT: "_xlfn._xlws.SORT",
+};
+/** Other programs take one for granted; in the file each function says how far it rounds. */
+const ROUNDING = ["CEILING", "FLOOR"];
+
+/** A sheet's name as it stands in a formula. */
+function quoted(name: string): string {
+  const isPlain = /^[A-Z_][\w.]*$/i.test(name);
+  // Otherwise it would be read as a cell, a row or a column.
+  const isPlace = /^([A-Z]{1,3}\d+|R\d*(C\d*)?|C\d*|TRUE|FALSE)$/i.test(name);
+  return isPlain && !isPlace ? name : `'${name.replaceAll("'", "''")}'`;
+}
+
+/** A formula as the file has it. `nameOf` gives a sheet's name there. */
+export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) => string | undefined): string {
+  /** The calls around a place, and what was written between their brackets so far. */
+  const calls: { name: string; commas: number; isEmpty: boolean }[] = [];
+  // The workbook has no names of its own: these are given by the formula.
+  const hasOwnNames = tokens.some(({ kind, text }) => kind === "call" && /^(LET|LAMBDA)\b/i.test(text));
+  const pieces = tokens.map(({ kind, text }) => {
+    const around = calls.at(-1);
+    if (text === ")") {
+      const call = calls.pop();
+      return call && ROUNDING.includes(call.name) && !call.commas && !call.isEmpty ? ",1)" : text;
+    }
+    if (around && text === ",") around.commas++;
+    else if (around && kind !== "space") around.isEmpty = false;
+    if (text === "(") calls.push({ name: "", commas: 0, isEmpty: true });
+    if (kind === "call") {
+      const name = text.slice(0, -1).trimEnd().toUpperCase();
+      calls.push({ name, commas: 0, isEmpty: true });
+      return `${RENAMED[name] ?? (YOUNGER.has(name) ? `_xlfn.${name}` : name)}(`;
+    }
+    if (kind === "sheet") return `${quoted(nameOf(sheetIn(text)) ?? sheetIn(text))}!`;
+    return kind === "name" && hasOwnNames && !/^(TRUE|FALSE)$/i.test(text) ? `_xlpm.${text}` : text;
+  });
+  return pieces.join("");
+}

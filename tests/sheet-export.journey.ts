@@ -1,0 +1,98 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { officeFile } from "./office-file.ts";
+import { pageWith } from "./page-with.ts";
+
+let page: Page;
+beforeAll(async () => {
+  page = await pageWith("exports/excel/build-xlsx.ts");
+});
+
+type Cells = Record<string, unknown>;
+async function excel(sheets: [name: string, cells: Cells, record?: object][]) {
+  const workbook = {
+    sheetOrder: sheets.map((_, at) => `s${at}`),
+    sheets: Object.fromEntries(sheets.map(([name, , record], at) => [`s${at}`, { name, colWidths: { 0: 400 }, ...record }])),
+    cells: Object.fromEntries(sheets.map(([, cells], at) => [`s${at}`, cells])),
+  };
+  const script = `part.buildXlsx(${JSON.stringify(workbook)}).then((bytes) => bytes.toBase64())`;
+  return officeFile(await page.evaluate<string>(script), ".xlsx");
+}
+
+test("a sheet shows in a spreadsheet program what it shows in the app", async () => {
+  const rows: [value: unknown, shown: string, format?: object][] = [
+    // As typed.
+    ["12%", "12%"],
+    ["-₹500", "-₹500"],
+    ["3,14", "3,14"],
+    ["$1,234.50", "$1,234.50"],
+    ["1,50,000", "1,50,000"],
+    ["3.10", "3.10"],
+    ["123456789012", "123456789012"],
+    ["2026-03-05", "2026-03-05"],
+    ["2026-04-06", "2026-04-06"],
+    ["14:30", "14:30"],
+    [" true ", "TRUE"],
+    ["'=1+1", "=1+1"],
+    [42, "42"],
+    // No numbers.
+    ["01234", "01234"],
+    ["+4930123", "+4930123"],
+    ["12345678901234567890", "12345678901234567890"],
+    ["1,2,3", "1,2,3"],
+    ["2026-02-30", "2026-02-30"],
+    ["00123", "00123", { nf: "text" }],
+    // In the cell's own format.
+    ["-500", "-₹500.00", { nf: "inr" }],
+    ["12345678", "1,23,45,678", { nf: "number_in", d: 0 }],
+    ["5 Mar 2026", "5 Mar 2026", { nf: "date_long" }],
+    ["05/03/2026", "05/03/2026", { nf: "date_dmy" }],
+    ["2:30 pm", "2:30:00 PM", { nf: "time" }],
+    // Formulas, with the format of what they work with.
+    ["=MAX(A8:A9)", "2026-04-06"],
+    ["=A9-A8", "32"],
+    ["=A10+A10", "29:00"],
+    ["=SUM(A4,A4)", "$2,469.00"],
+    ['=CEILING(2.5)&TEXTJOIN("-",TRUE,1,2)', "31-2"],
+    ["='Q1/Q2'!A1&data!A1", "firstthird"],
+    ["=DATA!A1", "second"],
+    // What only looks like one.
+    ["=== Totals ===", "=== Totals ==="],
+    ["=SUM(A1", "=SUM(A1"],
+    ["=", "="],
+  ];
+  const file = await excel([
+    ["Sums", Object.fromEntries(rows.map(([value, , fmt], at) => [`A${at + 1}`, { value, fmt }]))],
+    ["Q1/Q2", { A1: { value: "first" } }],
+    ["Data", { A1: { value: "second" } }],
+    ["data", { A1: { value: "third" } }],
+  ]);
+  expect((await file.lines()).slice(0, rows.length)).toEqual(rows.map(([, shown]) => shown));
+});
+
+test("names, sizes, panes and looks are as a spreadsheet program takes them", async () => {
+  const long = `${"Long name ".repeat(3)}'s end`;
+  const look = { b: true, c: "white", bg: "navy", a: "c" };
+  const file = await excel([
+    [
+      long,
+      { B2: { value: "", fmt: look }, A2: { value: "x".repeat(40_000) }, A1: { value: "", fmt: {} }, a3: { value: "no" } },
+      { colWidths: { 1: 100 }, rowHeights: { 4: 30 }, frozenRows: 1 },
+    ],
+    [long, { A1: { value: "=C!A1+'it''s'!A1", fmt: look } }, { frozenRows: 2, frozenCols: 60 }],
+    ["C", {}],
+    ["it's", {}],
+    ["", {}],
+  ]);
+  const names = [...(await file.part("xl/workbook.xml")).matchAll(/<sheet name="([^"]*)"/g)].map(([, name]) => name);
+  expect(names).toEqual(["Long name Long name Long name", "Long name Long name Long na (2)", "C", "it's", "Sheet5"]);
+  const [first, second] = [await file.part("xl/worksheets/sheet1.xml"), await file.part("xl/worksheets/sheet2.xml")];
+  expect(first.replace(/x{32767}</, "x<").slice(first.indexOf("<sheetViews>"))).toBe(
+    '<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews><sheetFormatPr defaultColWidth="12.43" defaultRowHeight="18"/><cols><col min="2" max="2" width="13.57" customWidth="1"/></cols><sheetData><row r="2"><c r="A2" t="inlineStr"><is><t xml:space="preserve">x</t></is></c><c r="B2" s="1"/></row><row r="5" ht="22.5" customHeight="1"></row></sheetData></worksheet>',
+  );
+  expect(second).toContain('<pane xSplit="50" ySplit="2" topLeftCell="AY3" activePane="bottomRight" state="frozen"/>');
+  expect(second).toContain(`<c r="A1" s="1"><f>'C'!A1+'it''s'!A1</f></c>`);
+  expect(await file.part("xl/styles.xml")).toMatch(/<b\/><color rgb="FFFFFFFF"\/>.*<fgColor rgb="FF000080"\/>/);
+  // Nobody can open a workbook without a sheet.
+  expect(await (await excel([])).lines()).toEqual([]);
+});

@@ -111,11 +111,21 @@ test("a domain is bought inside the studio, and the site opens under it", async 
 test("where the payment window can't be loaded, its page opens outside, and the studio sees what was paid there", async () => {
   const { page } = app;
   await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
+  let hasPage = false;
+  await page.routeWebSocket(/\/api$/, (socket) => {
+    const server = socket.connectToServer();
+    server.onMessage((message) =>
+      socket.send(hasPage ? message : String(message).replace(/"url":(?="[^"]+checkout)/, '"gone":')),
+    );
+  });
   await page.reload();
   await page.getByRole("button", { name: "Manage published site" }).click();
   const shop = page.getByRole("region", { name: "Buy a domain" });
   await shop.getByLabel("Name to look for").fill("pier.site");
   await page.keyboard.press("Enter");
+  await shop.getByRole("button", { name: "Buy pier-site.localhost" }).click();
+  await shop.getByText("Domain checkout could not open. Try again in a moment.").waitFor();
+  hasPage = true;
   await shop.getByRole("button", { name: "Buy pier-site.localhost" }).click();
   await page.getByText("Opening the payment page…").waitFor();
   const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());

@@ -7,6 +7,7 @@ import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.
 
 export const billingStatus = defineAnswer((api: AccountStub): PromiseLike<BillingStatus> => api.getBillingStatus(), {
   what: "the plan",
+  freshFor: 0,
 });
 export const tokenUsage = defineAnswer((api: AccountStub): PromiseLike<AiTokenUsage> => api.getCloudflareUsage(), {
   what: "the AI usage",

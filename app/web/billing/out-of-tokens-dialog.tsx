@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, Purchase } from "../../../server-api/index.ts";
 import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
 import { Button, Dialog, Spinner, TriangleAlert, Zap } from "../ui/index.ts";
@@ -18,18 +18,22 @@ export function OutOfTokensDialog({ open, ...props }: Props & { open: boolean })
 function OutOfTokens({ onClose, onRetry }: Props) {
   const figures = useFigures();
   const { isLimited, usage, status, catalog, reload } = figures;
+  /** What was known before the agent stopped says nothing of whether it can go on. */
+  const [fresh, setFresh] = useState(false);
+  useEffect(() => void reload().then(() => setFresh(true)), [reload]);
   function goOn() {
     onClose();
     onRetry();
   }
   const { busy, buy } = usePurchases(figures, { label: "Go on", onClick: onRetry });
   // Where this deployment has no limits, the model's own provider has: there is nothing to count or to buy.
-  const isKnown = isLimited && usage !== undefined && !usage.unlimited;
+  const isKnown = fresh && isLimited && usage !== undefined && !usage.unlimited;
   const isOver = isKnown && hasTokens(usage, status);
   const sold = isKnown && !isOver && catalog ? offers(catalog, status) : [];
   return (
     <Dialog
       open
+      interrupts
       onOpenChange={onClose}
       size="small"
       icon={<TriangleAlert className="text-warn" />}
@@ -37,7 +41,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
       description={
         isKnown && !isOver ? (
           <Reason usage={usage} sells={sold.length > 0} onElapsed={reload} />
-        ) : isLimited && !usage ? (
+        ) : isLimited && !fresh ? (
           <Spinner label="Loading" />
         ) : (
           `What was said and made stays. ${isOver ? "The agent can go on now." : "Once there are tokens again, have the agent go on."}`

@@ -163,7 +163,7 @@ function Offers({ figures, catalog: { plans, topUp }, status }: OffersProps) {
               {plan.pricePaise ? formatRupees(plan.pricePaise) : "Free"}
             </p>
             <p className="text-small text-ink-soft">{formatTokenCount(plan.monthlyCredits)} tokens a month</p>
-            <div className="mt-3 flex min-h-8 items-center text-ink-soft">
+            <div className="mt-auto flex h-11 items-end text-ink-soft leading-8">
               <PlanFoot
                 plan={plan}
                 status={status}

@@ -72,7 +72,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
     onForm(formState);
     return () => onForm("away");
   }, [formState, onForm]);
-  /** The payment goes on on a page elsewhere. */
+  /** The payment goes on on a page elsewhere, or takes its time. */
   const [awaited, setAwaited] = useState(false);
   useEffect(() => {
     if (!awaited) return;
@@ -81,7 +81,11 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
       onBought();
     };
     window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
+    const timer = setInterval(look, 5_000);
+    return () => {
+      window.removeEventListener("focus", look);
+      clearInterval(timer);
+    };
   }, [awaited, reload, onBought]);
   if (!shop) return null;
   const locked = disabled || running !== null || paying !== null;

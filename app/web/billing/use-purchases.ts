@@ -20,6 +20,7 @@ export function usePurchases({ status, reload }: Figures, afterwards?: Toast["ac
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
   const [rereads, setRereads] = useState(0);
   const before = useRef("");
+  // The session may be another one by the time that somebody has paid.
   const look = useRef(reload);
   look.current = reload;
   useEffect(() => {
@@ -36,7 +37,7 @@ export function usePurchases({ status, reload }: Figures, afterwards?: Toast["ac
     if (state === "cancelled") return result;
     if (fresh) billingStatus.update([], () => fresh);
     tellPurchase(result, state === "applied" ? afterwards : undefined);
-    void reload();
+    void look.current();
     if (state === "processing") {
       before.current = boughtBy(fresh ?? status);
       setRereads(REREADS);

@@ -27,6 +27,7 @@ import { createGatekeepers } from "./connections/gatekeepers.ts";
 import { createHookTools } from "./connections/hook-tools.ts";
 import { createHooks } from "./connections/hooks.ts";
 import { createObservers } from "./connections/observers.ts";
+import { createExports } from "./exports/exports.ts";
 import { createAi, testModelUrl } from "./models/ai.ts";
 import { createDrive } from "./outside/drive.ts";
 import { createScheduler } from "./outside/scheduler.ts";
@@ -225,6 +226,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     code,
     apps,
+    exports: createExports({ apps, brimlos }),
     proposedChanges,
     reconnected,
     appChecks,

@@ -103,7 +103,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     },
     {
       name: "local-server",
-      sources: ["local-server", "server-api", "app/common", "app/window"],
+      sources: ["local-server", "server-api", "app/common", "app/window", "host/chromium.ts"],
       settings: {},
       output: join(root, "local-server/build/run.js"),
       make: () => run({ configFile: config, mode: "local-server" }),

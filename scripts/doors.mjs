@@ -48,7 +48,7 @@ const OUTSIDE = {
   app: ["server-api"],
   "app/web": ["app/bridge", "app/common", "server-api"],
   "server-api": [],
-  "local-server": ["server-api", "app/common", "app/window"],
+  "local-server": ["server-api", "app/common", "app/window", "host"],
   host: [],
 };
 

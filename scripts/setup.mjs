@@ -48,6 +48,7 @@ const PROGRAMS = {
   apksigner: ["apksigner"],
   "android-framework-res": ["/usr/share/android-framework-res/framework-res.apk"],
   gradle: ["gradle"],
+  ffmpeg: ["ffmpeg"],
   "libreoffice-writer-nogui": ["/usr/lib/libreoffice/program/libswlo.so"],
   "libreoffice-calc-nogui": ["/usr/lib/libreoffice/program/libsclo.so"],
   "libreoffice-impress-nogui": ["/usr/lib/libreoffice/program/libsdlo.so"],
@@ -56,15 +57,15 @@ const PROGRAMS = {
 };
 
 /**
- * The agent searches files with ripgrep, which its engine would fetch from the web, and lsof tells which dev server an earlier run
- * left behind: they are installed beside the rest where that can be done, and nobody is asked for them.
+ * The agent searches files with ripgrep, which its engine would fetch from the web, lsof tells which dev server an earlier run left
+ * behind, and ffmpeg makes videos of apps: they are installed beside the rest where that can be done, and nobody is asked for them.
  * @param {(keyof typeof PROGRAMS)[]} needed
  */
 export function installPrograms(needed) {
   const lacks = (/** @type {keyof typeof PROGRAMS} */ name) => !PROGRAMS[name].some(onPath);
   const required = needed.filter((name) => !(name === "chromium" && process.env.VELMO_CHROMIUM) && lacks(name));
   const able = process.getuid?.() === 0 && onPath("apt-get");
-  const useful = /** @type {const} */ (["ripgrep", "lsof"]).filter((name) => able && lacks(name));
+  const useful = /** @type {const} */ (["ripgrep", "lsof", "ffmpeg"]).filter((name) => able && lacks(name));
   const missing = [...new Set([...required, ...useful])];
   if (!missing.length) return;
   if (!able) {

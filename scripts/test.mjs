@@ -73,7 +73,18 @@ async function vitest(/** @type {string[]} */ ...projects) {
 
 /** What each of them starts, by the Debian package that brings it. @type {Record<string, Parameters<typeof installPrograms>[0]>} */
 const PROGRAMS = {
-  unit: ["git", "lsof", "default-jdk-headless", "aapt", "apksigner", "android-framework-res", "gradle"],
+  unit: [
+    "git",
+    "lsof",
+    "default-jdk-headless",
+    "aapt",
+    "apksigner",
+    "android-framework-res",
+    "gradle",
+    "chromium",
+    "ffmpeg",
+    "poppler-utils",
+  ],
   journeys: [
     "chromium",
     "xvfb",

@@ -125,6 +125,13 @@ export interface Brimlo extends RpcTarget {
   connectToBrimlo(chatId?: number | null, pageVersion?: string): Answer<RpcStub<BrimloConnection>>;
   /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
   connectForTrial(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+  /**
+   * The app's page as a file: all of it on paper, as one picture, or its first seconds as a film. The app works on a copy of its data.
+   * `exportMp4` refuses with "nothing to record" where nothing moves.
+   */
+  exportPdf(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
+  exportPng(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
+  exportMp4(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
   listBindings(chatId?: number | null): Answer<BindingRecord[]>;
   /** The code that uses the name is changed with it. A binding that only a chat proposes needs that chat. */
   renameBinding(name: string, newName: string, chatId?: number | null): Answer<void>;

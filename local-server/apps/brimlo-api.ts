@@ -41,6 +41,13 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   get #apps() {
     return (this.#app.chatId === undefined ? this.#access.used() : this.#access.open()).apps;
   }
+  get #exports() {
+    return (this.#app.chatId === undefined ? this.#access.used() : this.#access.open()).exports;
+  }
+  #wanted(chatId?: number | null) {
+    const { session, workspaceId } = this.#access;
+    return { session: session(), workspaceId, brimloId: this.#id, chatId: this.#chat(chatId) };
+  }
   /** People who only use the apps see them as they were accepted. */
   #chat(chatId?: number | null) {
     return this.#access.role() === "build" ? chatId : null;
@@ -76,6 +83,15 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return open().apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
+  }
+  exportPdf(chatId?: number | null) {
+    return this.#exports.pdf(this.#wanted(chatId));
+  }
+  exportPng(chatId?: number | null) {
+    return this.#exports.png(this.#wanted(chatId));
+  }
+  exportMp4(chatId?: number | null) {
+    return this.#exports.mp4(this.#wanted(chatId));
   }
   listBindings(chatId?: number | null) {
     return this.#bindings.list(this.#version(chatId));

@@ -1,7 +1,18 @@
 import type { RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
 import { FileWriteError } from "../foundation/file-transfers.ts";
-import { Building2, FileText, type Icon, Presentation, Ruler, Shapes, Table2 } from "../ui/index.ts";
+import {
+  Building2,
+  Clapperboard,
+  FileIcon,
+  FileText,
+  type Icon,
+  ImageIcon,
+  Presentation,
+  Ruler,
+  Shapes,
+  Table2,
+} from "../ui/index.ts";
 import { type Transcoder, transcodeToPng } from "./pictures.ts";
 
 type FileKind = {
@@ -29,6 +40,37 @@ export type ClientExportFormat = FileKind & {
   /** Rejects when this is nothing that such a file can be made of. */
   build: (model: unknown, title: string, transcode: Transcoder) => Promise<Uint8Array>;
 };
+
+/** What the server makes of any app's page. */
+const SERVER_EXPORTS: ExportItem[] = [
+  {
+    id: "pdf",
+    label: "PDF",
+    extension: ".pdf",
+    contentType: "application/pdf",
+    description: "PDF document",
+    icon: FileIcon,
+    start: async (brimlo, chatId) => brimlo.exportPdf(chatId),
+  },
+  {
+    id: "png",
+    label: "Image (PNG)",
+    extension: ".png",
+    contentType: "image/png",
+    description: "PNG image",
+    icon: ImageIcon,
+    start: async (brimlo, chatId) => brimlo.exportPng(chatId),
+  },
+  {
+    id: "mp4",
+    label: "Video (MP4)",
+    extension: ".mp4",
+    contentType: "video/mp4",
+    description: "MP4 video",
+    icon: Clapperboard,
+    start: async (brimlo, chatId) => brimlo.exportMp4(chatId),
+  },
+];
 
 const CLIENT_EXPORTS: ClientExportFormat[] = [
   {
@@ -109,6 +151,7 @@ const BUILDING_EXPORTS: ExportItem[] = [
 export function exportItemsFor(output: OutputKind | null | undefined, title: string): ExportItem[] {
   const formats = CLIENT_EXPORTS.filter(({ outputId }) => outputId === output?.id);
   return [
+    ...SERVER_EXPORTS,
     ...formats.map((format) => ({
       ...format,
       id: format.extension.slice(1),

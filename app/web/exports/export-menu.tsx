@@ -47,8 +47,8 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
     <span className="relative flex-none">
       <Menu
         align="end"
-        open={open && !running}
-        onOpenChange={setOpen}
+        open={open}
+        onOpenChange={(next) => setOpen(next && !running)}
         trigger={
           <IconButton
             label={running ? `Exporting to ${running.label}` : "Export"}

@@ -28,6 +28,7 @@ export {
   CircleHelp,
   CircleStop,
   CircleX,
+  Clapperboard,
   Clock,
   Cloud,
   CloudOff,

@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { appFileName, ExportContentError, FileWriteError } from "../foundation/file-transfers.ts";
+import { exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
+
+const kind = (id: string) => ({ id, noun: "", plural: "", icon: "" });
+const itemsFor = (id?: string) => exportItemsFor(id ? kind(id) : null, "App");
+const EVERYWHERE = ["PDF", "Image (PNG)", "Video (MP4)"];
+
+test.each([
+  [undefined, []],
+  ["site", []],
+  ["document", ["Word (.docx)"]],
+  ["building", ["AutoCAD drawing (.dxf)", "IFC model for BIM (.ifc)", "Duzuve scene (.json)"]],
+])("an app of the kind %s can be exported as what its programs open", (id, more) => {
+  expect(itemsFor(id).map(({ label }) => label)).toEqual([...EVERYWHERE, ...more]);
+});
+
+test("a building's files are what the app says, and its object is let go in any case", async () => {
+  const events: string[] = [];
+  const connection = {
+    exportDxf: async () => "0\nSECTION",
+    exportDuzuve: async () => ({ walls: [1] }),
+    exportIfc: async () => {
+      throw new Error("No walls yet.");
+    },
+    [Symbol.dispose]: () => events.push("released"),
+  };
+  const connectToBrimlo = async (chat: number) => {
+    events.push(`chat ${chat}`);
+    return connection;
+  };
+  const make = async (id: string) => {
+    const item = itemsFor("building").find((one) => one.id === id)!;
+    return new Response(await item.start({ connectToBrimlo } as never, 7)).text();
+  };
+  expect(await make("dxf")).toBe("0\nSECTION");
+  expect(await make("json")).toBe('{\n  "walls": [\n    1\n  ]\n}');
+  await expect(make("ifc")).rejects.toThrow("This app could not be read for export: No walls yet.");
+  expect(events).toEqual(["chat 7", "released", "chat 7", "released", "chat 7", "released"]);
+});
+
+test("what came of it is told in sentences", () => {
+  const title = (id: string, error: unknown) =>
+    exportFailureToast(itemsFor("document").find((item) => item.id === id)!, error).title;
+  expect(title("docx", new FileWriteError("It is open."))).toBe("Could not save the Word (.docx) file");
+  expect(title("mp4", new ExportContentError("There is NOTHING TO RECORD."))).toBe("This app has no video to export");
+  expect(title("pdf", "nothing to record")).toBe("Could not export PDF");
+  expect([1023, 1536, 1024 ** 2].map(formatFileSize)).toEqual(["1023 bytes", "2 KB", "1.0 MB"]);
+  expect(["Q3 report: final?", " ../", "con", "Größe"].map((name) => appFileName(name, ".pdf"))).toEqual([
+    "Q3-report-final.pdf",
+    "app.pdf",
+    "con-file.pdf",
+    "Größe.pdf",
+  ]);
+});

@@ -1,0 +1,86 @@
+import { execFile } from "node:child_process";
+import { readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { expect, onTestFinished, test } from "vitest";
+import { serve, writeApp } from "../testing.ts";
+
+const run = promisify(execFile);
+const SERVER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  visit() {
+    const visits = (this.ctx.storage.kv.get("visits") ?? 0) + 1;
+    this.ctx.storage.kv.put("visits", visits);
+    return visits;
+  }
+}`;
+
+async function begin() {
+  const server = await serve();
+  const { api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const save = async (stream: ReadableStream<Uint8Array>, name: string) => {
+    const path = join(server.dataDir, name);
+    await writeFile(path, Buffer.from(await new Response(stream).arrayBuffer()));
+    return path;
+  };
+  return { workspace, save };
+}
+
+test("an app becomes a PDF and a picture of all that it shows, and nothing stays of that or gets out", async () => {
+  const { workspace, save } = await begin();
+  const heard: string[] = [];
+  const outside = createServer(({ url = "" }, response) => {
+    heard.push(url);
+    response.end();
+  });
+  await new Promise<void>((resolve) => outside.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void outside.close());
+  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
+  const app = await writeApp(workspace, "Visits & more", {
+    "server.js": SERVER,
+    "client.js": `document.body.innerHTML = "<style>@media print { nav { display: none } }</style><nav>Menu</nav><p>Loading</p>";
+      fetch("${address}/fetch").catch(() => {});
+      new Image().src = "${address}/image";
+      location.href = "${address}/page";
+      const visits = await brimlo.visit();
+      document.querySelector("p").textContent = "Visit " + visits;
+      document.body.insertAdjacentHTML("beforeend", "<div style='height: 3000px'></div><p>The end</p>");`,
+  });
+  const [pdf, png] = await Promise.all([app.exportPdf(), app.exportPng()]);
+  const file = await save(pdf, "a.pdf");
+  const { stdout: text } = await run("pdftotext", [file, "-"]);
+  expect(text.match(/\w.*/g)).toEqual(["Visit 1", "The end"]);
+  expect((await run("pdfinfo", [file])).stdout).toMatch(/Title: +Visits & more.*Page size: +59[\d.]+ x 84/s);
+  const picture = await readFile(await save(png, "a.png"));
+  // As wide as a window, and twice as sharp.
+  expect(picture.readUInt32BE(16)).toBe(2560);
+  expect(picture.readUInt32BE(20)).toBeGreaterThan(6_000);
+  expect(await (await app.connectToBrimlo()).visit!()).toBe(1);
+  expect(heard).toEqual([]);
+});
+
+test("what moves in an app becomes a film in its own time", async () => {
+  const { workspace, save } = await begin();
+  const still = await writeApp(workspace, "Still", { "client.js": `document.body.textContent = "Still"` });
+  const film = await writeApp(workspace, "Film", {
+    // Black for its first five seconds, by the app's own clock, then white.
+    "client.js": `document.body.innerHTML = "<button>x</button>";
+      const start = Date.now();
+      document.body.style.background = "black";
+      const look = () => {
+        if (Date.now() - start >= 5000) document.body.style.background = "white";
+        else setTimeout(look, 100);
+      };
+      look();`,
+  });
+  const [path] = await Promise.all([
+    film.exportMp4().then((stream) => save(stream, "a.mp4")),
+    expect(still.exportMp4()).rejects.toThrow("nothing to record"),
+  ]);
+  const { stderr } = await run("ffmpeg", ["-i", path, "-vf", "blackdetect=d=1", "-f", "null", "-"]);
+  expect(stderr).toMatch(/Duration: 00:00:10\.0.*1280x720/s);
+  expect(Number(/black_end:([\d.]+)/.exec(stderr)![1])).toBeCloseTo(5, 0);
+});

@@ -1,0 +1,64 @@
+import type { Session } from "../accounts/sessions.ts";
+import type { Apps } from "../apps/apps.ts";
+import type { Brimlos } from "../apps/brimlos.ts";
+import { Refusal } from "../refusal.ts";
+import { createFilm } from "./film.ts";
+import { type ShownApp, showApp } from "./shown-app.ts";
+
+/** The copy of an app on which this works lives no longer. */
+const LIMIT = 115_000;
+const SCREEN = { width: 1280, height: 720 };
+const FRAMES_A_SECOND = 30;
+const SECONDS = 10;
+
+/** One app, as somebody sees it in a chat or as it was accepted. */
+type Wanted = { session: Session; workspaceId: string; brimloId: number; chatId?: number | null };
+
+/** Makes files of an app's page. The app works on a copy of its data, so nothing that it does then lasts. */
+export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos }) {
+  async function make(
+    { session, workspaceId, brimloId, chatId }: Wanted,
+    deed: "export" | "record",
+    work: (shown: ShownApp) => Promise<Uint8Array>,
+  ): Promise<ReadableStream<Uint8Array>> {
+    const page = await apps.page(workspaceId, brimloId, chatId);
+    if (!page) throw new Refusal(`This app has no page yet, so there is nothing to ${deed}.`);
+    if (page.failure) throw new Refusal(`This app’s page can’t be built. Mend it, then try again.\n${page.failure}`);
+    const app = await apps.connectForTrial(session, workspaceId, brimloId, chatId);
+    const limit = AbortSignal.timeout(LIMIT);
+    let shown: ShownApp | null = null;
+    try {
+      const { title } = brimlos.get(workspaceId, brimloId);
+      const signal = AbortSignal.any([session.signal, limit]);
+      shown = await showApp({ title, jsCode: page.jsCode, app, ...SCREEN, isFilmed: deed === "record", signal });
+      if (shown.isEmpty) throw new Refusal(`This app shows nothing, so there is nothing to ${deed}.`);
+      return new Blob([(await work(shown)) as Uint8Array<ArrayBuffer>]).stream();
+    } catch (error) {
+      if (limit.aborted) throw new Refusal("This app took too long to be drawn. Try again.");
+      throw error;
+    } finally {
+      await shown?.close();
+      (app as unknown as Disposable)[Symbol.dispose]();
+    }
+  }
+
+  return {
+    pdf: (wanted: Wanted) => make(wanted, "export", (shown) => shown.pdf()),
+    png: (wanted: Wanted) => make(wanted, "export", (shown) => shown.png()),
+    async mp4(wanted: Wanted) {
+      await using film = await createFilm(FRAMES_A_SECOND);
+      return await make(wanted, "record", async (shown) => {
+        let first: Uint8Array | null = null;
+        let moves = false;
+        for (let frame = 0; frame < SECONDS * FRAMES_A_SECOND; frame++) {
+          const picture = await shown.step(1000 / FRAMES_A_SECOND);
+          first ??= picture;
+          moves ||= Buffer.compare(first, picture) !== 0;
+          await film.add(picture);
+        }
+        if (!moves) throw new Refusal("Nothing moves in this app, so there is nothing to record.");
+        return film.end();
+      });
+    },
+  };
+}

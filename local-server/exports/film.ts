@@ -1,0 +1,47 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Refusal } from "../refusal.ts";
+
+/** Joins JPEG pictures to an MP4, which `end` answers. Dispose of it in any case. */
+export async function createFilm(framesASecond: number) {
+  const folder = await mkdtemp(join(tmpdir(), "velmo-film-"));
+  const file = join(folder, "film.mp4");
+  const input = ["-f", "image2pipe", "-framerate", String(framesASecond), "-c:v", "mjpeg", "-i", "pipe:0"];
+  const output = ["-c:v", "libx264", "-preset", "veryfast", "-crf", "20", "-pix_fmt", "yuv420p", "-movflags", "+faststart", file];
+  const program = spawn("ffmpeg", ["-hide_banner", "-loglevel", "error", "-y", ...input, ...output], {
+    stdio: ["pipe", "ignore", "pipe"],
+  });
+  let complaint = "";
+  program.stderr.setEncoding("utf8").on("data", (text: string) => {
+    complaint = (complaint + text).slice(-2_000);
+  });
+  // What it says of its end is heard below.
+  program.stdin.on("error", () => {});
+  const ended = new Promise<number | null>((resolve) => program.once("close", resolve));
+  const remove = () => rm(folder, { recursive: true, force: true });
+  try {
+    await once(program, "spawn");
+  } catch {
+    await remove();
+    throw new Refusal("Videos are made with ffmpeg, which isn’t installed here. Install it, then try again.");
+  }
+  return {
+    async add(picture: Uint8Array) {
+      if (!program.stdin.write(picture)) await Promise.race([once(program.stdin, "drain"), ended]);
+      if (program.exitCode !== null) throw new Error(`ffmpeg: ${complaint}`);
+    },
+    async end(): Promise<Uint8Array> {
+      program.stdin.end();
+      if ((await ended) !== 0) throw new Error(`ffmpeg: ${complaint}`);
+      return readFile(file);
+    },
+    async [Symbol.asyncDispose]() {
+      program.kill("SIGKILL");
+      await ended;
+      await remove();
+    },
+  };
+}

@@ -1,0 +1,189 @@
+import { readFileSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { RpcSession } from "capnweb";
+import { Chromium, findChromium } from "../../host/chromium.ts";
+import type { Command, Params, Protocol } from "../../host/devtools.ts";
+import type { BrimloConnection } from "../../server-api/index.ts";
+import { callable } from "../apps/lending.ts";
+import { escapeHtml } from "../pages.ts";
+import { Refusal } from "../refusal.ts";
+import { sessionLibrary } from "../session-library.ts";
+import START from "./page-start.js?raw";
+import CLOCK from "./still-clock.js?raw";
+
+const ADDRESS = "http://app.invalid/";
+/** As in the studio, an app has no network and no storage of the browser. */
+const POLICY = `sandbox allow-scripts; default-src 'none'; script-src ${ADDRESS} data: 'unsafe-inline'; style-src data: 'unsafe-inline'; font-src data:; img-src data: blob:; media-src data: blob:; base-uri 'none'; form-action 'none'`;
+/** The policy knows nothing of these. */
+const NO_PEERS =
+  'for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCDataChannel"]) delete globalThis[name];';
+const DRAWN_WITHIN = 10_000;
+const SETTLED_AFTER = 150;
+const LONG_PAGE = 8_000;
+/** How much there is on the page, and whether its pictures have come; empty while there is nothing to see. */
+const LOOK = `(() => {
+  const { body, images } = document;
+  const isThere = body && (body.innerText.trim() || body.querySelector("canvas,img,svg,input,textarea,select,button,video"));
+  return isThere ? body.innerHTML.length + " " + [...images].every(({ complete }) => complete) : "";
+})()`;
+
+type Shown = {
+  title: string;
+  jsCode: string;
+  /** The app's object on the server, for its page. */
+  app: BrimloConnection;
+  width: number;
+  height: number;
+  /** Its time stands still, and passes by `step`. */
+  isFilmed?: boolean;
+  signal: AbortSignal;
+};
+export type ShownApp = Awaited<ReturnType<typeof showApp>>;
+
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+/** Opens an app's page where nobody sees it, and answers once it has been drawn. Whoever calls it closes it. */
+export async function showApp({ title, jsCode, app, width, height, isFilmed = false, signal }: Shown) {
+  if (!findChromium())
+    throw new Refusal("Files of an app are made with Chromium, which isn’t installed here. Install it, then try again.");
+  const files: Partial<Record<string, { type: string; text: string }>> = {
+    [ADDRESS]: {
+      type: "text/html",
+      // An app's own styles come later and count more.
+      text: `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>@page { size: A4; margin: 18mm }</style></head><body><script type="module" src="/app.js"></script></body></html>`,
+    },
+    [`${ADDRESS}app.js`]: { type: "text/javascript", text: `${START.replace('"capnweb"', '"/rpc.js"')}\n${jsCode}` },
+    [`${ADDRESS}rpc.js`]: { type: "text/javascript", text: readFileSync(sessionLibrary("index.js"), "utf8") },
+  };
+  const profile = await mkdtemp(join(tmpdir(), "velmo-export-"));
+  const speed = isFilmed ? ["--disable-frame-rate-limit", "--disable-gpu-vsync"] : [];
+  const chromium = new Chromium({ profile, headless: true, args: [...speed, "--hide-scrollbars"] });
+  const end = () => chromium.kill();
+  signal.addEventListener("abort", end, { once: true });
+  const close = async () => {
+    signal.removeEventListener("abort", end);
+    await chromium.close();
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  };
+  try {
+    const { targetId } = await chromium.send("Target.createTarget", { url: "about:blank" });
+    const { sessionId } = await chromium.send("Target.attachToTarget", { targetId, flatten: true });
+    const send = <Name extends Command>(method: Name, params?: Params<Name>) => chromium.send(method, params, sessionId);
+    const evaluate = async (expression: string) => {
+      const { result, exceptionDetails } = await send("Runtime.evaluate", {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value as unknown;
+    };
+
+    const answer = ({ requestId, request }: Protocol.Fetch.RequestPausedEvent) => {
+      const file = files[request.url];
+      // A page that leads elsewhere stays where it is.
+      if (!file) return send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      delete files[request.url];
+      const headers = {
+        "content-type": `${file.type}; charset=utf-8`,
+        "content-security-policy": POLICY,
+        "access-control-allow-origin": "*",
+      };
+      return send("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: 200,
+        responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+        body: Buffer.from(file.text).toString("base64"),
+      });
+    };
+    let calls = 0;
+    const said: string[] = [];
+    let listening: ((message: string) => void) | null = null;
+    const hear = (message: string) => {
+      if (!listening) return void said.push(message);
+      listening(message);
+      listening = null;
+    };
+    chromium.listen((event) => {
+      if (event.sessionId !== sessionId) return;
+      // One that the page no longer waits for.
+      if (event.method === "Fetch.requestPaused") answer(event.params).catch(() => {});
+      if (event.method === "Runtime.bindingCalled" && event.params.name === "velmoSay") hear(event.params.payload);
+    });
+    new RpcSession(
+      {
+        // In words, since the page's own line takes nothing else.
+        send: async (message) => void (await evaluate(`velmoHear(${JSON.stringify(message)})`)),
+        receive: () => (said.length ? Promise.resolve(said.shift()!) : new Promise((resolve) => (listening = resolve))),
+      },
+      // What the page still waits for belongs into the picture.
+      callable(
+        async (name, values) => {
+          calls++;
+          try {
+            return await app[name]!(...values);
+          } finally {
+            calls--;
+          }
+        },
+        () => {},
+      ),
+    );
+    await send("Page.enable");
+    await send("Runtime.enable");
+    await send("Runtime.addBinding", { name: "velmoSay" });
+    await send("Page.addScriptToEvaluateOnNewDocument", { source: isFilmed ? `${NO_PEERS}\n${CLOCK}` : NO_PEERS });
+    await send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+    await send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false });
+    // What is handed on is light, and a page on paper has no buttons.
+    const features = [{ name: "prefers-color-scheme", value: "light" }];
+    await send("Emulation.setEmulatedMedia", { media: isFilmed ? "screen" : "print", features });
+    await send("Page.navigate", { url: ADDRESS });
+
+    const started = Date.now();
+    let looks = "";
+    for (let since = started; ; await pause(30)) {
+      const now = String(await evaluate(LOOK));
+      if (now !== looks || calls > 0) since = Date.now();
+      looks = now;
+      const isSettled = looks.endsWith("true") && Date.now() - since >= SETTLED_AFTER;
+      if (isSettled || Date.now() - started > DRAWN_WITHIN) break;
+    }
+    await evaluate("document.fonts.ready.then(() => {})");
+
+    return {
+      close,
+      /** It shows nothing at all. */
+      isEmpty: !looks,
+      async pdf(): Promise<Uint8Array> {
+        const { data } = await send("Page.printToPDF", {
+          printBackground: true,
+          preferCSSPageSize: true,
+          generateTaggedPDF: true,
+        });
+        return Buffer.from(data, "base64");
+      },
+      /** All of the page, however long it is. */
+      async png(): Promise<Uint8Array> {
+        const { cssContentSize } = await send("Page.getLayoutMetrics");
+        const { width, height } = cssContentSize;
+        // What is very long would else be too large for other programs.
+        const scale = height > LONG_PAGE ? 1 : 2;
+        const clip = { x: 0, y: 0, width, height, scale };
+        const { data } = await send("Page.captureScreenshot", { format: "png", captureBeyondViewport: true, clip });
+        return Buffer.from(data, "base64");
+      },
+      /** What is on screen once so much more time has passed. */
+      async step(milliseconds: number): Promise<Uint8Array> {
+        await evaluate(`velmoStep(${milliseconds})`);
+        const { data } = await send("Page.captureScreenshot", { format: "jpeg", quality: 92, optimizeForSpeed: true });
+        return Buffer.from(data, "base64");
+      },
+    };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}

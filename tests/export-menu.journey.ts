@@ -1,0 +1,60 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { RpcStub } from "capnweb";
+import { expect, test } from "vitest";
+import type { Workspace } from "../server-api/index.ts";
+import { launchForAda } from "./accounts.ts";
+import { officeFile } from "./office-file.ts";
+import { write } from "./scripted-workspace.ts";
+
+test("a document is saved as a Word file and a PDF, one at a time, and nothing is left of what failed", async () => {
+  const { app, person } = await launchForAda();
+  const { page, home } = app;
+  const workspace = (await person.account.newBrimloFromBlueprint("document")) as unknown as RpcStub<Workspace>;
+  const { id, defaultBrimloId } = await workspace.getMetadata();
+  const document = workspace.getBrimlo(defaultBrimloId!);
+  await (await document.connectToBrimlo()).setDocument!({ blocks: ["<h1>Harvest</h1>", "<p>Ten baskets</p>"] });
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  const button = page.getByRole("button", { name: "Export" });
+  const toast = page.getByRole("status").filter({ hasText: /Saved|Could not/ });
+  const choose = async (label: string) => {
+    await button.click();
+    await page.getByRole("menuitem", { name: label }).click();
+  };
+  const save = async (path: string) => {
+    const dialog = await app.dialog("Save as");
+    await dialog.getByLabel("Path").fill(path);
+    await dialog.getByRole("button", { name: "Save" }).click();
+  };
+
+  await choose("Word (.docx)");
+  const dialog = await app.dialog("Save as");
+  expect(await button.getAttribute("aria-disabled")).toBe("true");
+  await dialog.getByRole("button", { name: "Cancel" }).click();
+  await page.locator('button[aria-label="Export"]:not([aria-disabled])').waitFor();
+  expect(await toast.count()).toBe(0);
+
+  await choose("Word (.docx)");
+  await save(join(home, "harvest"));
+  await page.getByText("Saved harvest.docx").waitFor();
+  const file = await officeFile(readFileSync(join(home, "harvest.docx"), "base64"), ".docx");
+  expect(await file.part("word/document.xml")).toContain("Ten baskets");
+
+  await choose("PDF");
+  await save(join(home, "harvest"));
+  await page.getByText("Saved harvest.pdf").waitFor();
+
+  await choose("Word (.docx)");
+  await save("/proc/harvest.docx");
+  await page.getByText("Could not save the Word (.docx) file").waitFor();
+
+  const before = readdirSync(home);
+  await write(workspace, defaultBrimloId!, {
+    "server.js": `import { DurableObject } from "cloudflare:workers"; export class Brimlo extends DurableObject { getDocument() { return { blocks: "none" }; } look() { return null; } }`,
+  });
+  await choose("Word (.docx)");
+  await page.getByText("Could not export Word (.docx)").waitFor();
+  await page.getByText("This app does not store a Dizivozev Idiz document, so it cannot be exported as .docx.").waitFor();
+  expect(readdirSync(home)).toEqual(before);
+  expect(existsSync("/proc/harvest.docx")).toBe(false);
+});

@@ -17,7 +17,9 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   await page.setViewportSize({ width: 900, height: 600 });
-  await page.evaluate(() => localStorage.removeItem("velmo:task-place-kind"));
+  await page.evaluate(() => {
+    for (const key of ["velmo:task-place-kind", "velmo:studio-sidebar-collapsed"]) localStorage.removeItem(key);
+  });
   await page.goto(HOME);
   await box().waitFor();
   await box().fill("");
@@ -104,6 +106,60 @@ test("words and files stay in hand on every page until they are sent, and no dia
   await button("Send message").click();
   await until(async () => expect(await hasFocus("Message")).toBe(true));
   expect(await box().inputValue()).toBe("password: hunter22");
+});
+
+test("a control that its own key takes away hands the keyboard to what comes in its place", async () => {
+  await page.setViewportSize({ width: 1280, height: 840 });
+  await person.account.newBrimlo().setTitle("Offer letter");
+  await page.reload();
+  await until(async () => expect(await hasFocus("Message")).toBe(true));
+  const nameOf = () => page.evaluate(() => document.activeElement?.ariaLabel || document.activeElement?.textContent);
+  /** From the control that has the focus, or the one that is named first. */
+  async function press(from: string, to: string | RegExp, key = "Enter") {
+    if (from) await page.getByRole("button", { name: from, exact: true }).focus();
+    await page.keyboard.press(key);
+    await until(async () => expect(await nameOf()).toMatch(to), 5_000);
+  }
+  await press("Close sidebar", "Open sidebar");
+  await press("", "Close sidebar");
+  await press("Open side panel", /^Close panel/);
+  await press("", "Open side panel");
+  await press("", /^Close panel/);
+  for (const name of ["Canvas", "Video"]) {
+    await button("Open in the panel").click();
+    await page.getByRole("menuitem", { name }).click();
+  }
+  await press("Close Canvas", "Close Video");
+  await press("", /./);
+  await press("See what’s new", /^Build anything/);
+  await press("", /^See what’s new/, "Escape");
+  await press("Dismiss", /./);
+  await button(/^Close panel/).click();
+
+  await page.goto(`${HOME}workspaces`);
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: /options/i })
+    .first()
+    .click();
+  await page.getByRole("menuitem", { name: /^Rename/ }).press("Enter");
+  await until(async () => expect(await nameOf()).toBe("Workspace title"));
+  await page.keyboard.type("Contract");
+  await press("", /Contract/);
+
+  // Nothing that has the focus stands behind the message box.
+  await page.setViewportSize({ width: 900, height: 600 });
+  await page.goto(`${HOME}studio/website`);
+  await button("Show all").press("Enter");
+  for (let step = 0; step < 4; step++) {
+    await page.keyboard.press("Tab");
+    const isSeen = () =>
+      page.evaluate(() => {
+        const { x, bottom } = document.activeElement!.getBoundingClientRect();
+        return document.activeElement!.contains(document.elementFromPoint(x + 20, bottom - 4));
+      });
+    await until(async () => expect(await isSeen()).toBe(true), 3_000);
+  }
 });
 
 test("a start in the cloud that takes its time leaves the person where they went, and their next words alone", async () => {

@@ -4,7 +4,7 @@ import { formatTimeAgo } from "../foundation/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { Button, Ellipsis, EmptyState, Folder, LayoutGrid, Menu, Row } from "../ui/index.ts";
-import { StudioKindComposer } from "./home/kind-composer.tsx";
+import { HomeComposer } from "./home/home-composer.tsx";
 import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
 import { CloudTasksFailed } from "./sidebar/cloud-tasks-failed.tsx";
 import { ProjectMenuItems } from "./sidebar/project-menu-items.tsx";
@@ -35,9 +35,7 @@ function ProjectPage({ projectId }: { projectId: string }) {
             <ProjectHeader project={project} />
             <ProjectTasks taskIds={project.taskIds} />
           </div>
-          <div className="home-composer">
-            <StudioKindComposer projectId={project.id} />
-          </div>
+          <HomeComposer projectId={project.id} />
         </div>
       ) : (
         <EmptyState

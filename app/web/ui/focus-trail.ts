@@ -4,13 +4,102 @@
  */
 let trail: HTMLElement[] = [];
 
-/** Begins to follow the focus, for as long as there is a page. */
+/** Follows the focus, and keeps it when its control goes away under a key, for as long as there is a page. */
 export function followFocus(): () => void {
   const follow = ({ target }: FocusEvent) => {
     if (target instanceof HTMLElement) trail = [...trail.filter((element) => element.isConnected && element !== target), target];
   };
   document.addEventListener("focusin", follow);
-  return () => document.removeEventListener("focusin", follow);
+  const stopKeeping = keepKeyboard();
+  return () => {
+    document.removeEventListener("focusin", follow);
+    stopKeeping();
+  };
+}
+
+const CONTROLS = "button, a[href], input, select, textarea, [tabindex]";
+/** They give the focus back by themselves. */
+const OVERLAYS = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
+/** So much of the place has to be the same. */
+const SAME_PLACE = -0.15;
+/** What comes there may have to be fetched first; after that, the nearest control has to do. */
+const LATEST_MS = 400;
+
+const canHaveFocus = (element: HTMLElement) =>
+  element.tabIndex >= 0 && !element.matches(":disabled, [inert] *") && element.checkVisibility({ visibilityProperty: true });
+/** Between the two, in pixels; where they cover each other the share of that, from 0 down to -1. */
+function distance(a: DOMRect, b: DOMRect): number {
+  const across = Math.max(a.left, b.left) - Math.min(a.right, b.right);
+  const down = Math.max(a.top, b.top) - Math.min(a.bottom, b.bottom);
+  if (across >= 0 || down >= 0) return Math.hypot(Math.max(0, across), Math.max(0, down));
+  const shared = across * down;
+  return -shared / (a.width * a.height + b.width * b.height - shared);
+}
+
+/** When a key makes its own control go, what takes that control's place gets the keyboard. */
+function keepKeyboard(): () => void {
+  let pressed: { element: HTMLElement; place: DOMRect; around: HTMLElement[]; lostAt?: number } | null = null;
+  let given: Element | null = null;
+  let asked = 0;
+
+  const forget = () => {
+    pressed = null;
+  };
+  function note(event: KeyboardEvent) {
+    // A key that is still held down was meant for the control before.
+    if (event.repeat && event.target === given) event.preventDefault();
+    if (event.repeat) return;
+    given = null;
+    pressed = null;
+    const element = document.activeElement;
+    if (!(element instanceof HTMLElement) || element === document.body || element.matches("a[href]")) return;
+    const types = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+    if (types && element.matches("input, textarea, [contenteditable]")) return;
+    const around: HTMLElement[] = [];
+    const overlay = element.closest(OVERLAYS);
+    for (let item = element.parentElement; item; item = item === overlay ? null : item.parentElement) around.push(item);
+    pressed = { element, place: element.getBoundingClientRect(), around };
+  }
+
+  function look() {
+    asked = 0;
+    if (!pressed) return;
+    const { element, place, around } = pressed;
+    const active = document.activeElement;
+    if (active === element && element.checkVisibility()) return;
+    if (active !== element && active !== document.body) return forget();
+    pressed.lostAt ??= performance.now();
+    const nearestIn = (area: HTMLElement | undefined) =>
+      [...(area?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])]
+        .filter(canHaveFocus)
+        .map((control) => ({ control, away: distance(place, control.getBoundingClientRect()) }))
+        .toSorted((a, b) => a.away - b.away)[0];
+    let next = nearestIn(around.at(-1));
+    if (!next || next.away > SAME_PLACE) {
+      if (performance.now() - pressed.lostAt < LATEST_MS) {
+        asked = window.setTimeout(look, 50);
+        return;
+      }
+      next = nearestIn(around.find((item) => item.isConnected && item.checkVisibility() && nearestIn(item)));
+    }
+    forget();
+    given = next?.control ?? null;
+    next?.control.focus({ preventScroll: true });
+  }
+  const ask = () => {
+    // Whoever knows better where it belongs comes first.
+    if (pressed) asked ||= window.setTimeout(look, 20);
+  };
+  const changes = new MutationObserver(ask);
+  changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["class", "hidden", "data-state"] });
+  document.addEventListener("keydown", note, true);
+  document.addEventListener("pointerdown", forget, true);
+  return () => {
+    clearTimeout(asked);
+    changes.disconnect();
+    document.removeEventListener("keydown", note, true);
+    document.removeEventListener("pointerdown", forget, true);
+  };
 }
 
 /** What has the focus now, such as a dialog, gives it to this element when it closes; where nothing has it, it comes at once. */

@@ -4,7 +4,8 @@ import { isDesktop } from "../../foundation/desktop.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
 import { Button } from "../../ui/index.ts";
-import { type ComposerSeed, StudioKindComposer } from "./kind-composer.tsx";
+import { HomeComposer } from "./home-composer.tsx";
+import type { ComposerSeed } from "./kind-composer.tsx";
 import type { KindExample } from "./kind-examples.ts";
 import { findStudioKind, type StudioKind } from "./kinds.ts";
 import { RunnerGame } from "./runner-game.tsx";
@@ -62,9 +63,7 @@ function StudioKindPage({ kind }: { kind: StudioKind }) {
             </section>
           )}
         </div>
-        <div className="home-composer">
-          <StudioKindComposer kind={kind} seed={seed} />
-        </div>
+        <HomeComposer kind={kind} seed={seed} />
       </div>
     </div>
   );

@@ -10,7 +10,8 @@ import {
   StudioBrandMark,
   StudioHomeCard,
 } from "./home-cards.tsx";
-import { type ComposerSeed, type FilesSeed, StudioKindComposer } from "./kind-composer.tsx";
+import { HomeComposer } from "./home-composer.tsx";
+import type { ComposerSeed, FilesSeed } from "./kind-composer.tsx";
 import { KindPickerDialog } from "./kind-picker.tsx";
 import { type KindPicker, kindOfFormat } from "./kinds.ts";
 import { goOnWithLeftTask } from "./task-in-hand.ts";
@@ -78,9 +79,7 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
             </>
           )}
         </div>
-        <div className="home-composer">
-          <StudioKindComposer formatId={format} seed={seed} filesSeed={files} />
-        </div>
+        <HomeComposer formatId={format} seed={seed} filesSeed={files} />
       </div>
     </div>
   );

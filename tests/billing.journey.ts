@@ -156,7 +156,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await page.getByText("+ 250k top-up").waitFor();
 
   // Whoever pays can always stop paying, also where nothing is limited or sold any more.
-  setUpServer({ hostedAiLimitsEnabled: false });
+  setUpServer({ billingEnabled: false, hostedAiLimitsEnabled: false });
   await page.reload();
   await button("Cancel plan").waitFor();
   expect(await page.getByText("AI tokens").count()).toBe(0);

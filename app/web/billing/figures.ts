@@ -29,24 +29,24 @@ export function useLookWhenBack(look: () => void) {
 export type Figures = ReturnType<typeof useFigures>;
 /**
  * What the person's AI costs and what is left: everybody who shows it shows the same. Away where this deployment has no limits, or
- * sells nothing, as long as it isn't known, and while nobody is signed in.
+ * sells nothing, as long as it isn't known, and while nobody is signed in. `catalog` is there for those who offer something.
  */
-export function useFigures() {
+export function useFigures({ offers = false } = {}) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
   const config = useServerConfig();
   const isLimited = config?.hostedAiLimitsEnabled === true;
   const sells = config?.billingEnabled ?? config?.stripeBillingEnabled ?? false;
   const usage = useAnswer(tokenUsage, isLimited ? api : null);
   const status = useAnswer(billingStatus, sells ? api : null);
-  const catalog = useAnswer(billingCatalog, sells ? api : null);
+  const catalog = useAnswer(billingCatalog, sells && offers ? api : null);
   const reload = useCallback(async () => {
     if (!api) return;
     await Promise.all([
       isLimited && tokenUsage.load(api, []),
       sells && billingStatus.load(api, []),
-      sells && billingCatalog.load(api, []),
+      sells && offers && billingCatalog.load(api, []),
     ]);
-  }, [api, isLimited, sells]);
+  }, [api, isLimited, sells, offers]);
   useLookWhenBack(reload);
   return {
     isLimited,

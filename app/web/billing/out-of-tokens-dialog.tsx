@@ -16,7 +16,7 @@ export function OutOfTokensDialog({ open, ...props }: Props & { open: boolean })
 }
 
 function OutOfTokens({ onClose, onRetry }: Props) {
-  const figures = useFigures();
+  const figures = useFigures({ offers: true });
   const { isLimited, usage, status, catalog, reload } = figures;
   /** What was known before the agent stopped says nothing of whether it can go on. */
   const [fresh, setFresh] = useState(false);

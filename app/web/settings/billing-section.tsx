@@ -7,6 +7,7 @@ import { ResetCountdown } from "../billing/reset-countdown.tsx";
 import { percentTone, usagePercent } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
 import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
+import { useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, Progress, Spinner, Zap } from "../ui/index.ts";
@@ -14,10 +15,14 @@ import { SettingsPanel, SettingsRow } from "./panel.tsx";
 
 /** What the person's AI costs them, and what they can buy. Away where neither limits nor a plan concern them. */
 export function BillingSection() {
-  const figures = useFigures();
+  const figures = useFigures({ offers: true });
   const { isLimited, sells, usage, status, catalog, reload } = figures;
   const counts = isLimited && !usage?.unlimited;
-  if (!counts && !status) return null;
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { value: plan } = useAnswer(billingStatus, authenticatedApi);
+  // Whoever pays each month can always end it, also where nothing is sold any more.
+  const hasPlan = plan !== undefined && (sells || plan.renewal?.kind === "subscription");
+  if (!counts && !hasPlan) return null;
   return (
     <SettingsPanel title="Usage & billing">
       {counts &&
@@ -29,7 +34,7 @@ export function BillingSection() {
             Loading usage…
           </p>
         ))}
-      {status && <Plan status={status} onChanged={reload} />}
+      {hasPlan && <Plan status={plan} onChanged={reload} />}
       {counts && sells && catalog && <Offers figures={figures} catalog={catalog} status={status} />}
       {counts && !sells && <p className="px-5 py-3.5 text-ink-soft">Paid plans with higher limits are coming soon.</p>}
     </SettingsPanel>
@@ -91,7 +96,6 @@ function UsedBar({ label, ...window }: { label: string; used: number; limit: num
   return <Progress label={label} value={percent / 100} tone={percentTone(percent)} />;
 }
 
-/** Follows from the plan alone: whoever pays each month can always end it. */
 function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => void }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const [asking, setAsking] = useState(false);

@@ -96,8 +96,10 @@ test("text keeps its looks, links and direction", async () => {
       `<w:p><w:pPr><w:ind w:left="1440"/></w:pPr>${run("", "in")}`,
     ],
   ];
-  const text = await (await word(...cases.map(([html]) => html))).part("word/document.xml");
+  const file = await word(...cases.map(([html]) => html), '<a href="https://a.example/b c?100%">damages a file</a>');
+  const text = await file.part("word/document.xml");
   for (const [html, expected] of cases) expect(text, html).toContain(expected);
+  expect(await file.part("word/_rels/document.xml.rels")).toContain('Target="https://a.example/b%20c?100%25"');
   expect(await (await word()).part("word/document.xml")).toContain("<w:body><w:p></w:p><w:sectPr>");
 });
 

@@ -68,7 +68,10 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
     await rm(profile, { recursive: true, force: true, maxRetries: 5 });
   };
   try {
-    const { targetId } = await chromium.send("Target.createTarget", { url: "about:blank" });
+    const { targetId } = await chromium.send("Target.createTarget", { url: "about:blank" }).catch((error) => {
+      console.error("no file of an app could be made:", error);
+      throw new Refusal("Chromium, which makes this file, did not start. Install it anew, then try again.");
+    });
     const { sessionId } = await chromium.send("Target.attachToTarget", { targetId, flatten: true });
     const send = <Name extends Command>(method: Name, params?: Params<Name>) => chromium.send(method, params, sessionId);
     const evaluate = async (expression: string) => {

@@ -11,6 +11,7 @@ const EMU_PER_PIXEL = 9525;
 /** Between the margins of a page, in pixels. */
 export const TEXT_WIDTH = 624;
 const TEXT_HEIGHT = 864;
+const TAB = '</w:t><w:tab/><w:t xml:space="preserve">';
 /** What these hold isn't shown as text. */
 const UNSEEN = /^(script|style|template|noscript|iframe|object|video|audio|canvas|head|title)$/;
 
@@ -39,8 +40,10 @@ export async function convertInline(
 
 /** A link's text has the colour of links, unless the link itself has another. */
 export function linkFormatting(element: Element, outer: RunFormatting): RunFormatting {
-  const target = element.getAttribute("href")?.trim() ?? "";
-  const link = /^(https?:|mailto:|tel:)/i.test(target) ? { target } : null;
+  const address = element.getAttribute("href")?.trim() ?? "";
+  // Word calls a file damaged in which an address holds what none may hold.
+  const target = address.replaceAll(/[\s"<>\\^`{|}]|%(?![\da-f]{2})/gi, encodeURIComponent);
+  const link = /^(https?:|mailto:|tel:)/i.test(target) && URL.canParse(target) ? { target } : null;
   return { ...inlineFormatting(element, link ? { ...outer, color: null } : outer), link };
 }
 
@@ -123,7 +126,7 @@ function runXml(piece: Piece, base: Base): string {
   return splitByDirection(piece.text, base.isRightToLeft)
     .map(({ text, isRightToLeft }) => {
       const properties = runProperties(piece.formatting, base.isBold, isRightToLeft);
-      return `<w:r>${properties && `<w:rPr>${properties}</w:rPr>`}<w:t xml:space="preserve">${escapeXml(text)}</w:t></w:r>`;
+      return `<w:r>${properties && `<w:rPr>${properties}</w:rPr>`}<w:t xml:space="preserve">${escapeXml(text).replaceAll("\t", TAB)}</w:t></w:r>`;
     })
     .join("");
 }

@@ -36,15 +36,47 @@ function gridOf(rows: readonly HTMLTableRowElement[]): Cell[][] {
   });
 }
 
-/** How wide each column is, by the longest text in it. */
+/** How wide each column is, by the longest text in it. One that no cell begins in is none. */
 function widthsOf(grid: readonly Cell[][], room: number): number[] {
-  const count = Math.max(...grid.flat().map(({ column, span }) => column + span));
+  const count = grid.flat().reduce((most, { column }) => Math.max(most, column + 1), 0);
   const wanted = new Array<number>(count).fill(SHORTEST);
   for (const { element, column, span } of grid.flat()) {
     if (span === 1) wanted[column] = Math.max(wanted[column]!, Math.min(LONGEST, element.textContent.trim().length));
   }
   const all = wanted.reduce((sum, width) => sum + width, 0);
   return wanted.map((width) => Math.floor((width / all) * room));
+}
+
+const INSIDE: Pick<Place, "indent" | "lists" | "isInTable" | "spacing" | "style" | "marker" | "shade"> = {
+  indent: 0,
+  lists: 0,
+  isInTable: true,
+  spacing: 'w:before="0" w:after="0" w:line="300" w:lineRule="auto"',
+  style: undefined,
+  marker: undefined,
+  shade: null,
+};
+
+const cellXml = (width: number, properties: (string | false | null)[], content: string) =>
+  `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/>${properties.filter(Boolean).join("")}</w:tcPr>${content}</w:tc>`;
+
+async function convertCell({ element, span, isContinued }: Cell, width: number, row: Place, build: Build): Promise<string> {
+  const place = within(element, row);
+  const isHeader = element.localName === "th";
+  const inner = {
+    ...place,
+    ...INSIDE,
+    width: (width - 2 * CELL_MARGIN) / TWIPS_PER_PIXEL,
+    formatting: isHeader ? { bold: true, ...place.formatting } : place.formatting,
+  };
+  const content = isContinued ? "" : await convertBlocks(element, inner, build);
+  const shade = place.shade ?? (isHeader ? "F3F3F1" : null);
+  const properties = [
+    span > 1 && `<w:gridSpan w:val="${span}"/>`,
+    isContinued ? "<w:vMerge/>" : element.rowSpan > 1 && '<w:vMerge w:val="restart"/>',
+    shade && `<w:shd w:val="clear" w:color="auto" w:fill="${shade}"/>`,
+  ];
+  return cellXml(width, properties, content || paragraph([], inner, build));
 }
 
 export async function convertTable(table: HTMLTableElement, place: Place, build: Build): Promise<string> {
@@ -55,42 +87,23 @@ export async function convertTable(table: HTMLTableElement, place: Place, build:
   if (!grid.flat().length) return title;
   const room = place.isInTable ? place.width * TWIPS_PER_PIXEL : TEXT_TWIPS - place.indent * STEP;
   const widths = widthsOf(grid, room);
+  const missing = (from: number, to: number) =>
+    widths.slice(from, to).map((width) => cellXml(width, [], paragraph([], { ...place, ...INSIDE }, build)));
   let rows = "";
   for (const [index, line] of grid.entries()) {
     const row = table.rows[index]!;
     const inRow = within(row, row.parentElement === table ? place : within(row.parentElement!, place));
-    let cells = "";
+    const cells: string[] = [];
     let column = 0;
-    const fill = (until: number) => {
-      for (; column < until; column++) cells += cellXml(widths[column]!, "", paragraph([], { ...TOP_OF_CELL, width: 0 }, build));
-    };
-    for (const { element, column: at, span, isContinued } of line) {
-      fill(at);
-      const width = widths.slice(at, at + span).reduce((sum, one) => sum + one, 0);
-      const inner = within(element, inRow);
-      const isHeader = element.localName === "th";
-      const inCell: Place = {
-        ...inner,
-        ...TOP_OF_CELL,
-        width: (width - 2 * CELL_MARGIN) / TWIPS_PER_PIXEL,
-        formatting: isHeader ? { bold: true, ...inner.formatting } : inner.formatting,
-        shade: null,
-      };
-      const content = isContinued ? "" : await convertBlocks(element, inCell, build);
-      const shade = inner.shade ?? (isHeader ? "F3F3F1" : null);
-      const properties = [
-        span > 1 && `<w:gridSpan w:val="${span}"/>`,
-        isContinued ? "<w:vMerge/>" : element.rowSpan > 1 && '<w:vMerge w:val="restart"/>',
-        shade && `<w:shd w:val="clear" w:color="auto" w:fill="${shade}"/>`,
-      ];
-      // A cell ends with a paragraph, also after a table within it.
-      const isClosed = content.endsWith("</w:p>");
-      cells += cellXml(width, properties.filter(Boolean).join(""), isClosed ? content : content + paragraph([], inCell, build));
-      column = at + span;
+    for (const cell of line) {
+      cells.push(...missing(column, cell.column));
+      column = Math.min(cell.column + cell.span, widths.length);
+      const width = widths.slice(cell.column, column).reduce((sum, one) => sum + one, 0);
+      cells.push(await convertCell({ ...cell, span: column - cell.column }, width, inRow, build));
     }
-    fill(widths.length);
+    cells.push(...missing(column, widths.length));
     const isHead = row.parentElement?.localName === "thead";
-    rows += `<w:tr><w:trPr><w:cantSplit/>${isHead ? "<w:tblHeader/>" : ""}</w:trPr>${cells}</w:tr>`;
+    rows += `<w:tr>${isHead ? "<w:trPr><w:tblHeader/></w:trPr>" : ""}${cells.join("")}</w:tr>`;
   }
   const properties = [
     place.isRightToLeft && "<w:bidiVisual/>",
@@ -101,20 +114,7 @@ export async function convertTable(table: HTMLTableElement, place: Place, build:
     `<w:tblCellMar><w:top w:w="80" w:type="dxa"/><w:left w:w="${CELL_MARGIN}" w:type="dxa"/><w:bottom w:w="80" w:type="dxa"/><w:right w:w="${CELL_MARGIN}" w:type="dxa"/></w:tblCellMar>`,
   ];
   const columns = widths.map((width) => `<w:gridCol w:w="${width}"/>`).join("");
-  // Without a paragraph between them, two tables become one.
+  // Without a paragraph after them, two tables become one, and a cell that ends with one is damaged.
   const end = '<w:p><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:p>';
   return `${title}<w:tbl><w:tblPr>${properties.filter(Boolean).join("")}</w:tblPr><w:tblGrid>${columns}</w:tblGrid>${rows}</w:tbl>${end}`;
 }
-
-const TOP_OF_CELL: Pick<Place, "indent" | "lists" | "isInTable" | "spacing" | "style" | "marker" | "formatting"> = {
-  indent: 0,
-  lists: 0,
-  isInTable: true,
-  spacing: 'w:before="0" w:after="0" w:line="300" w:lineRule="auto"',
-  style: undefined,
-  marker: undefined,
-  formatting: {},
-};
-
-const cellXml = (width: number, properties: string, content: string) =>
-  `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/>${properties}</w:tcPr>${content}</w:tc>`;

@@ -1,4 +1,4 @@
-import { rmSync, statSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { writeFileAtomic } from "../app/common/atomic-write.ts";
 import { Refusal } from "./refusal.ts";
 
@@ -7,11 +7,7 @@ const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 
 /** The picture that stands in place of the product's logo. */
 export function createSiteLogo(file: string) {
-  /** Another picture has another address, so that no page shows the old one. */
-  function get(): { url: string } | null {
-    const stat = statSync(file, { throwIfNoEntry: false });
-    return stat ? { url: `/api/site-logo?${Math.round(stat.mtimeMs)}` } : null;
-  }
+  const get = (): { url: string } | null => (existsSync(file) ? { url: "/api/site-logo" } : null);
   return {
     file,
     get,

@@ -16,7 +16,11 @@ const signInRedirects = () => import("./account/sign-in-redirects.tsx");
 
 const IndexRoute = createRoute({ ...parent, path: "/", validateSearch: search.homeSearch, component: HomePage });
 const ActivityRoute = createRoute({ ...parent, path: "/activity", component: notYet("Activity") });
-const AdminRoute = createRoute({ ...parent, path: "/admin", component: notYet("Administration") });
+const AdminRoute = createRoute({
+  ...parent,
+  path: "/admin",
+  component: lazy(() => import("./admin/admin-page.tsx"), "AdminPage"),
+});
 const AgentRoute = createRoute({
   ...parent,
   path: "/agent",

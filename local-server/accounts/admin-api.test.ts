@@ -144,7 +144,7 @@ test("a template that becomes a format is offered by its name, and an agent begi
   await idle(workspace);
   const [asked] = model.work();
   expect(JSON.stringify(asked!.body.messages)).toContain("Prices are in rupees.");
-  expect(JSON.stringify(asked!.body.tools)).toContain("“Quote” -- For customers");
+  expect(JSON.stringify(asked!.body.tools)).toContain("“Quote” — a standard format on this deployment -- For customers");
   const made = new Made();
   await workspace.subscribeToWorkpieces(made as never);
   await vi.waitFor(() => expect(made.all).toMatchObject([{ title: "Offer", output: { noun: "Quote" } }]), 10_000);

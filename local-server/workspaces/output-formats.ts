@@ -102,7 +102,7 @@ export function createFormats({ settings, templateOf }: Collaborators) {
     catalog: () =>
       made().map(({ output, description, agentHint }) => ({
         id: output.id,
-        about: [`“${output.noun}”`, description, agentHint].filter(Boolean).join(" -- "),
+        about: `${[`“${output.noun}” — a standard format on this deployment`, agentHint].filter(Boolean).join(" -- ")}${description ? `. ${description}` : ""}`,
       })),
     /** The finished app that an agent names; null for none. */
     open(id: unknown): { output: OutputKind; files: Record<string, string> } | null {

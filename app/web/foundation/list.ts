@@ -49,8 +49,10 @@ export function defineList<Item extends object, Filter extends string = never, O
     if (!wanted.length && !narrowing.length) return items;
     return items.filter(
       (item) =>
-        narrowing.every(([filter, choice]) => choicesOf(item, filter).includes(choice)) &&
-        wanted.every((word) => textOf(item).includes(word)),
+        narrowing.every(([filter, choice]) => {
+          const given = filters[filter](item);
+          return typeof given === "string" ? given === choice : given.includes(choice);
+        }) && wanted.every((word) => textOf(item).includes(word)),
     );
   };
   return {

@@ -3,10 +3,15 @@ import { Search, TextInput } from "../ui/index.ts";
 import { useMaybeStudio } from "./studio-context.tsx";
 import { StudioTopBar } from "./top-bar.tsx";
 
-/** The head of a page that shows what a person has: its name, then its controls. In a browser it stands under the studio's strip. */
-export function PageHead({ title, children }: { title: string; children?: ReactNode }) {
+/** The head of a page that shows what a person has: its name, a line about it, then its controls. In a browser it stands under the studio's strip. */
+export function PageHead({ title, about, children }: { title: string; about?: string; children?: ReactNode }) {
   const inStudio = useMaybeStudio() !== null;
-  const name = <h1 className="truncate text-[15px] font-semibold">{title}</h1>;
+  const name = (
+    <>
+      <h1 className="flex-none truncate text-[15px] font-semibold">{title}</h1>
+      {about && <p className="truncate pl-1 text-small text-ink-soft">{about}</p>}
+    </>
+  );
   if (inStudio) return <StudioTopBar left={name} right={children ?? <span />} />;
   return (
     <header className="flex min-h-14 flex-none flex-wrap items-center gap-2 px-6 py-3">

@@ -100,6 +100,7 @@ export {
   Server,
   Settings,
   Shapes,
+  ShieldAlert,
   ShieldCheck,
   Smartphone,
   Sparkles,

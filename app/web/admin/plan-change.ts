@@ -1,0 +1,82 @@
+/** What an administrator may decide about one account's plan, and how it is said. */
+import type { AdminUser, PlanChange, PlanChangeResult, PlanId } from "../../../server-api/index.ts";
+import { planName } from "../billing/plan.ts";
+import { fullDate, methodLabel, shortDate } from "./billing-words.ts";
+
+const DAY = 24 * 60 * 60_000;
+const PERIOD = 30 * DAY;
+const LONGEST = 3 * 366 * DAY;
+
+export const PLAN_IDS: readonly PlanId[] = ["free", "starter", "pro", "studio"];
+export type PlanChoice = {
+  plan: PlanId;
+  kind: "grant" | "payment";
+  end: "period" | "date" | "none";
+  /** Year, month and day, as a date field has them. */
+  date: string;
+};
+
+const two = (value: number) => String(value).padStart(2, "0");
+export function dateText(time: number): string {
+  const date = new Date(time);
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+/** The last moment of the day, on this computer's clock; null for no whole date. */
+function endOfDay(text: string): number | null {
+  const [, year, month, day] = (/^(\d{4})-(\d\d)-(\d\d)$/.exec(text) ?? []).map(Number);
+  return year ? new Date(year, month! - 1, day, 23, 59, 59, 999).getTime() : null;
+}
+export const firstDate = (now: number) => dateText(now + DAY);
+export const lastDate = (now: number) => dateText(now + LONGEST);
+
+/** Begins with what holds now, so that another plan alone changes neither its end nor what it is. */
+export function presentChoice({ plan, renewal }: AdminUser, now: number): PlanChoice {
+  const named = PLAN_IDS.find((id) => planName(id) === plan) ?? "free";
+  const isOwn = renewal?.kind === "manual" || renewal?.kind === "one_time";
+  const endsAt = isOwn && renewal.endsAt && renewal.endsAt > now ? renewal.endsAt : null;
+  return {
+    plan: named,
+    kind: renewal?.kind === "one_time" ? "payment" : "grant",
+    end: endsAt ? "date" : renewal?.kind === "manual" ? "none" : "period",
+    date: dateText(endsAt ?? now + PERIOD),
+  };
+}
+
+/** When the plan ends: null for never, undefined while no date is given. */
+function endOf({ end, date }: PlanChoice, now: number): number | null | undefined {
+  if (end === "none") return null;
+  return end === "period" ? now + PERIOD : (endOfDay(date) ?? undefined);
+}
+
+type Decision =
+  { ok: true; summary: string; change: Pick<PlanChange, "kind" | "endsAt"> } | { ok: false; problem: string; harmless?: true };
+
+/** What would be done at this moment, in a sentence, or why it can't be. */
+export function decide({ username, plan }: AdminUser, choice: PlanChoice, now: number): Decision {
+  if (choice.plan === "free") {
+    if (plan === "Free") return { ok: false, problem: `${username} is already on Free.`, harmless: true };
+    return { ok: true, summary: `${username} moves to Free now.`, change: {} };
+  }
+  const endsAt = endOf(choice, now);
+  const refuse = (problem: string): Decision => ({ ok: false, problem });
+  if (endsAt === null && choice.kind === "payment") return refuse("A recorded payment needs an end date, as a bought plan has.");
+  if (endsAt === undefined) return refuse("Pick an end date.");
+  if (endsAt !== null && endsAt <= now) return refuse("The end date has to be in the future.");
+  // The last day that is offered counts to its end.
+  if (endsAt !== null && endsAt > endOfDay(lastDate(now))!) return refuse("The end date can be at most three years away.");
+  const until = endsAt === null ? "with no end date" : `until ${fullDate(endsAt)}`;
+  const as = choice.kind === "payment" ? "a payment received" : "a complimentary grant";
+  return {
+    ok: true,
+    summary: `${username} gets ${planName(choice.plan)} ${until}, as ${as}.`,
+    change: { kind: choice.kind, endsAt },
+  };
+}
+
+export function planChangeMessage({ email, plan, accounts, endsAt, kind }: PlanChangeResult): string {
+  const names = accounts.map(({ username, signInMethod }) => `${username} (${methodLabel(signInMethod)})`).join(" and ");
+  const who = email || accounts[0]?.username;
+  if (plan === "free") return `${who} is now Free on ${names}.`;
+  const until = endsAt ? `until ${shortDate(endsAt)}` : "with no end date";
+  return `${who} is now ${planName(plan)} ${until}, ${kind === "payment" ? "as a payment received" : "complimentary"}, on ${names}.`;
+}

@@ -1,0 +1,233 @@
+import { useId, useState } from "react";
+import type { PublishedSite } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { ArrowUpRight, addToast, Button, Checkbox, Dialog, Pill, Skeleton, TextInput } from "../ui/index.ts";
+import { fullDate } from "./billing-words.ts";
+import { type Admin, type AdminStub, useChoices } from "./use-admin.ts";
+
+const publishedSites = defineAnswer((admin: AdminStub): PromiseLike<PublishedSite[]> => admin.listSites(), {
+  what: "sites",
+  freshFor: 0,
+});
+/** The question that is open: why a site is suspended, or under which domains it is shown. */
+type Question = { site: PublishedSite; about: "reason" | "domains" };
+
+/** The apps that people publish as websites: whether they may, and which of them are shown. */
+export function SitesPanel({ admin, settings, reload }: Admin) {
+  const { available, domain, disabled } = settings.sites ?? {};
+  const choices = useChoices(reload);
+  if (!available)
+    return (
+      <section className="ui-card mx-auto grid max-w-[1080px] gap-2 p-5 text-ink-soft">
+        <h2 className="font-semibold text-ink">Public sites</h2>
+        <p>
+          This deployment does not publish sites. Publishing needs a domain to serve them from, set with the{" "}
+          <Code>SITES_BASE_DOMAIN</Code> environment variable, and that domain must be separate from this Tessaron’s own —
+          published sites serve author-written JavaScript, which on a shared origin could read a signed-in user’s session token.
+        </p>
+        <p>See docs/sites.md before enabling it.</p>
+      </section>
+    );
+  return (
+    <div className="mx-auto grid max-w-[1080px] gap-4">
+      <section className="ui-card divide-y divide-line">
+        <div className="p-5">
+          <h2 className="font-semibold">Public sites</h2>
+          <p className="mt-1 text-ink-soft">
+            Users can publish an app as a website at <Code>{`<name>.${domain}`}</Code>, readable by anyone without signing in. A
+            published app runs with no access to its owner’s connected accounts.
+          </p>
+        </div>
+        <div className="p-5">
+          <Checkbox
+            checked={choices.shown("paused", disabled ?? false)}
+            disabled={choices.isBusy("paused")}
+            label={<strong className="font-semibold">Pause publishing</strong>}
+            description="Existing sites stop being served immediately and no new one can be published. Nothing is unpublished, so clearing this restores them all."
+            onCheckedChange={(paused) =>
+              void choices.choose("paused", paused, {
+                send: () => admin.setSitesDisabled(paused),
+                keep: (now) => ({ ...now, sites: { ...now.sites, disabled: paused } }),
+                failure: "Could not change publishing",
+              })
+            }
+          />
+        </div>
+      </section>
+      <PublishedSites admin={admin} />
+    </div>
+  );
+}
+
+const Code = ({ children }: { children: string }) => (
+  <code className="rounded-sm bg-tint px-1.5 py-0.5 font-code text-small text-ink">{children}</code>
+);
+
+function PublishedSites({ admin }: { admin: AdminStub }) {
+  const { value: sites, failed, reload } = useAnswer(publishedSites, admin);
+  const [changing, setChanging] = useState<string | null>(null);
+  const [question, setQuestion] = useState<Question | null>(null);
+
+  /** Whatever comes of it, the list says afterwards how things stand. */
+  async function change({ slug }: PublishedSite, work: () => Promise<void>, done: string, failure: string) {
+    setChanging(slug);
+    try {
+      await work();
+      addToast({ title: done });
+    } catch (error) {
+      console.error(`${failure}:`, error);
+      addToast({ title: errorMessageOr(error, failure), variant: "error" });
+    } finally {
+      await publishedSites.load(admin, []);
+      setChanging(null);
+    }
+  }
+  const suspend = (site: PublishedSite, suspended: boolean, reason?: string) =>
+    change(
+      site,
+      async () => void (await admin.setSiteSuspended(site.slug, suspended, reason)),
+      suspended ? "Site suspended" : "Site restored",
+      "Could not change this site",
+    );
+  function setDomains(site: PublishedSite, answer: string) {
+    const wanted = new Set(answer.split(",").flatMap((piece) => piece.trim().toLowerCase() || []));
+    const present = site.domains ?? [];
+    async function send() {
+      // None goes before all others are there: a refusal leaves the site under the names that it has.
+      for (const domain of wanted) if (!present.includes(domain)) await admin.setSiteDomain(site.slug, domain, true);
+      for (const domain of present) if (!wanted.has(domain)) await admin.setSiteDomain(site.slug, domain, false);
+    }
+    return change(site, send, "Domains updated", "Could not update domains");
+  }
+
+  return (
+    <section className="ui-card p-5">
+      <h2 className="pb-3 font-semibold">
+        Published sites{sites && <span className="font-normal text-ink-soft"> ({sites.length})</span>}
+      </h2>
+      {failed && (
+        <div role="alert" className="flex items-center gap-3 border-t border-line py-3 text-bad">
+          Could not load sites
+          <Button size="small" onClick={reload}>
+            Try again
+          </Button>
+        </div>
+      )}
+      {!sites && !failed && (
+        <div role="status" aria-label="Loading…" className="grid gap-2">
+          <Skeleton className="h-11" />
+          <Skeleton className="h-11" />
+        </div>
+      )}
+      {sites?.length === 0 && !failed && (
+        <p className="border-t border-line pt-3 text-ink-soft">Nobody has published a site yet.</p>
+      )}
+      <ul>
+        {sites?.map((site) => {
+          const { slug, url, ownerId, published, suspended, reason, domains = [] } = site;
+          const about = [
+            `Published by ${ownerId || "unknown"}`,
+            published > 0 && fullDate(published),
+            domains.join(", "),
+            reason,
+          ];
+          const busy = changing === slug;
+          return (
+            <li key={slug} className="border-t border-line">
+              <div className="-mx-3 flex min-h-[54px] items-center gap-2 rounded-control px-3 py-2 hover:bg-sunken">
+                <div className="min-w-0 flex-1">
+                  <p className="flex items-center gap-2">
+                    <a href={url} target="_blank" rel="noreferrer" className="flex min-w-0 items-center gap-1.5 font-semibold">
+                      <span className="truncate">{slug}</span>
+                      <ArrowUpRight className="size-3.5 flex-none text-ink-soft" />
+                    </a>
+                    {suspended && <Pill tone="bad">Suspended</Pill>}
+                  </p>
+                  <p className="text-small text-ink-soft">{about.filter(Boolean).join(" · ")}</p>
+                </div>
+                <Button variant="quiet" size="small" disabled={busy} onClick={() => setQuestion({ site, about: "domains" })}>
+                  Domains{domains.length > 0 && ` (${domains.length})`}
+                </Button>
+                {suspended ? (
+                  <Button size="small" className="w-20" disabled={busy} onClick={() => void suspend(site, false)}>
+                    Restore
+                  </Button>
+                ) : (
+                  <Button
+                    variant="quiet"
+                    size="small"
+                    className="w-20 hover:bg-bad-tint hover:text-bad focus-visible:text-bad"
+                    disabled={busy}
+                    onClick={() => setQuestion({ site, about: "reason" })}
+                  >
+                    Suspend
+                  </Button>
+                )}
+              </div>
+            </li>
+          );
+        })}
+      </ul>
+      {question && (
+        <SiteQuestion
+          key={`${question.site.slug} ${question.about}`}
+          {...question}
+          onClose={() => setQuestion(null)}
+          onAnswer={(answer) => {
+            const { site, about } = question;
+            setQuestion(null);
+            void (about === "reason" ? suspend(site, true, answer) : setDomains(site, answer));
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+function SiteQuestion({
+  site: { slug, domains = [] },
+  about,
+  onClose,
+  onAnswer,
+}: Question & { onClose: () => void; onAnswer: (answer: string) => void }) {
+  const suspends = about === "reason";
+  const present = suspends ? "" : domains.join(", ");
+  const [answer, setAnswer] = useState(present);
+  const form = useId();
+  const label = suspends ? `Suspend ${slug}. Reason (shown to the owner):` : `Custom domains for "${slug}", comma-separated.`;
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      unsaved={answer !== present}
+      title={suspends ? "Suspend site" : "Domains"}
+      footer={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button variant={suspends ? "danger" : "primary"} type="submit" form={form}>
+            {suspends ? "Suspend" : "Save"}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={form}
+        className="grid gap-1.5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          onAnswer(answer);
+        }}
+      >
+        <label htmlFor={`${form}-answer`}>{label}</label>
+        <TextInput id={`${form}-answer`} value={answer} autoComplete="off" onChange={(event) => setAnswer(event.target.value)} />
+        {!suspends && (
+          <p className="text-small text-ink-soft">
+            Each must resolve to this deployment. Owners can also connect domains themselves from the publish dialog, with a
+            verification record.
+          </p>
+        )}
+      </form>
+    </Dialog>
+  );
+}

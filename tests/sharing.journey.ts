@@ -142,4 +142,14 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   await page.getByText("Joined Harbour Bakery").waitFor();
   await page.getByRole("button", { name: "Open profile menu" }).click();
   await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
+  await page.keyboard.press("Escape");
+
+  // A link that she is given opens where she pastes it.
+  const { key } = await workspace.createShareLink("build");
+  await page.keyboard.press("Control+k");
+  await page.getByRole("dialog", { name: "Command palette" }).waitFor();
+  await page.keyboard.insertText(`${app.server}/workspace/${id}#share=${key}`);
+  await page.getByRole("option", { name: "Open this link" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Share workspace" }).waitFor();
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createReturnPath, parseEmailLink } from "./addresses.ts";
+import { createReturnPath, parseEmailLink, parseSharedLink } from "./addresses.ts";
 import * as search from "./search-values.ts";
 
 test.each([
@@ -12,6 +12,16 @@ test.each([
 ])("%s%s is the e-mailed link %j", (path, query, link) => {
   expect(parseEmailLink(path, query)).toEqual(link);
 });
+
+test.each([
+  ["https://velmo.example/invite/a-b_c", "/invite/$token"],
+  ["http://127.0.0.1:47390/brimlo/7/#share=k=", "/workspace/$id"],
+  ["/blueprint/42", "/blueprint/$id"],
+  ["see https://velmo.example/invite/abc", undefined],
+  ["https://velmo.example/invite/", undefined],
+  ["https://velmo.example/invite/abc/../../admin", undefined],
+  ["javascript:/invite/abc", undefined],
+])("the address %j leads to %s", (text, page) => expect(parseSharedLink(text)?.page).toBe(page));
 
 test.each([
   ["/workspace/42?chat=3#m", "/workspace/42?chat=3#m"],

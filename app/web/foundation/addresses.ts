@@ -10,6 +10,26 @@ export const isGuestHome = (path: string) => path === "/" || path === "/agent";
 export const isWorkspaceEditor = (path: string) => under(path, "/workspace/", "/brimlo/");
 export const isAgentsEmbed = (path: string) => path.startsWith("/agents");
 
+const SHARED = {
+  workspace: "/workspace/$id",
+  brimlo: "/workspace/$id",
+  invite: "/invite/$token",
+  blueprint: "/blueprint/$id",
+  share: "/share/$token",
+} as const;
+export type SharedLink = { page: (typeof SHARED)[keyof typeof SHARED]; id: string; query: string; hash: string };
+/**
+ * What an address that somebody was given leads to in the studio; null for any other text. Its host doesn't count: the product
+ * has more than one, and whatever the link leads to asks for itself who may see it.
+ */
+export function parseSharedLink(text: string): SharedLink | null {
+  const [, kind, id, query = "", hash = ""] =
+    /^(?:https?:\/\/[^/\s]+)?\/(workspace|brimlo|invite|blueprint|share)\/([\w.~-]+)\/?(\?[^#\s]*)?(?:#(\S*))?$/.exec(
+      text.trim(),
+    ) ?? [];
+  return kind && id ? { page: SHARED[kind as keyof typeof SHARED], id, query, hash } : null;
+}
+
 export type EmailLink = { kind: "verify"; token: string } | { kind: "reset"; token: string; username: string };
 
 /** What the address of an e-mailed link asks for; null for any other. */

@@ -1,11 +1,12 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { ConfirmEmailPage, PasswordResetPage } from "../account/link-pages.tsx";
-import type { EmailLink } from "../foundation/addresses.ts";
+import { type EmailLink, parseSharedLink } from "../foundation/addresses.ts";
+import { copyToClipboard } from "../foundation/clipboard.ts";
 import { DOWNLOAD_LABELS, DOWNLOAD_LINKS, detectBrowserDownload } from "../foundation/downloads.ts";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
-import { Button } from "../ui/index.ts";
+import { Button, Notice } from "../ui/index.ts";
 
 /** Around the few pages that a public web host shows. */
 export function PublicPageFrame({ children }: { children: ReactNode }) {
@@ -43,6 +44,7 @@ export function EmailLinkPage({ link }: { link: EmailLink }) {
 export function DownloadAppPage() {
   const detected = detectBrowserDownload(false);
   const other = detected?.platform === "mac" ? "windows" : "mac";
+  const [copied, setCopied] = useState(false);
   return (
     <PublicPageFrame>
       <div className="grid max-w-lg justify-items-center gap-3 text-center">
@@ -53,6 +55,19 @@ export function DownloadAppPage() {
           Use Velmo on your computer with the desktop app, or on your phone with the mobile app. Your account and your work are
           the same in both.
         </p>
+        {parseSharedLink(window.location.href) && (
+          <Notice
+            className="mt-2 text-left"
+            title="This link opens in the desktop app"
+            action={
+              <Button size="small" onClick={() => void copyToClipboard(window.location.href).then(setCopied)}>
+                {copied ? "Copied" : "Copy link"}
+              </Button>
+            }
+          >
+            Copy it, and paste it into Search there.
+          </Notice>
+        )}
         <div className="mt-4 flex flex-wrap items-center justify-center gap-4">
           <Button asChild variant="primary" size="large">
             <a href={detected?.url ?? DOWNLOAD_LINKS.mac}>{detected?.label ?? DOWNLOAD_LABELS.mac}</a>

@@ -5,6 +5,7 @@ import { friendlyErrorMessage } from "../foundation/errors.ts";
 import { clampChatWidth, clampSidebarWidth, defaultChatWidth } from "../foundation/layout-sizes.ts";
 import { isSendKeyEvent, PREFERENCES_KEY, readPreferences } from "../foundation/look/preferences.ts";
 import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../foundation/selected-model.ts";
+import { Settings } from "../ui/index.ts";
 import { fuzzyScore, splitHighlightMatches } from "./palette/matching.ts";
 import { mergeTemplateItems, paletteGroups } from "./palette/palette-items.ts";
 import { createStudioProject, moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
@@ -164,8 +165,12 @@ test("the palette finds actions by their letters and messages by their words", (
     { id: "ses", directory: "/home/ada/tent", title: "Set up a tent" },
     { id: "ses_2", directory: "/home/ada/Studio Kraft", title: "Flyer" },
   ];
+  const pages = [
+    { name: "Servers", icon: Settings, to: "/servers" },
+    { name: "Settings", icon: Settings, to: "/profile" },
+  ] as const;
   const project = { id: "p", name: "Settle in", created: 0, taskIds: [] };
-  const lists = { workspaces, templates, formats: [], tasks, projects: [project] };
+  const lists = { workspaces, templates, formats: [], tasks, projects: [project], pages };
   const hits = new Map([
     ["1", hit("Old settings", 1)],
     ["2", hit("Plans", 2)],
@@ -184,6 +189,11 @@ test("the palette finds actions by their letters and messages by their words", (
   expect(shown("set up a TENT")).toEqual([["Tasks on this computer", "Set up a tent"], expect.anything()]);
   expect(shown("studio kraft")[0]).toEqual(["Tasks on this computer", "Flyer"]);
   expect(shown("set", (address) => address !== "/profile")[0]).toEqual(["Actions", "Reset layout"]);
+  expect(shown("serv")[0]).toEqual(["Actions", "Servers"]);
+  const [pasted] = paletteGroups(lists, " https://velmo.example/workspace/2?chat=3#share=set ", hits, () => true);
+  expect(pasted!.items).toMatchObject([
+    { name: "Open this link", to: { to: "/workspace/$id", params: { id: "2" }, search: { chat: "3" }, hash: "share=set" } },
+  ]);
   expect(shown("")[1]).toEqual(["Recent workspaces", "Untitled workspace", "Old settings"]);
   expect(splitHighlightMatches("a (Set) (set)", "(set)").filter(({ marked }) => marked)).toHaveLength(2);
 });

@@ -3,11 +3,13 @@ import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { useEveryLocalTask } from "../../engine/task-list.ts";
+import { parseSharedLink } from "../../foundation/addresses.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { useHasPage } from "../../foundation/open-pages.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { Kbd, returnFocus, Search } from "../../ui/index.ts";
+import { useStudioPages } from "../pages.ts";
 import { useStudioProjects } from "../projects.ts";
 import { beginList, withNews } from "../workspace-news.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
@@ -48,11 +50,12 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   const [query, setQuery] = useState("");
   /** What the person moved to, and where it stood then; null for the best one. */
   const [chosen, setChosen] = useState<{ key: string; place: number } | null>(null);
-  const { hits, searching, limit } = useChatSearch(authenticatedApi, lists.workspaces, query);
+  const { hits, searching, limit } = useChatSearch(authenticatedApi, lists.workspaces, parseSharedLink(query) ? "" : query);
   const { tasks, loading } = useEveryLocalTask(query.trim() !== "");
   const projects = useStudioProjects();
   const hasPage = useHasPage();
-  const groups = paletteGroups({ ...lists, tasks, projects }, query, hits, hasPage);
+  const { first, more } = useStudioPages();
+  const groups = paletteGroups({ ...lists, tasks, projects, pages: [...first, ...more] }, query, hits, hasPage);
   const items = groups.flatMap((group) => group.items);
   // Results that arrive late move what is selected, never the selection.
   const kept = chosen ? items.findIndex(({ key }) => key === chosen.key) : 0;

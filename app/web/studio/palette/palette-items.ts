@@ -4,20 +4,13 @@ import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnB
 import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { baseName } from "../../engine/paths.ts";
 import type { LocalTask } from "../../engine/task-list.ts";
+import { parseSharedLink, type SharedLink } from "../../foundation/addresses.ts";
 import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
 import type { HasPage } from "../../foundation/open-pages.ts";
 import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
-import {
-  Folder,
-  type Icon,
-  Laptop,
-  LayoutGrid,
-  LayoutTemplate,
-  MessageCircle,
-  Plus,
-  RotateCcw,
-  Settings,
-} from "../../ui/index.ts";
+import { parseSearch } from "../../foundation/search-values.ts";
+import { Folder, type Icon, Laptop, LayoutGrid, LayoutTemplate, Link, MessageCircle, Plus, RotateCcw } from "../../ui/index.ts";
+import type { StudioPage } from "../pages.ts";
 import type { StudioProject } from "../projects.ts";
 import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
 
@@ -28,6 +21,13 @@ export type TemplateItem = {
   recency: number;
 };
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
+/** An address that was pasted leads where it leads, and nothing is searched for it: it may hold a key. */
+function linked({ page, id, query, hash }: SharedLink): Choice {
+  const params = page.endsWith("$token") ? { token: id } : { id };
+  const search = parseSearch(query);
+  return { name: "Open this link", icon: Link, to: { to: page, params, search, hash } as NavigateOptions };
+}
+
 /** What this computer keeps. */
 export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };
 
@@ -59,7 +59,7 @@ export function mergeTemplateItems(own: readonly OwnBlueprint[], library: readon
 export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>
   requiresSetup ? { to: "/blueprint/$id", params: { id: blueprintId } } : { to: "/", search: { format: blueprintId } };
 
-const actions = (formats: readonly OutputFormat[]): Choice[] => [
+const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[]): Choice[] => [
   { name: "New workspace", icon: Plus, to: { to: "/" } },
   ...formats.map((format) => ({
     name: `New ${format.output.noun}`,
@@ -68,8 +68,11 @@ const actions = (formats: readonly OutputFormat[]): Choice[] => [
     to: outputFormatStart(format),
   })),
   { name: "Workspaces", icon: LayoutGrid, to: { to: "/workspaces" } },
-  { name: "Templates", icon: LayoutTemplate, to: { to: "/explore" } },
-  { name: "Settings", icon: Settings, to: { to: "/profile" } },
+  // Until people have a page for their own.
+  ...(pages.some(({ name }) => name === "Templates")
+    ? []
+    : [{ name: "Templates", icon: LayoutTemplate, to: { to: "/explore" } } as const]),
+  ...pages.map(({ name, icon, to, params }) => ({ name, icon, to: { to, params } as NavigateOptions })),
   { name: "Reset layout", hint: "Panel sizes", icon: RotateCcw, run: resetStoredLayout },
 ];
 
@@ -78,7 +81,7 @@ const MOST = 8;
 
 /** The groups in the order they are shown, one with exactly the typed name first; a group without items is left out. */
 export function paletteGroups(
-  { workspaces, templates, formats, tasks, projects }: PaletteLists & LocalLists,
+  { workspaces, templates, formats, tasks, projects, pages }: PaletteLists & LocalLists & { pages: readonly StudioPage[] },
   text: string,
   hits: ReadonlyMap<string, ChatSearchHit>,
   hasPage: HasPage,
@@ -106,6 +109,12 @@ export function paletteGroups(
     }));
     return { name: group, items };
   }
+  const link = parseSharedLink(query);
+  if (link) {
+    if (!hasPage(link.page)) return [];
+    const choice = linked(link);
+    return [{ name: "Actions", items: [{ ...choice, key: query, label: highlightMatches(choice.name, []) }] }];
+  }
   const workspaceChoices = newest(workspaces, ({ lastActive }) => Number(lastActive)).map(
     ({ id, title }): Choice => ({
       name: title || "Untitled workspace",
@@ -116,7 +125,7 @@ export function paletteGroups(
   );
   const groups = query
     ? [
-        found("Actions", actions(formats)),
+        found("Actions", actions(formats, pages)),
         found("Workspaces", workspaceChoices, MOST),
         found(
           "Tasks on this computer",
@@ -146,7 +155,7 @@ export function paletteGroups(
           MOST,
         ),
       ]
-    : [found("Actions", actions(formats)), found("Recent workspaces", workspaceChoices, 4)];
+    : [found("Actions", actions(formats, pages)), found("Recent workspaces", workspaceChoices, 4)];
   const shown = groups.filter(({ items }) => items.length);
   return query ? exactFirst(shown, ({ items }) => items.some(isExact)) : shown;
 }

@@ -1,35 +1,28 @@
-import { type LinkProps, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
-import type { ReactNode } from "react";
+import { type NavigateOptions, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { useMaybeAuthModal } from "../../account/auth-modal.tsx";
 import { useTrafficLightInset } from "../../foundation/desktop.ts";
-import { useGatekeeperApps } from "../../foundation/frames/gatekeeper-apps.ts";
 import { useHasPage } from "../../foundation/open-pages.ts";
-import { getRemoteBridge } from "../../foundation/remote-bridge.ts";
 import { useMaybeAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import {
   ArrowLeft,
   ArrowRight,
-  Bot,
   Button,
-  CalendarClock,
   Ellipsis,
   Folder,
   FolderPlus,
-  Globe,
   IconButton,
   keyLabel,
-  Library,
   Menu,
   MenuItem,
   Monitor,
   PanelLeft,
   Pill,
-  Plug,
   Row,
   Search,
   Sparkles,
   SquarePen,
 } from "../../ui/index.ts";
+import { type StudioPage, useStudioPages } from "../pages.ts";
 import { openCommandPalette } from "../palette/command-palette-event.ts";
 import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "../projects.ts";
 import { useStudio } from "../studio-context.tsx";
@@ -38,14 +31,6 @@ import { ProjectMenuItems } from "./project-menu-items.tsx";
 import { SidebarLink, SidebarRowMenu, SidebarSection } from "./sidebar-rows.tsx";
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
 import { WhatsNewCard } from "./whats-new.tsx";
-
-const DESTINATIONS = [
-  { name: "Agents", icon: <Bot />, to: "/agent", under: "/agents", trailing: <Pill tone="outline">New</Pill> },
-  { name: "Library", icon: <Library />, to: "/outputs" },
-  { name: "Websites", icon: <Globe />, to: "/creations" },
-  { name: "Automations", icon: <CalendarClock />, to: "/automations" },
-  { name: "Connectors", icon: <Plug />, to: "/gatekeepers" },
-] as const;
 
 /** The studio's left column: where to go, the person's projects, and all their tasks. */
 export function StudioSidebar({ width, onShowWhatsNew }: { width: number; onShowWhatsNew: () => void }) {
@@ -105,56 +90,37 @@ function SidebarTop({ signIn }: { signIn: SignIn }) {
 
 function Destinations({ signIn }: { signIn: SignIn }) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const hasPage = useHasPage();
-  const to = (
-    name: string,
-    icon: ReactNode,
-    address: NonNullable<LinkProps["to"]>,
-    active = path === address,
-    trailing?: ReactNode,
-  ) =>
-    !hasPage(address) ? null : signIn ? (
-      <Row key={name} icon={icon} trailing={trailing} onClick={signIn}>
+  const { first, more } = useStudioPages();
+  const row = ({ name, icon: Sign, to, under, isNew }: StudioPage) => {
+    const look = { icon: <Sign />, trailing: isNew && <Pill tone="outline">New</Pill> };
+    return signIn ? (
+      <Row key={name} {...look} onClick={signIn}>
         {name}
       </Row>
     ) : (
-      <SidebarLink key={name} icon={icon} to={address} active={active} trailing={trailing}>
+      <SidebarLink key={name} {...look} to={to} active={path === to || (under !== undefined && path.startsWith(under))}>
         {name}
       </SidebarLink>
     );
+  };
+  const isComputers = ({ to }: StudioPage) => to === "/computers";
   return (
     <>
       <SidebarLink icon={<SquarePen />} to="/" active={path === "/"}>
         New task
       </SidebarLink>
-      {to("Computers", <Monitor />, "/computers")}
+      {first.filter(isComputers).map(row)}
       <Row icon={<Search />} onClick={signIn ?? openCommandPalette}>
         Search
       </Row>
-      {DESTINATIONS.map((item) => {
-        const active = path === item.to || ("under" in item && path.startsWith(item.under));
-        return to(item.name, item.icon, item.to, active, "trailing" in item && item.trailing);
-      })}
-      <More signIn={signIn} />
+      {first.filter((page) => !isComputers(page)).map(row)}
+      {more.length > 0 && <More signIn={signIn} pages={more} />}
     </>
   );
 }
 
-function More({ signIn }: { signIn: SignIn }) {
-  const isAdmin = useMaybeAuthenticatedApi()?.isAdmin;
-  const apps = useGatekeeperApps();
+function More({ signIn, pages }: { signIn: SignIn; pages: readonly StudioPage[] }) {
   const navigate = useNavigate();
-  const hasPage = useHasPage();
-  const places = [
-    { name: "Activity", to: "/activity" },
-    { name: "Templates", to: "/blueprints" },
-    { name: "Explore", to: "/explore" },
-    ...apps.map(({ id, title }) => ({ name: title, to: "/gatekeepers/$appId", params: { appId: id } })),
-    ...(getRemoteBridge() ? [{ name: "Servers", to: "/servers" }] : []),
-    { name: "Settings", to: "/profile" },
-    ...(isAdmin ? [{ name: "Admin", to: "/admin" }] : []),
-  ].filter(({ to }) => hasPage(to));
-  if (!places.length) return null;
   if (signIn) {
     return (
       <Row icon={<Ellipsis />} onClick={signIn}>
@@ -164,8 +130,8 @@ function More({ signIn }: { signIn: SignIn }) {
   }
   return (
     <Menu side="right" trigger={<Row icon={<Ellipsis />}>More</Row>}>
-      {places.map(({ name, ...place }) => (
-        <MenuItem key={name} onSelect={() => void navigate(place)}>
+      {pages.map(({ name, to, params }) => (
+        <MenuItem key={name} onSelect={() => void navigate({ to, params } as NavigateOptions)}>
           {name}
         </MenuItem>
       ))}

@@ -1,0 +1,57 @@
+import type { LinkProps } from "@tanstack/react-router";
+import { isDesktop } from "../foundation/desktop.ts";
+import { useGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
+import { useHasPage } from "../foundation/open-pages.ts";
+import { getRemoteBridge } from "../foundation/remote-bridge.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import {
+  Activity,
+  Bot,
+  CalendarClock,
+  Globe,
+  type Icon,
+  LayoutTemplate,
+  Library,
+  Monitor,
+  Plug,
+  Server,
+  Settings,
+  Shapes,
+  ShieldCheck,
+} from "../ui/index.ts";
+
+export type StudioPage = {
+  name: string;
+  icon: Icon;
+  to: NonNullable<LinkProps["to"]>;
+  params?: Record<string, string>;
+  /** The pages that belong to it begin with this. */
+  under?: string;
+  isNew?: true;
+};
+
+/** The pages of the studio, as its sidebar lists them and Search finds them: `more` stand behind one row there. */
+export function useStudioPages(): { first: StudioPage[]; more: StudioPage[] } {
+  const hasPage = useHasPage();
+  const isAdmin = useMaybeAuthenticatedApi()?.isAdmin;
+  const apps = useGatekeeperApps();
+  const first: (StudioPage | false)[] = [
+    isDesktop() && { name: "Computers", icon: Monitor, to: "/computers" },
+    { name: "Agents", icon: Bot, to: "/agent", under: "/agents", isNew: true },
+    { name: "Library", icon: Library, to: "/outputs" },
+    { name: "Websites", icon: Globe, to: "/creations" },
+    isDesktop() && { name: "Automations", icon: CalendarClock, to: "/automations" },
+    { name: "Connectors", icon: Plug, to: "/gatekeepers" },
+  ];
+  const more: (StudioPage | false | null | undefined)[] = [
+    { name: "Activity", icon: Activity, to: "/activity" },
+    { name: "Templates", icon: LayoutTemplate, to: "/blueprints" },
+    { name: "Explore", icon: Shapes, to: "/explore" },
+    ...apps.map(({ id, title }) => ({ name: title, icon: Plug, to: "/gatekeepers/$appId", params: { appId: id } }) as const),
+    getRemoteBridge() && { name: "Servers", icon: Server, to: "/servers" },
+    { name: "Settings", icon: Settings, to: "/profile" },
+    isAdmin && { name: "Admin", icon: ShieldCheck, to: "/admin" },
+  ];
+  const open = (pages: typeof more) => pages.filter((page): page is StudioPage => Boolean(page && hasPage(page.to)));
+  return { first: open(first), more: open(more) };
+}

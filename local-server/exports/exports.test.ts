@@ -26,11 +26,11 @@ async function begin() {
     await writeFile(path, Buffer.from(await new Response(stream).arrayBuffer()));
     return path;
   };
-  return { workspace, save };
+  return { server, workspace, save };
 }
 
 test("an app becomes a PDF and a picture of all that it shows, and nothing stays of that or gets out", async () => {
-  const { workspace, save } = await begin();
+  const { server, workspace, save } = await begin();
   const heard: string[] = [];
   const outside = createServer(({ url = "" }, response) => {
     heard.push(url);
@@ -49,7 +49,11 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
       document.querySelector("p").textContent = "Visit " + visits;
       document.body.insertAdjacentHTML("beforeend", "<div style='height: 3000px'></div><p>The end</p>");`,
   });
-  const [pdf, png] = await Promise.all([app.exportPdf(), app.exportPng()]);
+  // So can somebody who may only use the app.
+  const guest = await server.signUp("ben");
+  await workspace.addCollaborator("ben", "use");
+  const shared = (await guest.api.openBrimlo((await workspace.getMetadata()).id)).getBrimlo(await app.getId());
+  const [pdf, png] = await Promise.all([app.exportPdf(), shared.exportPng()]);
   const file = await save(pdf, "a.pdf");
   const { stdout: text } = await run("pdftotext", [file, "-"]);
   expect(text.match(/\w.*/g)).toEqual(["Visit 1", "The end"]);

@@ -12,7 +12,7 @@ const KEPT_ELEMENTS =
     ",",
   );
 const IN_A_LINE = "a, b, br, code, em, font, i, mark, s, span, strike, strong, sub, sup, u";
-const KEPT_ATTRIBUTES = ["align", "alt", "class", "color", "colspan", "face", "href", "rowspan", "size", "src", "style"];
+const KEPT_ATTRIBUTES = "align,alt,class,color,colspan,dir,face,height,href,rowspan,size,src,start,style,width".split(",");
 
 const make = (name, fields = {}, ...children) => {
   const element = Object.assign(document.createElement(name), fields);

@@ -94,36 +94,46 @@ export async function dataUrlImage(text: string, transcode: Transcoder): Promise
   return size?.width && size.height ? { bytes: bytes!, extension, contentType: `image/${extension}`, ...size } : null;
 }
 
-/** A drawing as it is shown where there is room for `width` pixels: the element, or a data address; null for anything else. */
-export async function drawSvg(source: Element | string, width: number): Promise<ImageAsset | null> {
-  const [, kind, data = ""] =
-    typeof source === "string" ? (/^\s*data:image\/svg\+xml(?:;[^,]*?(base64))?[^,]*,(.*)$/is.exec(source) ?? []) : [];
-  if (typeof source === "string" && !data) return null;
+/** A size in pixels, or null for one that depends on something else. */
+export function pixelsOf(size: string | null): number | null {
+  const [, number, unit] = /^\s*([\d.]+)(px|pt)?\s*$/i.exec(size ?? "") ?? [];
+  const pixels = Number(number) / (unit?.toLowerCase() === "pt" ? 0.75 : 1);
+  return pixels > 0 ? pixels : null;
+}
+
+/** The drawing that stands in a text as a data address, or null. */
+export function readSvg(address: string): Element | null {
+  const [, isBase64, data] = /^\s*data:image\/svg\+xml[^,]*?(;base64)?,(.*)$/is.exec(address) ?? [];
+  if (!data) return null;
   try {
-    const drawing =
-      typeof source === "string"
-        ? parseSvg(kind ? new TextDecoder().decode(decodeBase64(data)) : decodeURIComponent(data))
-        : (source.cloneNode(true) as Element);
-    const [, , boxWidth, boxHeight] = (drawing.getAttribute("viewBox") ?? "")
-      .trim()
-      .split(/[\s,]+/)
-      .map(Number);
-    const ratio = boxWidth && boxHeight ? boxHeight / boxWidth : null;
-    const own = (name: string) =>
-      /%/.test(drawing.getAttribute(name) ?? "") ? 0 : Number.parseFloat(drawing.getAttribute(name) ?? "");
-    const shownWidth = Math.round(own("width") || (own("height") && ratio ? own("height") / ratio : width));
-    const shownHeight = Math.round(own("height") || shownWidth * (ratio ?? 0.5));
-    drawing.setAttribute("xmlns", "http://www.w3.org/2000/svg");
-    drawing.setAttribute("width", String(shownWidth));
-    drawing.setAttribute("height", String(shownHeight));
-    if (!drawing.hasAttribute("font-family")) drawing.setAttribute("font-family", "Arial, sans-serif");
-    const picture = new Image();
-    picture.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(new XMLSerializer().serializeToString(drawing))}`;
-    await picture.decode();
-    const bytes = await toPng(picture, shownWidth * SHARPNESS, shownHeight * SHARPNESS);
-    return { bytes, extension: "png", contentType: "image/png", width: shownWidth, height: shownHeight };
+    const text = isBase64 ? new TextDecoder().decode(decodeBase64(data)) : decodeURIComponent(data);
+    return new DOMParser().parseFromString(text, "image/svg+xml").documentElement;
   } catch {
     return null;
   }
 }
-const parseSvg = (text: string) => new DOMParser().parseFromString(text, "image/svg+xml").documentElement;
+
+/** A drawing as it is shown where there is room for `room` pixels; null where it can't be drawn. */
+export async function drawSvg(drawing: Element, room: number): Promise<ImageAsset | null> {
+  const copy = drawing.cloneNode(true) as Element;
+  const [, , boxWidth = 2, boxHeight = 1] = (copy.getAttribute("viewBox") ?? "").match(/[-\d.]+/g)?.map(Number) ?? [];
+  const [ownWidth, ownHeight] = ["width", "height"].map((name) => pixelsOf(copy.getAttribute(name)));
+  const width = Math.ceil(ownWidth ?? (ownHeight ? (ownHeight * boxWidth) / boxHeight : room));
+  const height = Math.ceil(ownHeight ?? (width * boxHeight) / boxWidth);
+  const given = {
+    xmlns: "http://www.w3.org/2000/svg",
+    width,
+    height,
+    "font-family": copy.getAttribute("font-family") ?? "Arial",
+  };
+  for (const [name, value] of Object.entries(given)) copy.setAttribute(name, String(value));
+  const picture = new Image();
+  picture.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(new XMLSerializer().serializeToString(copy))}`;
+  try {
+    await picture.decode();
+    const bytes = await toPng(picture, width * SHARPNESS, height * SHARPNESS);
+    return { bytes, extension: "png", contentType: "image/png", width, height };
+  } catch {
+    return null;
+  }
+}

@@ -1,4 +1,5 @@
 import { normalizeColor } from "../colors.ts";
+import { pixelsOf } from "../pictures.ts";
 
 /** How text looks. What isn't set is as the paragraph's style has it. */
 export type RunFormatting = {
@@ -52,13 +53,6 @@ export function styleOf(element: Element): CSSStyleDeclaration {
   const { style } = document.createElement("span");
   style.cssText = element.getAttribute("style") ?? "";
   return style;
-}
-
-/** A size in pixels, or null for one that depends on something else. */
-export function pixelsOf(size: string | null): number | null {
-  const [, number, unit] = /^\s*([\d.]+)(px|pt)?\s*$/i.exec(size ?? "") ?? [];
-  const pixels = Number(number) / (unit?.toLowerCase() === "pt" ? 0.75 : 1);
-  return pixels > 0 ? pixels : null;
 }
 
 const halfPointsOf = (pixels: number | null | undefined) => (pixels ? Math.round(pixels * 1.5) : null);

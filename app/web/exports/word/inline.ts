@@ -1,8 +1,8 @@
 import { splitByDirection } from "../direction.ts";
-import { dataUrlImage, drawSvg, type ImageAsset } from "../pictures.ts";
+import { dataUrlImage, drawSvg, type ImageAsset, pixelsOf, readSvg } from "../pictures.ts";
 import { escapeXml } from "../xml.ts";
 import type { Build } from "./build-docx.ts";
-import { inlineFormatting, type Link, pixelsOf, type RunFormatting, styleOf } from "./formatting.ts";
+import { inlineFormatting, type Link, type RunFormatting, styleOf } from "./formatting.ts";
 
 /** One after the other they make a line: text, a break, or a picture. */
 export type Piece = { formatting: RunFormatting } & ({ text: string } | { isBreak: true } | { picture: string });
@@ -53,8 +53,9 @@ function idOf(link: Link, build: Build): string {
 }
 
 async function convertPicture(element: Element, formatting: RunFormatting, build: Build, room: number): Promise<Piece> {
-  const source = element.localName === "svg" ? element : (element.getAttribute("src") ?? "");
-  const image = (typeof source === "string" && (await dataUrlImage(source, build.transcode))) || (await drawSvg(source, room));
+  const source = element.getAttribute("src") ?? "";
+  const drawing = element.localName === "svg" ? element : readSvg(source);
+  const image = await (drawing ? drawSvg(drawing, room) : dataUrlImage(source, build.transcode));
   const words = element.getAttribute("alt") || element.getAttribute("aria-label");
   if (!image) return { text: `[${words || "Image"}]`, formatting };
   return { picture: pictureXml(image, sizeOf(element, image, room), words ?? "", build), formatting };

@@ -72,6 +72,8 @@ test("a plan is given to one account alone, lasts as long as was said, and is re
   await change("studio", { kind: "grant", endsAt: null });
   expect(await find("Ann")).toMatchObject({ plan: "Studio", renewal: { kind: "manual" }, subscription: { state: "renewing" } });
   await change("free", {});
+  // They can still cancel what they pay for.
+  expect(await api.getBillingStatus()).toMatchObject({ plan: "free", renewal: { kind: "subscription", state: "renewing" } });
   expect(await find("Ann")).toMatchObject({ plan: "Free", subscription: { state: "renewing" } });
   vi.useFakeTimers({ now: paid.subscription!.renewsAt! + 1, toFake: ["Date"] });
   expect(await find("Ann")).toMatchObject({ plan: "Pro" });
@@ -148,6 +150,10 @@ test("a template that becomes a format is offered by its name, and an agent begi
   const made = new Made();
   await workspace.subscribeToWorkpieces(made as never);
   await vi.waitFor(() => expect(made.all).toMatchObject([{ title: "Offer", output: { noun: "Quote" } }]), 10_000);
+
+  await author.deleteBlueprint(id);
+  expect((await admin.getSettings()).formats[0]).toMatchObject({ blueprintId: id, missing: true });
+  expect(await offered()).not.toContain("Quote");
 });
 
 test("publishing is paused for all, a site is suspended for its owner to read, and its domains are changed", async () => {

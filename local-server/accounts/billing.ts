@@ -127,16 +127,14 @@ export function createBilling({ store, settings, till }: Collaborators) {
   }
   function renewalOf({ plan, renews, paid_until, held, held_until, held_as }: Book): PlanRenewal | undefined {
     const until = new Date(paid_until).toISOString();
-    if (held && held_as)
-      return offer(held)?.pricePaise
-        ? { kind: held_as, ...(held_until !== null && { endsAt: new Date(held_until).toISOString() }) }
-        : undefined;
+    if (held_as && offer(held)?.pricePaise)
+      return { kind: held_as, ...(held_until !== null && { endsAt: new Date(held_until).toISOString() }) };
     if (plan)
       return {
         kind: "subscription",
         ...(renews ? { state: "renewing", renewsAt: until } : { state: "cancelling", endsAt: until }),
       };
-    return offer(settings().plan)?.pricePaise ? { kind: "manual" } : undefined;
+    return !held && offer(settings().plan)?.pricePaise ? { kind: "manual" } : undefined;
   }
   function statusOf(accountId: string): BillingStatus {
     const book = bookOf(accountId);

@@ -12,11 +12,11 @@ export function UserTable({ users, onChange }: Props) {
   return (
     <table className="admin-table">
       <colgroup>
-        <col className="w-32" />
+        <col className="w-[120px]" />
         <col />
-        <col className="w-[204px]" />
-        <col className="w-[72px]" />
-        <col className="w-[172px]" />
+        <col className="w-[208px]" />
+        <col className="w-[84px]" />
+        <col className="w-[160px]" />
         <col className="w-28" />
         <col className="w-16" />
         <col className="w-24" />

@@ -51,7 +51,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     },
     close: () => void pages.splice(0),
     changed: vi.fn(),
-    showing: () => false,
+    showing: () => null,
   };
   /** The task that works: what one has read, another has not. */
   const working = { task: "first" };
@@ -60,6 +60,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     connections,
     tunnels,
     approve: (id, dir) => void store.approveWorkspace(id, dir),
+    working: () => [working.task],
   });
   const tools = createRemoteTools({
     staging,

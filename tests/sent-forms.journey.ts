@@ -33,7 +33,7 @@ function ofServer() {
     ...rest,
     agentWindow: () => window,
     siteFor: () => null,
-    stagingOf: () => ({ staging: null, busy: null }),
+    stagingOf: () => ({ staging: null, deployed: false, stages: false, busy: null }),
     pageInCopy: () => null,
     showsCopy: () => false,
     stagingAction: () => {},

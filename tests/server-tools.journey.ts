@@ -212,6 +212,7 @@ test("a server that asks first lets the agent work in approved folders alone", a
     "folder refused",
     "folder approved",
     "read refused",
+    "staging allowed",
     "exec refused",
   ]);
 });

@@ -114,23 +114,22 @@ test("what the copy has none of its own of is the live site, and asked about", a
     expect((await site.edit(path, text, `${text}+`)).text).toMatch(/^This is the live site itself/);
     expect([site.read(path), person.mock.calls.length]).toEqual([`${text}+`, ++asked]);
   }
-  for (const [command, cwd, asks] of [
-    ["ls", root, false],
-    [`cd ${root} && touch built`, root, true],
-    ["cd press && touch public_html/built", lab.home("words"), true],
-    ["cd && touch press/public_html/built", root, true],
-    ["rm -f wp-content/uploads/a.txt", root, true],
-    ["touch built", join(root, "wp-content/uploads"), true],
+  for (const [command, cwd, answer] of [
+    ["ls", root, "Exit code 0"],
+    [`cd ${root} && touch built`, root, "Exit code 0"],
+    ["touch press/public_html/built", lab.home("words"), "Nothing was run"],
+    ["cd && touch press/public_html/built", root, "did not allow this command"],
+    ["rm -f wp-content/uploads/a.txt", root, "did not allow this command"],
+    ["touch built", join(root, "wp-content/uploads"), "did not allow this command"],
   ] as const) {
     person.mockResolvedValueOnce("no");
     const ran = await call("exec", { host: "press", command, cwd });
     person.mockReset().mockResolvedValue("yes");
-    expect([command, ran.text.includes("did not allow this command")]).toEqual([command, asks]);
+    expect([command, ran.text]).toEqual([command, expect.stringContaining(answer)]);
     expect(ran.text).not.toContain("the live site is unchanged");
   }
   expect([site.read("built"), site.read("wp-content/uploads/a.txt")]).toEqual([null, "photo+"]);
-  expect((await call("git", { host: "press", operation: "commit", message: "all", cwd: root })).text).toContain("deploy");
-  expect(await site.staging.changed(host)).toMatchObject({ files: ["new.php"], deleted: [] });
+  expect(await site.staging.changed(host)).toMatchObject({ files: ["built", "new.php"], deleted: [] });
 });
 
 test.each([
@@ -284,7 +283,9 @@ test.runIf(HERE)(
     writeFileSync(join(copy.dir, "index.html"), "Closed");
     for (const answer of ["Cancel", "Deploy 1 file"]) {
       await button("Deploy…").click();
-      await page.getByText("index.html  (+1 −1)").waitFor();
+      // The changed lines themselves.
+      await page.getByRole("heading", { name: /^index\.html/ }).waitFor();
+      await page.getByText("Closed", { exact: true }).waitFor();
       // While one button waits or works, the others show that they do nothing.
       expect([await button("Deploy…").getAttribute("aria-busy"), await button("Stop staging").isDisabled()]).toEqual([
         "true",
@@ -295,6 +296,8 @@ test.runIf(HERE)(
     }
     await page.getByText("1 change is live on shop").waitFor();
     expect(readFileSync(file, "utf8")).toBe("Closed");
+    // Nothing waits any more: what visitors see is on screen, and the way back beside it.
+    await until(async () => expect(await state()).toMatchObject({ staging: null, deployed: true, tunnel: null, url }));
     await button("OK").click();
     writeFileSync(file, "Closed, back on Monday");
     await button("Undo deploy").click();
@@ -326,7 +329,7 @@ test.runIf(HERE)(
       expect(readFileSync(file, "utf8")).toBe(text);
     }
     await page.goto(chat);
-    await button("Stop staging").waitFor();
+    await until(async () => expect(await state()).toMatchObject({ status: 200, loading: false, busy: null, staging }));
 
     // Another address is another server, where no copy protects anything.
     await page.evaluate(async (port) => {

@@ -109,8 +109,8 @@ export type ServerView = {
   agentUsable: boolean;
   connected: boolean;
   passwordSaved: boolean;
-  /** The staging copy in use; `saved` names what its last deploy would be undone with. */
-  staging: { liveDir: string; saved: string | null } | null;
+  /** The staging copy; `saved` names what its last deploy would be undone with. It has ended when nothing waits in it. */
+  staging: { liveDir: string; saved: string | null; ended: boolean } | null;
 };
 export type LiveSite = {
   hostId: string;
@@ -124,6 +124,10 @@ export type LiveSite = {
   canGoForward: boolean;
   tunnel: { remotePort: number } | null;
   staging: { site: string | null; liveDir: string; canUndo: boolean } | null;
+  /** All changes are live, and the last deploy can be undone. */
+  deployed: boolean;
+  /** The person has changes staged on this server until they end that. */
+  stages: boolean;
   /** The page is one of a staging copy that is no longer in use, and not of the live site. */
   endedCopy: boolean;
   /** What the person pressed that is still at work, or waits for their answer; until then no other button of the copy does anything. */

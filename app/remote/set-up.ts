@@ -117,17 +117,20 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     connections: sessions,
     tunnels,
     approve: (id, folder) => void store.approveWorkspace(id, folder),
+    working: engine.feed.turns.working,
   });
 
   /** The form in which the studio sees a server: with nothing secret in it. */
   function serverView(server: ServerRecord): ServerView {
-    const staged = staging.get(server.id);
+    const staged = staging.last(server.id);
+    const saved = staged?.lastDeploy ? `${staged.lastDeploy.backup}.tar` : null;
+    const ended = Boolean(staged?.ended);
     return {
       ...server,
       agentUsable: isAgentUsable(server),
       connected: sessions.isConnected(server.id),
       passwordSaved: vault.has(server.id),
-      staging: staged && { liveDir: staged.liveDir, saved: staged.lastDeploy && `${staged.lastDeploy.backup}.tar` },
+      staging: staged && (!ended || saved) ? { liveDir: staged.liveDir, saved, ended } : null,
     };
   }
 

@@ -22,7 +22,8 @@ function withItsEnds(text: string, given: string, wanted: string): [string, stri
   return [windows(given), windows(wanted)];
 }
 
-export function createChangingTools({ ask, backups, clean, preview, reach, report, seen, target }: ServerAccess) {
+export function createChangingTools(access: ServerAccess) {
+  const { ask, backups, clean, isGuarded, preview, reach, report, seen, target } = access;
   const conflicted = ({ host, rel }: Target) =>
     fail(
       `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
@@ -79,7 +80,7 @@ export function createChangingTools({ ask, backups, clean, preview, reach, repor
 
   async function change(at: Target, before: Text, after: string, how: "write" | "edit"): Promise<Answer> {
     const { host, file, rel, session } = at;
-    const guarded = at.site ? at.site === "live" : host.askBeforeChanges || host.role === "production";
+    const guarded = at.site ? at.site === "live" : isGuarded(host);
     const refused = guarded ? await askToChange(at, before, after) : null;
     if (refused) return refused;
 

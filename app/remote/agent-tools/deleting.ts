@@ -17,7 +17,7 @@ const MOST_NAMED = 10;
 
 type Copy = Copied & { backupId: string };
 
-export function createDelete({ ask, backups, clean, homeOf, preview, report, seen, target }: ServerAccess) {
+export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, report, seen, target }: ServerAccess) {
   /** Whether a folder holds the project or the account's home, sign-in included. */
   async function holdsTooMuch({ host, workspace, file, session }: Target): Promise<boolean | string> {
     const home = await homeOf(host, session);
@@ -109,7 +109,7 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     }
 
     const about = { kind: "write", host, file, how: "delete" };
-    const asks = at.site ? at.site === "live" : host.askBeforeChanges;
+    const asks = at.site ? at.site === "live" : isGuarded(host);
     if (asks) {
       const what = kind === "dir" ? "this folder and everything in it" : "it";
       const reason = [`Velmo Code wants to delete ${what}.`, fileQuestion("write", rel)].filter(Boolean).join(" ");

@@ -4,7 +4,7 @@ import type { Result } from "../../bridge/records.ts";
 import { callStopped, currentSignal } from "../../tools/call-context.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { RunResult } from "../ssh/ssh-session.ts";
-import type { StagedAccess } from "../staging/staged-access.ts";
+import type { CommandPlace, StagedAccess } from "../staging/staged-access.ts";
 import {
   type Answer,
   clipText,
@@ -19,7 +19,6 @@ import {
 } from "./answers.ts";
 import { confirmLooks, confirmPaths } from "./command-paths.ts";
 import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
-import type { Place } from "./server-access.ts";
 import { hasShell } from "./shell-script.ts";
 
 function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunResult, seconds: number): string {
@@ -55,12 +54,11 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
 }
 
 export function createExec(access: StagedAccess) {
-  const { ask, activity, clean, cleanFound, connections, report, place, reach, touchesLiveSite } = access;
+  const { ask, activity, clean, cleanFound, connections, placeOf, report, reach } = access;
 
   /** Whether a command may run. Before one runs unasked on a server that asks first, the server says where its paths lead. */
-  async function decide(at: Place, command: string): Promise<Result<Decision | { action: "open" }>> {
-    const { host } = at;
-    const live = await touchesLiveSite(at, command);
+  async function decide(at: CommandPlace): Promise<Result<Decision | { action: "open" }>> {
+    const { host, command, live } = at;
     if (!host.askBeforeChanges) return live ? { ok: true, action: "ask", reason: live } : { ok: true, action: "open" };
     const { workspace = "", cwd = "" } = at as { workspace: string; cwd: string };
     const decision = decideRemoteCommand(command, { workspace, cwd });
@@ -76,16 +74,16 @@ export function createExec(access: StagedAccess) {
   }
 
   return async function exec(args: ToolArgs): Promise<Answer> {
-    const found = await place(args);
-    if (!found.ok) return fail(found.error);
-    const { host, cwd } = found;
-    const command = textArg(args.command);
-    const masked = refuseMasks(command);
+    const written = textArg(args.command);
+    const masked = refuseMasks(written);
     if (masked) return masked;
-    if (!command.trim()) return fail("There is no command to run.");
+    if (!written.trim()) return fail("There is no command to run.");
+    const found = await placeOf(args, written);
+    if (!found.ok) return fail(found.error);
+    const { host, cwd, command } = found;
 
     const about = { kind: "exec", host, cwd, command };
-    const decision = await decide(found, command);
+    const decision = await decide(found);
     if (!decision.ok) return fail(decision.error);
     let decidedBy = decision.action === "open" ? "open" : "rule";
     if (decision.action === "deny") {

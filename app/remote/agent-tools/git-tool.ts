@@ -24,10 +24,13 @@ import { hasShell, runScript, type ScriptRun } from "./shell-script.ts";
 
 const FOR_REMOTE_MS = 300_000;
 
+const OF_LIVE =
+  "This is the repository of the live site. What you changed in its staging copy comes into it when the user deploys: commit then.";
+
 type Call = Place & { session: SshSession; args: ToolArgs };
 
 export function createGitTool(access: StagedAccess & { openUrl: (url: string) => void }) {
-  const { ask, clean, cleanFound, openUrl, place, reach, report } = access;
+  const { ask, clean, cleanFound, hasCopyOf, isGuarded, livePlace, openUrl, reach, report } = access;
 
   /** What Git said, under a heading that is the shell's own. */
   function told({ host }: Call, heading: string, { code, text, error }: ScriptRun): Answer {
@@ -43,8 +46,15 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
 
   /** The person's word, where the server asks first. */
   async function isAllowed(call: Call, reason: string, command: string, recorded = command): Promise<boolean> {
+    return !call.host.askBeforeChanges || isAgreed(call, reason, command, recorded);
+  }
+  /** The same for what replaces files of the folder, where visitors may see that at once. */
+  async function mayReplaceFiles(call: Call, reason: string, command: string): Promise<boolean> {
+    return !(isGuarded(call.host) || hasCopyOf(call)) || isAgreed(call, reason, command);
+  }
+  async function isAgreed(call: Call, reason: string, command: string, recorded = command): Promise<boolean> {
     const { host, cwd } = call;
-    if (!host.askBeforeChanges || (await ask({ kind: "git", host, cwd: cwd ?? "", reason, command })) === "yes") return true;
+    if ((await ask({ kind: "git", host, cwd: cwd ?? "", reason, command })) === "yes") return true;
     record(call, recorded, "refused", { decidedBy: "user" });
     return false;
   }
@@ -77,11 +87,11 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     const command = ["git", ...words, name].join(" ");
     // In a live folder another branch replaces the whole site at once.
     const isNew = words.includes("-c");
-    if (!isNew && !(await isAllowed(call, `Switch the whole folder to branch ${name}?`, command))) {
+    if (!isNew && !(await mayReplaceFiles(call, `Switch the whole folder to branch ${name}?`, command))) {
       return fail("The user did not allow switching to that branch.");
     }
     const run = await git(call.session, call.cwd, [...words, name]);
-    const by = isNew || !call.host.askBeforeChanges ? "rule" : "user";
+    const by = isNew || !isGuarded(call.host) ? "rule" : "user";
     record(call, command, "allowed", { decidedBy: by, exitCode: run.code });
     return told(call, command, run);
   }
@@ -133,7 +143,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
 
   async function pull(call: Call): Promise<Answer> {
     const command = "git pull --ff-only";
-    if (!(await isAllowed(call, "Fetch and fast-forward the current branch from origin?", command))) {
+    if (!(await mayReplaceFiles(call, "Fetch and fast-forward the current branch from origin?", command))) {
       return fail("The user did not allow the pull.");
     }
     const run = await git(call.session, call.cwd, ["pull", "--ff-only"], { timeoutMs: FOR_REMOTE_MS });
@@ -203,15 +213,10 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
   return async function gitTool(args: ToolArgs): Promise<Answer> {
     const operation = operations.get(args.operation);
     if (!operation) return fail(`Unknown git operation ${args.operation}.`);
-    const found = await place(args);
+    // The copy is no repository.
+    const found = await livePlace(args);
     if (!found.ok) return fail(found.error);
     const { host, workspace, cwd } = found;
-    // Also a repository around the site holds it.
-    if (found.site || access.isAroundLiveSite(found)) {
-      return fail(
-        `Staging is on for this site of ${host.name}: its copy is no Git repository, and Git in the live folder would change the live site. Ask the user to deploy and stop staging first, then use Git.`,
-      );
-    }
     const reached = await reach(host);
     if (!reached.ok) return fail(reached.error);
     const { session } = reached;
@@ -220,7 +225,9 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
         return fail(`${host.name} gives this account file access only (SFTP), so git cannot run on it.`);
       }
       const inside = host.askBeforeChanges && workspace && cwd ? await confirmInside(session, workspace, cwd) : null;
-      return inside?.ok === false ? fail(inside.error) : await operation({ ...found, session, args });
+      if (inside?.ok === false) return fail(inside.error);
+      const answer = await operation({ ...found, session, args });
+      return hasCopyOf(found) ? { ...answer, text: `${OF_LIVE}\n${answer.text}` } : answer;
     } catch (error) {
       return fail(`Could not run it on ${host.name}: ${(error as Error).message}`);
     }

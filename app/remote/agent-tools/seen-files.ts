@@ -17,15 +17,17 @@ export type TaskOf = (tool: string, args: ToolArgs) => Promise<string | null>;
 export function createSeenFiles(taskOf: TaskOf) {
   const calls = new AsyncLocalStorage<Promise<string | null>>();
   const files = new Map<string, Map<string | null, View>>();
+  const task = async () => (await calls.getStore()) ?? null;
 
   return {
     /** Runs a tool call: what is seen in it, its task has seen. */
     during: <Answer>(tool: string, args: ToolArgs, work: () => Answer): Answer => calls.run(taskOf(tool, args), work),
+    /** The task that makes the call under way. */
+    task,
 
     file(name: string) {
       const views = files.get(name) ?? new Map<string | null, View>();
       files.set(name, views);
-      const task = async () => (await calls.getStore()) ?? null;
       const viewOf = (task: string | null) => views.get(task) ?? views.get(null);
 
       return {

@@ -27,7 +27,8 @@ export type PreviewPanel = {
   close: () => void;
   /** A file of the server was changed; its page loads anew, unless that would send a form again: then it stays, and this is true. */
   changed: (host: Pick<ServerRecord, "id">) => boolean;
-  showing: (id: string) => boolean;
+  /** The page of a server that is shown. */
+  showing: (id: string) => Pick<LiveSite, "url" | "tunnel"> | null;
 };
 
 export type Collaborators = {
@@ -221,6 +222,9 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
 
   return {
     inCall: seenFiles.during,
+    taskNow: seenFiles.task,
+    /** Whether visitors may see at once what is changed there. */
+    isGuarded: (host: ServerRecord): boolean => host.askBeforeChanges || host.role === "production",
     /** What the agent knows of a file. */
     seen: (host: ServerRecord, file: string) => seenFiles.file(`${host.id} ${file}`),
     ...given,

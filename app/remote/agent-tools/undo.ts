@@ -21,7 +21,7 @@ const COPY_IS_OFF =
 const STILL_LIVE =
   "This was undone in the staging copy only: the live site still has the change. To take it back there as well, press “Deploy…” again, or “Undo deploy” for the whole last deploy.";
 
-export function createUndo({ store, connections, backups, preview, report, isStaged, livePath }: StagedAccess) {
+export function createUndo({ store, connections, backups, preview, report, isStaged, livePath, takeUpAgain }: StagedAccess) {
   const putBack = createPutBack(backups);
 
   /** Whether a change of the staging copy was deployed: taken back in the copy, the live site goes on with it. */
@@ -65,7 +65,7 @@ export function createUndo({ store, connections, backups, preview, report, isSta
     if (!server.ok) return server;
     const { host } = server;
     const { file, kind } = backup;
-    if (isInSomeCopy(file) && !isStaged(host, file)) return refuse(COPY_IS_OFF);
+    if (isInSomeCopy(file) && !isStaged(host, file) && !(await takeUpAgain(host, file))) return refuse(COPY_IS_OFF);
     // What was changed while the server was open never needed an approved folder.
     const isFenced = host.askBeforeChanges && backup.fenced;
     const workspace = isFenced ? store.workspaceFor(host.id, file) : null;

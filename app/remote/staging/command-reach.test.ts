@@ -1,21 +1,22 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Account } from "../agent-tools/shell-script.ts";
-import { placesUsed, reachOf } from "./command-reach.ts";
+import { follow, placesUsed } from "./command-reach.ts";
+import { siteChanged } from "./site-changed.ts";
 
 /** An account whose site is known as `www` as well, and whose copy links the live uploads. */
 const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-reach-")));
 afterAll(() => rmSync(home, { recursive: true }));
-const [liveDir, dir] = [join(home, "public_html"), join(home, "copy")];
+const [liveDir, dir] = [join(home, "public_html"), join(home, ".velmo/staging/shop/site")];
 for (const folder of [join(liveDir, "wp-content/uploads"), join(dir, "wp-content/themes"), join(dir, "css")])
   mkdirSync(folder, { recursive: true });
-for (const file of ["copy/a.php", "copy/css/a.css", "public_html/a.php"]) writeFileSync(join(home, file), "");
+for (const file of [join(dir, "a.php"), join(dir, "css/a.css"), join(liveDir, "a.php")]) writeFileSync(file, "");
 symlinkSync("public_html", join(home, "www"));
 symlinkSync(join(liveDir, "wp-content/uploads"), join(dir, "wp-content/uploads"));
-const site = { liveDir, links: ["wp-content/uploads"], paths: { dir, root: home, backups: home } };
+const copy = { liveDir, realDir: liveDir };
 const session = {
   exec: (command: string) =>
     new Promise((resolve) =>
@@ -46,6 +47,9 @@ test.each([
   ["grep -rlZ http: . | xargs -0 sed -i 's/http:/https:/g'", dir, null],
   ["find . -name '*.css' -exec sed -i s/a/b/ {} +", dir, null],
   ["touch notes.txt", home, null],
+  [`cd ${dir} && touch a.php css/a.css && cat a.php`, liveDir, null],
+  [`cd ${dir} && ls; touch a.php`, liveDir, "changes"],
+  ["git add -A && git commit -qm 'Opening hours' && git push", liveDir, null],
   [`cp ${liveDir}/a.php .`, dir, "reads"],
   // Whatever may lead to the live site, or can't be followed, is.
   [`echo b > ${home}/www/a.php`, dir, "changes"],
@@ -71,6 +75,8 @@ test.each([
   ["cat <<E\n$(rm a.php)\nE", dir, "changes"],
   ["sed -n -i p a.php wp-content/uploads/a.php", dir, "changes"],
   ["npm run build", dir, "changes"],
+  ["git pull", liveDir, "changes"],
+  ["git push --receive-pack=./a.php", liveDir, "changes"],
   // A variable may have another program run in its place.
   ["PATH=.:/bin ls", dir, "changes"],
   ["cat a.php; env LANG=C LD_PRELOAD=./a.so ls", dir, "changes"],
@@ -121,8 +127,19 @@ test.each([
   ["ls # don't\necho b > ~/www/a.php # won't", dir, "changes"],
   ["echo \"it's $(date)\" > ~/www/a.php; echo 'x'", dir, "changes"],
   ["grep '<<EOF' a.php\nrm ~/www/a.php\ncat <<EOF\nEOF", dir, "changes"],
-])("%s in %s: %s", async (command, cwd, reach) => {
-  expect(await reachOf(session, placesUsed(command, cwd), site)).toBe(reach);
+])("%s in %s: %s", async (command, cwd, expected) => {
+  const places = placesUsed(command, cwd);
+  const reached = places && (await follow(session, places));
+  const written = reached?.filter(({ use }) => use !== "read" && use !== "carried") ?? null;
+  const known = { home: "/home/ada", projectDir: null, sites: [] };
+  const site = await siteChanged(written, {
+    known,
+    copy,
+    isLive: true,
+    realPath: async (folder) => (existsSync(folder) ? realpathSync(folder) : folder),
+  });
+  const reads = reached?.some(({ use, real }) => use === "carried" && real.startsWith(liveDir));
+  expect(site ? "changes" : reads ? "reads" : null).toBe(expected);
 });
 
 test("a long command is judged quickly", () => {

@@ -1,12 +1,10 @@
-/** Whether a command may change a live site that a staging copy protects. What can't be told from its text may do anything. */
+/** What a command reads and changes on a server. What can't be told from its text may do anything. */
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
 import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
 import { readShellLine } from "../../engine/judge/shell-reader.ts";
 import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
-import { isInsideRemoteDir } from "../server-folders.ts";
 import { isPlainUse, onlyPrints, PRINTS, plainWord } from "./printing-scripts.ts";
-import type { Staged } from "./staging-store.ts";
 
 /** "tree": written with everything below it. "carried": read, and its links may end up elsewhere. */
 type Place = { use: "read" | "write" | "tree" | "carried"; path: string };
@@ -32,6 +30,10 @@ const RULES = new Map<string, CommandRule>([
   ],
 ]);
 
+/** What Git writes in its own folder alone, with options that name no program and no other folder. */
+const KEEPS_FILES =
+  /^(?:add|commit|push|fetch)(?:\n(?:-[aAqusmf]+|--(?:all|quiet|amend|no-edit|set-upstream|tags|prune|force-with-lease)|--message=[^\n]*|(?!-)[^\n]*))*$/;
+
 /** Has `sed` change the files themselves. */
 const IN_PLACE = /^-[nEr]*i/;
 
@@ -39,7 +41,7 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   const operands = rest.filter((word) => !word.startsWith("-"));
   if (PRINTS.has(name))
     return !isPlainUse([name, ...rest].map(plainWord)) ? null : operands.map((path) => ({ use: "read", path }));
-  if (name === "git") return lookedAtByGit([name, ...rest]) && [];
+  if (name === "git") return KEEPS_FILES.test(rest.join("\n")) || lookedAtByGit([name, ...rest]) ? [] : null;
   const inPlace = name === "sed" && rest.some((word) => IN_PLACE.test(word));
   const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !IN_PLACE.test(word)) : rest)], RULES);
   const read = name === "cp" || name === "mv" ? "carried" : "read";
@@ -88,8 +90,9 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
   const commands = readShellLine(text.replace(/\s-exec\s+([^{}|;&]*?)\s+\{\}\s*(?:\+|\\;)/g, " | xargs $1"));
   if (!commands) return null;
   const places: Place[] = [];
-  // A folder that can't be entered leaves the shell where it was.
-  const folders = [cwd];
+  // A folder that can't be entered leaves the shell where it was, and what hangs on that by "&&" isn't run.
+  let folders = [cwd];
+  let otherwise: string[] = [];
   let before: string[] | null = null;
   for (const { words, reads, writes, joint } of commands) {
     const plain = words.map((word) => word.text);
@@ -106,46 +109,47 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
     ];
     const absolute = (path: string) => (path.startsWith("/") ? [path] : folders.map((folder) => `${folder}/${path}`));
     places.push(...all.flatMap(({ use, path }) => absolute(path).map((at) => ({ use, path: at }))));
-    if (plain[0] !== "cd") continue;
-    if (plain.length !== 2 || plain[1]!.startsWith("-") || folders.length > 8) return null;
-    folders.push(...absolute(plain[1]!));
+    if (plain[0] === "cd") {
+      if (plain.length !== 2 || plain[1]!.startsWith("-") || folders.length > 8) return null;
+      otherwise = [...new Set([...otherwise, ...folders])];
+      folders = absolute(plain[1]!);
+    }
+    if (joint === "&&") continue;
+    folders = [...new Set([...folders, ...otherwise])];
+    otherwise = [];
   }
   return places;
 }
+
+/** Whether a command uses Git alone, and so a repository. */
+export const isOnlyGit = (command: string): boolean =>
+  readShellLine(command.trim())?.every(({ words, writes }) => words[0]?.text === "git" && !writes.length) ?? false;
+
+/** A place as the server knows it: `real` is where its links lead. */
+export type Reached = { use: Place["use"] | "link"; name: string; real: string };
 
 /** With no separators set, a word that isn't quoted becomes the names that it matches, and nothing else. */
 const SCRIPT = `IFS=
 while [ $# -gt 0 ]; do
   for name in $2; do
-    printf '%s\\0' "$1"
+    printf '%s\\0%s\\0' "$1" "$name"
     realpath -mz -- "$name" || exit 3
     case $1 in tree|carried)
-      find "$name" -type l -exec sh -c 'for link; do printf "link\\0"; realpath -mz -- "$link" || exit; done' sh {} + 2>/dev/null ;;
+      find "$name" -type l -exec sh -c 'for link; do printf "link\\0%s\\0" "$link"; realpath -mz -- "$link" || exit; done' sh {} + 2>/dev/null ;;
     esac
   done
   shift 2
 done`;
 
-/** What a command may do to a live site: change it, or take something over from it. The server says where its paths lead. */
-export async function reachOf(
-  session: Account,
-  places: readonly Place[] | null,
-  { liveDir, links, paths }: Pick<Staged, "liveDir" | "links" | "paths">,
-): Promise<"changes" | "reads" | null> {
-  if (!places) return "changes";
-  if (places.every(({ use }) => use === "read")) return null;
-  const site = [liveDir, ...links.map((link) => `${paths.dir}/${link}`)].flatMap((path) => ["live", path]);
-  const args = ["copy", paths.dir, ...site, ...places.flatMap(({ use, path }) => [use, path])];
+/** Has the server follow the paths of a command; null when it can't. */
+export async function follow(session: Account, places: readonly Place[]): Promise<Reached[] | null> {
+  const args = places.flatMap(({ use, path }) => [use, path]);
   const { code, whole, text } = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: MOST_BYTES });
-  if (code !== 0 || !whole) return "changes";
-  const words = text.split("\0");
-  const found = words.flatMap((use, at) => (at % 2 || !words[at + 1] ? [] : [{ use, real: words[at + 1]! }]));
-  const copy = found[0]?.real ?? "";
-  const live = found.flatMap(({ use, real }) => (use === "live" && !isInsideRemoteDir(real, copy) ? [real] : []));
-  const reached = found.filter(
-    ({ use, real }) =>
-      !["copy", "live"].includes(use) && live.some((dir) => isInsideRemoteDir(real, dir) || isInsideRemoteDir(dir, real)),
-  );
-  if (!reached.length) return null;
-  return reached.some(({ use }) => use !== "read" && use !== "carried") ? "changes" : "reads";
+  const words = text.split("\0").slice(0, -1);
+  if (code !== 0 || !whole || words.length % 3) return null;
+  const reached: Reached[] = [];
+  for (let at = 0; at < words.length; at += 3) {
+    reached.push({ use: words[at] as Reached["use"], name: words[at + 1]!, real: words[at + 2]! });
+  }
+  return reached;
 }

@@ -1,11 +1,12 @@
 /** What the person does with a staging copy, by the buttons of the Preview. */
 import type { BaseWindow } from "electron";
-import type { DeployAction, LiveSite, LiveSiteAction, Result } from "../../bridge/records.ts";
+import type { DeployAction, LiveSite, LiveSiteAction, QuestionView, Result } from "../../bridge/records.ts";
 import { howMany } from "../../common/how-many.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
+import { deployView, inLine } from "./deploy-view.ts";
 import { samePageAt } from "./page-in-copy.ts";
 import type { Changes, Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
@@ -22,12 +23,11 @@ type Collaborators = {
   pages: {
     state: (window: BaseWindow) => LiveSite | null;
     open: (host: ServerRecord, url: string, tunnel: LiveSite["tunnel"], error?: string) => Result;
+    filesChanged: (host: ServerRecord) => unknown;
     stagingChanged: (hostId: string) => void;
   };
 };
 
-/** A name on one line, whatever it holds. */
-const inLine = (path: string) => path.replace(/\s/g, " ");
 const namesOf = (paths: readonly string[]) =>
   [
     ...paths.slice(0, MOST_STAYING).map(inLine),
@@ -43,6 +43,24 @@ const whatStays = ({ left, kept }: Pick<Changes, "left" | "kept">) =>
   ]
     .filter(Boolean)
     .join("\n");
+
+const MAY_NEED_IT = "What goes live may not work without what stays behind.";
+const STILL_WORKING =
+  "Velmo is still working on this site, so its changes may be half done. Cancel, and deploy when it has finished, or put live what is there now.";
+
+/** Of which files the web server may not be able to read what goes live, or comes back. */
+const closedOf = ({ closed, lost }: Pick<Changes, "closed" | "lost">): string[] => [
+  ...(closed.length
+    ? [
+        `New, and closed to everybody but your account on the server, so the web server may be unable to read them: ${namesOf(closed)}.\nThat is right for files with passwords or keys. If the site needs them, have Velmo open them first.`,
+      ]
+    : []),
+  ...(lost.length
+    ? [
+        `Deleted, and the web server may be unable to read them even after “Undo deploy”, since your account cannot open them to it again: ${namesOf(lost)}.`,
+      ]
+    : []),
+];
 
 /** What the person reads before a deploy. Little of it shows at once, so the files come first, and what stays behind before them. */
 export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: Changes, liveDir: string): string {
@@ -66,11 +84,8 @@ export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: Ch
       .filter(Boolean)
       .join("\n"),
     [...lines.slice(0, MOST_LISTED), ...more].join("\n"),
-    stay && `What goes live may not work without what stays behind.\n${whatStays({ left, kept })}`,
-    closed.length &&
-      `New, and closed to everybody but your account on the server, so the web server may be unable to read them: ${namesOf(closed)}.\nThat is right for files with passwords or keys. If the site needs them, have Velmo open them first.`,
-    lost.length &&
-      `Deleted, and the web server may be unable to read them even after “Undo deploy”, since your account cannot open them to it again: ${namesOf(lost)}.`,
+    stay && `${MAY_NEED_IT}\n${whatStays({ left, kept })}`,
+    ...closedOf({ closed, lost }),
     `All of this is in ${liveDir}. The live versions are saved on the server first, and “Undo deploy” puts them back.`,
   ]
     .filter(Boolean)
@@ -80,19 +95,28 @@ export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: Ch
 /** Tells the person something. Nobody waits for them to have read it. */
 export const createNote =
   (askOneAtATime: Collaborators["askOneAtATime"]) =>
-  (message: string, detail = "", type: "info" | "warning" = "info") => {
-    const said = askOneAtATime({ type, buttons: ["OK"], defaultId: 0, cancelId: 0, noLink: true, message, detail });
+  (message: string, detail = "", type: "info" | "warning" = "info", view?: QuestionView) => {
+    const said = askOneAtATime({
+      type,
+      buttons: ["OK"],
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+      message,
+      detail,
+      ...(view && { view }),
+    });
     said.catch((error) => console.error("[velmo] staging:", error));
   };
 
 /** What the person gives up, or has to come back for, when staging ends. */
-export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<Changes>): string {
-  const { files = [], deleted = [], left = [], kept = [] } = changes.ok ? changes : {};
+export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<Changes> | null): string {
+  const { files = [], deleted = [], left = [], kept = [] } = changes?.ok ? changes : {};
   const waiting = files.length + deleted.length + left.length + kept.length;
   return [
     waiting > 0 &&
       `${howMany(waiting, "changed file")} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
-    !changes.ok && `Whether everything in the staging copy is live could not be found out. ${changes.error}`,
+    changes?.ok === false && `Whether everything in the staging copy is live could not be found out. ${changes.error}`,
     lastDeploy &&
       `“Undo deploy” ends with it. The live versions it would put back stay in ${lastDeploy.backup}.tar on the server.`,
   ]
@@ -120,15 +144,16 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   const busy = new Map<string, LiveSiteAction>();
   const note = createNote(askOneAtATime);
   const warn = (message: string, detail: string) => note(message, detail, "warning");
-  const confirm = async (yes: string, message: string, detail: string) =>
-    (await askOneAtATime({ type: "warning", buttons: [yes, "Cancel"], defaultId: 1, cancelId: 1, noLink: true, message, detail }))
-      .response === 0;
+  async function confirm(yes: string, message: string, detail: string, view?: QuestionView) {
+    const question = { type: "warning" as const, buttons: [yes, "Cancel"], defaultId: 1, cancelId: 1, noLink: true };
+    return (await askOneAtATime({ ...question, message, detail, ...(view && { view }) })).response === 0;
+  }
   const record = (host: ServerRecord, kind: string, more: object) =>
     audit.write({ kind, host, decision: "allowed", decidedBy: "user", ...more });
 
   async function stage(host: ServerRecord, { url, tunnel }: LiveSite) {
-    const siteUrl = tunnel || !URL.canParse(url) ? (staging.get(host.id)?.siteUrl ?? null) : `${new URL(url).origin}/`;
-    const started = await staging.start(host, { siteUrl });
+    const siteUrl = tunnel || !URL.canParse(url) ? (staging.last(host.id)?.siteUrl ?? null) : `${new URL(url).origin}/`;
+    const started = await staging.start(host, { siteUrl, always: true });
     if (!started.ok) return warn("Staging could not start", started.error);
     const { liveDir, kept, wordpress, closed, previewError } = started;
     record(host, "staging", { cwd: liveDir });
@@ -146,28 +171,53 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     );
   }
 
-  async function deploy(host: ServerRecord) {
+  /** Once all of a copy is live, its page gives way to the live one. */
+  async function endIfDone(host: ServerRecord, shown?: LiveSite) {
+    const { siteUrl } = staging.get(host.id) ?? {};
+    const done = await staging.endIfDone(host);
+    if (!done.ok || !done.ended || !siteUrl || !shown?.tunnel) return;
+    pages.open(host, URL.canParse(shown.url) ? samePageAt(siteUrl, shown.url) : siteUrl, null);
+  }
+
+  async function deploy(host: ServerRecord, shown?: LiveSite) {
     const changes = await staging.changed(host);
     if (!changes.ok) return warn("Nothing could be deployed", changes.error);
-    const { files, deleted, left } = changes;
+    const { files, deleted, left, kept } = changes;
+    const place = staging.get(host.id) ?? { liveDir: "", siteUrl: null };
     const total = files.length + deleted.length;
     if (!total) {
+      // Who asked for the copy keeps it until something of it went live.
+      if (!staging.last(host.id)?.always) await endIfDone(host, shown);
       const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
       return note("Nothing to deploy", left.length ? whatStays(changes) : none);
     }
-    const detail = reviewOf(changes, staging.get(host.id)?.liveDir ?? "");
-    if (!(await confirm(`Deploy ${howMany(total, "file")}`, `Put these changes live on ${host.name}?`, detail))) return;
+    const read = await staging.lines(host, files);
+    const working = staging.isWorkedOn(host.id) && STILL_WORKING;
+    const stay = left.length + kept.length > 0 && `${MAY_NEED_IT}\n${whatStays(changes)}`;
+    const warnings = [working, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
+    const view = deployView(changes, { place, lines: read.ok ? read.lines : new Map(), warnings });
+    const detail = [working, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
+    if (!(await confirm(`Deploy ${howMany(total, "file")}`, `Put these changes live on ${host.name}?`, detail, view))) return;
     const done = await staging.deploy(host, files, deleted);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);
+    await endIfDone(host, shown);
     const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
     const later = done.later.length
       ? `Written in the copy since the changes were listed, so not live yet: ${namesOf(done.later)}.`
       : "";
+    const rest = [later, done.left.length && whatStays(done)].filter((text) => typeof text === "string" && text !== "");
     return note(
       `${howMany(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
-      [saved, later, done.left.length && whatStays(done)].filter(Boolean).join("\n\n"),
+      [saved, ...rest].join("\n\n"),
+      "info",
+      {
+        about: "deploy",
+        agreed: rest.length ? [{ kind: "words", text: rest.join("\n\n") }] : [],
+        wayBack: { undo: "“Undo deploy” puts the old files back." },
+        details: [["Saved on the server", `${done.backup}.tar`]],
+      },
     );
   }
 
@@ -177,14 +227,15 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const undone = await staging.undoDeploy(host);
     record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
     if (!undone.ok) return warn("It could not be undone", undone.error);
+    pages.filesChanged(host);
     const saved = `What was live until now is saved in ${undone.saved} on the server.`;
     const left = `Written on the live site since, so left as they are there: ${namesOf(undone.left)}.`;
     return note("The last deploy was undone", undone.left.length ? `${saved}\n\n${left}` : saved);
   }
 
   async function unstage(host: ServerRecord) {
-    const entry = staging.get(host.id);
-    const ending = entry ? endingOf(entry, await staging.changed(host)) : "";
+    const entry = staging.last(host.id);
+    const ending = entry ? endingOf(entry, entry.ended ? null : await staging.changed(host)) : "";
     if (ending && !(await confirm("Stop staging", `Stop staging on ${host.name}?`, ending))) return;
     const stopped = await staging.stop(host);
     if (!stopped.ok) return warn("Staging could not be stopped", stopped.error);
@@ -203,10 +254,13 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     else pages.open(host, samePage(staging.get(host.id)?.siteUrl ?? ""), null, copy.error);
   }
 
-  const deploys = { deploy, "undo-deploy": undoDeploy } satisfies Record<DeployAction, unknown>;
+  const deploys = {
+    deploy: (host: ServerRecord) => deploy(host),
+    "undo-deploy": undoDeploy,
+  } satisfies Record<DeployAction, unknown>;
   const actions = new Map<LiveSiteAction, (host: ServerRecord, site: LiveSite, window: BaseWindow) => Promise<unknown>>([
     ["stage", stage],
-    ["deploy", deploys.deploy],
+    ["deploy", deploy],
     ["undo-deploy", deploys["undo-deploy"]],
     ["unstage", unstage],
     ["hard-reload", showAgain],

@@ -20,7 +20,7 @@ export function mapIntoStage(file: string, liveDir: string, stageDir: string): s
 }
 
 /** Whether a path lies in a copy, also in one that is no longer in use. */
-export const isInSomeCopy = (file: string): boolean => /\/\.velmo\/staging\/[^/]+\/site\//.test(file);
+export const isInSomeCopy = (file: string): boolean => /\/\.velmo\/staging\/[^/]+\/site(?:\/|$)/.test(file);
 
 /** What a copy has none of its own of, from the top of the site: a change there is one of the live site. */
 export const isNeverCopied = (rel: string): boolean =>
@@ -39,7 +39,7 @@ export function liveDirCandidates(home: string, site: string, projectDir: string
   return [...new Set(folders)];
 }
 
-type Known = { home: string; projectDir: string | null; sites: readonly string[] };
+export type Known = { home: string; projectDir: string | null; sites: readonly string[] };
 
 /** The site that a changed file belongs to: its folder, and its host name where that is known. */
 export function stagingRootFor(file: string, { home, projectDir, sites }: Known): { root: string; site: string | null } | null {

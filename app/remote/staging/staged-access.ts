@@ -1,25 +1,27 @@
 /**
- * Sends what the agent does in a live site to the site's staging copy. On a server that asks first, or is in production, the first
- * change of a site makes the copy.
+ * Sends what the agent does in a live site to the site's staging copy. The first step that changes one makes the copy, whichever tool
+ * it comes from; what a copy can't take, the person decides.
  */
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import { basename, join, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
+import { refuse } from "../../common/refuse.ts";
 import { type Answer, fail, type ToolArgs, textArg } from "../agent-tools/answers.ts";
 import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
 import type { Place, ServerAccess } from "../agent-tools/server-access.ts";
-import { runScript } from "../agent-tools/shell-script.ts";
+import { hasShell, runScript } from "../agent-tools/shell-script.ts";
 import { FILE_TOOLS } from "../agent-tools/tool-table.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
-import { placesUsed, reachOf } from "./command-reach.ts";
-import { samePageAt } from "./page-in-copy.ts";
-import { isNeverCopied, mapIntoStage, stagingRootFor } from "./site-folders.ts";
+import { follow, isOnlyGit, placesUsed } from "./command-reach.ts";
+import { samePageAt, showsCopy } from "./page-in-copy.ts";
+import { type Site, siteChanged, type Touched } from "./site-changed.ts";
+import { isNeverCopied, mapIntoStage } from "./site-folders.ts";
 import type { Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
@@ -28,10 +30,15 @@ type Call = {
   host?: ServerRecord;
   site?: "copy" | "live";
   entry?: Staged;
-  /** What a command may do to the live site; undefined when it only prints. */
-  live?: "changes" | "reads" | null;
+  /** What a command does beside printing: it stays in the copy, takes something over from the live site, or may change that. */
+  does?: "own" | "reads" | "changes";
+  /** What the agent has to know of the copy that this call made. */
+  note?: string;
 };
-type Protection = { note?: string; refused?: Answer };
+/** Where a command runs; `live` says why the person is asked first. */
+export type CommandPlace = Place & { command: string; live?: string };
+/** Only a folder that is given apart can give way to the copy. */
+const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
 
 /** Whether the copy $1 lacks what this account may not read of the live site, as $2: it would seem not to be there. */
 const UNREAD = `[ ! -e "$1" ] && [ ! -L "$1" ] || exit 1
@@ -42,7 +49,7 @@ if [ -d "$up/" ]; then [ ! -x "$up/" ]; else [ ! -r "$up" ]; fi`;
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
 
 /** What the agent has to know of a call's place, before its answer. A command may have done more than its text says. */
-function whereItWorked(name: string, { liveDir }: Staged, { site, live }: Call): string {
+function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call): string {
   if (site === "live") {
     return `This is the live site itself: the staging copy of ${liveDir} has no part of its own for it.`;
   }
@@ -50,9 +57,9 @@ function whereItWorked(name: string, { liveDir }: Staged, { site, live }: Call):
   const parts = [
     site === "copy" && `This command’s folder is in the staging copy of ${liveDir}.`,
     site === "copy" &&
-      live !== undefined &&
+      does !== undefined &&
       "What it changes there goes live when the user deploys, except for wp-config.php, .git, node_modules and caches: these are never deployed, and write and edit change the live ones. Live databases stay as they are, too.",
-    live === "changes" && `It may reach the live site in ${liveDir} itself: whatever it changes there is live at once.`,
+    does === "changes" && `It may reach the live site in ${liveDir} itself: whatever it changes there is live at once.`,
   ];
   return parts.filter(Boolean).join(" ");
 }
@@ -60,8 +67,11 @@ function whereItWorked(name: string, { liveDir }: Staged, { site, live }: Call):
 export function createStagedAccess(access: ServerAccess, staging: Staging) {
   const { store, context, preview, reach, report } = access;
   const calls = new AsyncLocalStorage<Call>();
-  /** The servers whose copy was put into the Preview in this run. */
-  const shown = new Set<string>();
+  /** The tasks that have begun with what the live site had by then, and those that were shown the copy. */
+  const [caughtUp, shown] = [new Set<string>(), new Set<string>()];
+  const taskOn = async ({ id }: ServerRecord) => `${await access.taskNow()} ${id}`;
+  /** Whether a live site there gets a copy before it is changed. */
+  const hasCopies = (host: ServerRecord) => access.isGuarded(host) || Boolean(staging.last(host.id)?.always);
 
   /** The live path of a place in the copy. */
   const livePath = (hostId: string, path: string) => {
@@ -104,8 +114,10 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return { ...at, ...(site && { file, site }), ...(site === "copy" && { workspace: workspaceIn(at.host) }) };
   }
 
+  /** The folder of a command on the live site, whatever copy there is. */
+  const livePlace = (args: ToolArgs) => access.place({ ...args, cwd: given(args.host, args.cwd) });
   async function place(args: ToolArgs) {
-    const at = await access.place({ ...args, cwd: given(args.host, args.cwd) });
+    const at = await livePlace(args);
     if (!at.ok || !at.cwd || !staging.get(at.host.id)) return at;
     const reached = await reach(at.host);
     if (!reached.ok) return reached;
@@ -113,25 +125,83 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return { ...at, ...(site && { cwd, site }), ...(site === "copy" && { workspace: workspaceIn(at.host) }) };
   }
 
-  /** Why the person is asked about a command while the live site is protected; null when it leaves that as it is. */
-  async function touchesLiveSite({ host, cwd }: Place, command: string): Promise<string | null> {
-    const entry = staging.get(host.id);
-    const places = entry && placesUsed(command, cwd ?? entry.home);
-    if (!entry || places?.length === 0) return null;
-    const reached = await reach(host);
-    const live = reached.ok ? await reachOf(reached.session, places, entry) : "changes";
-    Object.assign(calls.getStore() ?? {}, { host, entry, live });
-    return live === "changes" ? `It may change the live site in ${entry.liveDir}, which a staging copy protects.` : null;
+  const homeOf = async (host: ServerRecord, session: SshSession) => {
+    const found = await access.homeOf(host, session);
+    return found.ok ? found.home : null;
+  };
+
+  async function changedBy(host: ServerRecord, session: SshSession, touched: readonly Touched[] | null) {
+    const home = await homeOf(host, session);
+    if (!home) return "any";
+    return siteChanged(touched, {
+      known: { home, projectDir: host.defaultDir, sites: sitesOf(host, context.get(host.id)) },
+      copy: staging.last(host.id),
+      isLive: access.isGuarded(host),
+      realPath: async (folder) => (await (await filesOf(session)).realPaths(session, [folder]))?.[0] ?? null,
+    });
   }
-  /** Whether the live site lies in the folder that a call is about. */
-  function isAroundLiveSite({ host, cwd }: Place) {
+
+  /** The live site that a command changes, and whether it takes something over from there; null when it only prints. */
+  async function reachOf(cwd: string, host: ServerRecord, command: string, session: SshSession) {
+    const places = placesUsed(command, cwd);
+    if (places?.every(({ use }) => use === "read")) return null;
+    const reached = places && (await follow(session, places));
+    const isRead = ({ use }: { use: string }) => use === "read" || use === "carried";
+    const live = staging.get(host.id)?.realDir;
+    return {
+      site: await changedBy(host, session, reached?.filter((one) => !isRead(one)) ?? null),
+      takesOver: reached?.some((one) => isRead(one) && isInsideRemoteDir(one.real, live)) ?? false,
+    };
+  }
+
+  /**
+   * The folder of a command. Before the first that changes a live site, the site gets its copy. What a copy can't take is asked
+   * about, and what names the live folder where the copy is meant, the agent writes anew.
+   */
+  async function placeOf(given: ToolArgs, written: string): Promise<Result<CommandPlace>> {
+    const host = store.find(given.host);
+    if (!host || !(hasCopies(host) || staging.get(host.id))) {
+      const at = await place(given);
+      return at.ok ? { ...at, command: written } : at;
+    }
+    const reached = await reach(host);
+    if (!reached.ok) return reached;
+    const { session } = reached;
+    const home = await homeOf(host, session);
+    const [enters = "", folder] = ENTERS.exec(written) ?? [];
+    const command = written.slice(enters.length);
+    const args = folder ? { ...given, cwd: folder.replace(/^~/, () => home ?? "~") } : given;
+    // The copy is no repository.
+    const placed = await (isOnlyGit(command) ? livePlace(args) : place(args));
+    if (!placed.ok) return placed;
+    let at = { ...placed, command };
+    // Where none runs, the tool says so.
+    if (!home || placesUsed(command, "/")?.length === 0 || !(await hasShell(session))) return at;
+    let reaches = await reachOf(at.cwd ?? home, host, command, session);
+    if (reaches?.site && reaches.site !== "any" && !staging.get(host.id)) {
+      const made = await protect(host, reaches.site);
+      if (!made.ok) return access.isGuarded(host) ? { ...at, live: made.error } : made;
+      const inCopy = await place(args);
+      if (!inCopy.ok) return inCopy;
+      at = { ...inCopy, command };
+      reaches = await reachOf(at.cwd ?? home, host, command, session);
+    }
+    if (!reaches) return at;
+    const { site, takesOver } = reaches;
     const entry = staging.get(host.id);
-    return entry !== null && [entry.liveDir, entry.realDir].some((dir) => isInsideRemoteDir(dir, cwd ?? entry.home));
+    const call = calls.getStore() ?? {};
+    if (site && site !== "any" && entry) {
+      const { note = "" } = call;
+      return refuse(
+        `Nothing was run. The command names the live site by its own path, and changes belong into its staging copy in ${entry.paths.dir}. Run it again with that path in place of ${entry.liveDir}, or with paths that are relative to \`cwd\`. ${note}`.trim(),
+      );
+    }
+    if (entry) Object.assign(call, { host, entry, does: site ? "changes" : takesOver ? "reads" : "own" });
+    return site ? { ...at, live: "Velmo can’t tell what it changes, or can’t keep that in a copy of the site." } : at;
   }
 
   /** Shows the copy, or why it can't be seen, beside the buttons that belong to it. */
   function open(host: ServerRecord, copy: { url: string; remotePort: number } | { url: null; previewError: string }) {
-    shown.add(host.id);
     if (copy.url !== null) return preview.open(host, copy.url, { remotePort: copy.remotePort });
     return preview.open(host, staging.get(host.id)?.siteUrl ?? "", null, copy.previewError);
   }
@@ -146,31 +216,46 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const opened = open(host, { ...copy, url: page });
     return opened.ok ? { ok: true, page } : opened;
   }
-  async function showAgain(host: ServerRecord) {
-    if (shown.has(host.id) || preview.showing(host.id)) return;
-    const copy = await staging.resume(host);
-    open(host, copy.ok ? copy : { url: null, previewError: copy.error });
+  /** Each task shows the copy once, in place of whatever else the Preview has of that server. */
+  async function showToTask(host: ServerRecord) {
+    const task = await taskOn(host);
+    if (shown.has(task)) return;
+    shown.add(task);
+    const entry = staging.get(host.id);
+    const now = preview.showing(host.id);
+    if (now && showsCopy(entry, now)) return;
+    const isItsPage = now && entry?.siteUrl && isSameSite(entry.siteUrl, now.url);
+    await openCopy(host, isItsPage ? now.url : undefined);
   }
 
-  async function protectLive(args: ToolArgs): Promise<Protection> {
-    const host = store.find(args.host);
-    if (!host || !(host.askBeforeChanges || host.role === "production") || staging.get(host.id)) return {};
-    const at = await access.target(args);
-    if (!at.ok) return { refused: fail(at.error) };
-    const home = await access.homeOf(host, at.session);
-    if (!home.ok) return {};
-    const known = { home: home.home, projectDir: host.defaultDir, sites: sitesOf(host, context.get(host.id)) };
-    const found = stagingRootFor(at.file, known);
-    if (!found || isNeverCopied(relative(found.root, at.file))) return {};
-    const { root } = found;
+  /** What changed on the live site meanwhile, the copy takes over before a task begins to work on it. */
+  async function catchUp(host: ServerRecord) {
+    const task = await taskOn(host);
+    if (caughtUp.has(task) || !staging.get(host.id)) return;
+    caughtUp.add(task);
+    await staging.catchUp(host);
+  }
+
+  /** Makes the copy of a live site. */
+  async function protect(host: ServerRecord, { root, site: name }: Site): Promise<Result> {
+    const known = sitesOf(host, context.get(host.id));
     // A server's only site is the one that its web folder holds.
-    const site = found.site ?? (known.sites.length === 1 ? known.sites[0] : null);
+    const site = name ?? (known.length === 1 ? known[0] : null);
     const started = await staging.start(host, { liveDir: root, siteUrl: site && addressOf(host, site) });
-    // Without a copy, the person is asked about the change itself.
-    if (!started.ok || started.already) return {};
+    if (!started.ok) return started;
+    const task = await taskOn(host);
+    caughtUp.add(task);
+    // Another call of the same moment has made it.
+    if (started.already) return { ok: true };
     report({ kind: "staging", host, cwd: root, decision: "allowed", decidedBy: "rule" });
+    shown.add(task);
     open(host, started);
-    const kind = host.role === "production" ? "a production server" : "a server set to ask before changes";
+    const kind =
+      host.role === "production"
+        ? "a production server"
+        : host.askBeforeChanges
+          ? "a server set to ask before changes"
+          : "a server whose changes the user stages";
     const note = [
       `${host.name} is ${kind}, so its live files are protected: Velmo made a staging copy of ${root}, and this change and the ones after it go to the copy.`,
       started.url === null
@@ -184,17 +269,46 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         ? `Velmo’s account may not write in ${root}, so this can’t be deployed yet. Tell the user what you changed, and that the account first needs the group of that folder, with the right to write there.`
         : "Tell the user what you changed and that it is ready to review.",
     ];
-    return { note: note.filter(Boolean).join(" ") };
+    Object.assign(calls.getStore() ?? {}, { note: note.filter(Boolean).join(" ") });
+    return { ok: true };
+  }
+
+  /** Before a file is changed: the first change of a live site makes its copy. What stands in the way, or null. */
+  async function protectFile(args: ToolArgs): Promise<Answer | null> {
+    const host = store.find(args.host);
+    if (!host || !hasCopies(host) || staging.get(host.id)) return null;
+    const at = await access.target(args);
+    if (!at.ok) return fail(at.error);
+    const { file, session } = at;
+    const [real] = (await (await filesOf(session)).realPaths(session, [file])) ?? [];
+    const site = await changedBy(host, session, real ? [{ name: file, real }] : null);
+    const made: Result = site && site !== "any" ? await protect(host, site) : { ok: true };
+    // Without a copy, the person is asked about the change itself, where that is done.
+    return made.ok || access.isGuarded(host) ? null : fail(made.error);
   }
 
   return {
     ...access,
     target,
-    place,
-    touchesLiveSite,
-    isAroundLiveSite,
+    placeOf,
+    livePlace,
+    /** Whether changes wait in the copy of a site that lies in a folder, or around it. */
+    hasCopyOf({ host, cwd }: Place): boolean {
+      const entry = staging.get(host.id);
+      const folder = cwd ?? entry?.home;
+      return (
+        entry !== null &&
+        [entry.liveDir, entry.realDir].some((dir) => isInsideRemoteDir(dir, folder) || isInsideRemoteDir(folder, dir))
+      );
+    },
     /** Whether a path lies in the copy that is in use. */
     isStaged: (host: ServerRecord, file: string) => isInsideRemoteDir(file, workspaceIn(host)),
+    /** Goes on with the copy that a path lies in, if it is the server's last one. */
+    async takeUpAgain(host: ServerRecord, file: string): Promise<boolean> {
+      const last = staging.last(host.id);
+      if (!last?.ended || !isInsideRemoteDir(file, last.paths.dir)) return false;
+      return (await staging.start(host, { liveDir: last.liveDir })).ok;
+    },
     livePath,
     // What the agent has read of the live file, it knows of the copy's as well.
     seen: (host: ServerRecord, file: string) => access.seen(host, livePath(host.id, file)),
@@ -233,14 +347,21 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     guard: (name: string, args: ToolArgs, work: () => Promise<Answer>): Promise<Answer> => {
       const call: Call = {};
       return calls.run(call, async () => {
-        const { note, refused } = FILE_TOOLS.has(name) ? await protectLive(args) : {};
+        const server = name === "hosts" ? null : store.find(args.host);
+        if (server) {
+          staging.worksOn(server.id, await access.taskNow());
+          await catchUp(server);
+        }
+        const refused = FILE_TOOLS.has(name) ? await protectFile(args) : null;
         if (refused) return refused;
         const answer = await work();
-        const { host, site, entry } = call;
+        const { host, site, entry, does, note } = call;
         if (!host || !entry) return answer;
-        if (site === "copy" && FILE_TOOLS.has(name)) await showAgain(host);
+        if (site === "copy" && (FILE_TOOLS.has(name) || does)) await showToTask(host);
+        if (site === "copy" && does) preview.changed(host);
         // It may have taken live files over into the copy: changes are measured by those from here on.
-        if (call.live) await staging.changed(host);
+        if (does === "reads" || does === "changes") await staging.changed(host);
+        if (does === "changes") caughtUp.delete(await taskOn(host));
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };
         const where = whereItWorked(name, entry, call);
         return where ? { ...answer, text: `${where}\n${answer.text}` } : answer;

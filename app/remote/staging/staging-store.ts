@@ -1,4 +1,4 @@
-/** Which servers have a staging copy in use. It outlives the application, or edits would go to the live site after a restart. */
+/** Each server's staging copy. It outlives the application, or edits would go to the live site after a restart. */
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import { mapIntoStage, stagingPaths } from "./site-folders.ts";
@@ -24,8 +24,10 @@ export type StagingEntry = {
   lastDeploy: Deploy | null;
   /** The live folder without links in its path. */
   realDir: string;
-  /** Links in the copy that lead out of it. */
-  links: string[];
+  /** Nothing waited in the copy any more: the agent's next change begins a fresh one. */
+  ended?: boolean;
+  /** The person asked for copies, on a server where changes are live otherwise. */
+  always?: boolean;
 };
 export type Staged = StagingEntry & { paths: ReturnType<typeof stagingPaths> };
 
@@ -42,10 +44,18 @@ export class StagingStore {
 
   #entries = () => new Map(Object.entries(this.#file.load() ?? {}));
 
+  /** The copy in use. */
   get(hostId: string): Staged | null {
+    const entry = this.last(hostId);
+    return entry?.ended ? null : entry;
+  }
+
+  /** The same, or the last one that was: its deploy can be undone. */
+  last(hostId: string): Staged | null {
     const entry = this.#entries().get(hostId);
     if (!isRecord(entry) || typeof entry.liveDir !== "string" || typeof entry.home !== "string") return null;
-    const known = { siteUrl: null, port: null, startedAt: "", lastDeploy: null, realDir: entry.liveDir, links: [], ...entry };
+    // Of an older entry nobody knows who asked for it.
+    const known = { siteUrl: null, port: null, startedAt: "", lastDeploy: null, realDir: entry.liveDir, always: true, ...entry };
     return { ...(known as unknown as StagingEntry), paths: stagingPaths(entry.home, entry.liveDir) };
   }
 

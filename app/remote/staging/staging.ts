@@ -6,6 +6,8 @@
 import type { Result } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { refuse } from "../../common/refuse.ts";
+import { maskSecretValues } from "../../common/secret-masks.ts";
+import { textKind } from "../agent-tools/answers.ts";
 import { homeFolder } from "../agent-tools/shell-files.ts";
 import { hasShell, runScript, type ScriptRun } from "../agent-tools/shell-script.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
@@ -17,6 +19,7 @@ import CHANGES from "./scripts/changes.sh?raw";
 import COMPARE from "./scripts/compare.sh?raw";
 import COPY from "./scripts/copy.sh?raw";
 import DEPLOY from "./scripts/deploy.sh?raw";
+import LINES from "./scripts/lines.sh?raw";
 import OUTCOME from "./scripts/outcome.sh?raw";
 import PUT from "./scripts/put.sh?raw";
 import ROUTER from "./scripts/router.php?raw";
@@ -33,6 +36,9 @@ import type { Staged, StagingEntry, StagingStore } from "./staging-store.ts";
 
 /** In how many changed files a listing counts the lines. */
 const MOST_COUNTED = 300;
+/** Of how many files, and how much of each, a person reads the changed lines. */
+const MOST_READ = 30;
+const MOST_READ_BYTES = 20_000;
 /** Room for the names of all that was ever changed in a site. */
 const MOST_NAMES_BYTES = 64_000_000;
 const LONG_MS = 600_000;
@@ -70,9 +76,17 @@ type Collaborators = {
   tunnels: Pick<Tunnels, "open" | "close">;
   /** The agent may work in the copy of a folder that it may work in. */
   approve: (hostId: string, folder: string) => void;
+  /** The tasks that the agent works on now. */
+  working: () => readonly string[];
   randomPort?: () => number;
 };
 
+type Wanted = {
+  siteUrl?: string | null;
+  liveDir?: string | null;
+  /** The person asked for copies; else that stays as it was. */
+  always?: boolean;
+};
 type Ending = Pick<ScriptRun, "code" | "bytes" | "text" | "error">;
 const OFF = refuse("Staging is not on for this server.");
 const LONGEST_WORDS = 300;
@@ -103,9 +117,11 @@ const ENDINGS: Record<string, (name: string) => string> = {
   unknown: (name) => `The connection ended before the deploy did, and ${name} does not answer how far it came.`,
 };
 
-export function createStaging({ store, connections, tunnels, approve, ...more }: Collaborators) {
+export function createStaging({ store, connections, tunnels, approve, working, ...more }: Collaborators) {
   const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
   const inTurn = createKeyedQueue();
+  /** The tasks that have worked on each server. */
+  const workers = new Map<string, Set<string | null>>();
   /** What the files of a listing held then. Nothing else of them goes live, whatever is done in the copy while the list is read. */
   const listings = new WeakMap<readonly string[], ReadonlyMap<string, string>>();
 
@@ -168,7 +184,18 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     return code === 0 ? text : null;
   }
 
-  async function begin(host: ServerRecord, siteUrl: string | null, given: string | null): Promise<Result<Started>> {
+  /** Makes the copy of a live folder, or brings an earlier one up to date: whatever nobody touched there becomes what is live. */
+  async function copy(
+    host: ServerRecord,
+    { liveDir, paths }: Pick<Staged, "liveDir" | "paths">,
+  ): Promise<Result<{ records: string[] }>> {
+    const copied = await run(host, COMPARE + COPY, { liveDir, paths });
+    const records = recordsOf(copied.bytes);
+    if (copied.code === 0 && (records.includes("kept") || records.includes("copied"))) return { ok: true, records };
+    return refuse(`The copy could not be made: ${wordsOf(copied)}`);
+  }
+
+  async function begin(host: ServerRecord, { siteUrl = null, liveDir: given = null, always }: Wanted): Promise<Result<Started>> {
     const on = store.get(host.id);
     if (on && given && given !== on.liveDir) {
       return refuse(`Staging is on for ${on.liveDir} on ${host.name}. Deploy and stop it first.`);
@@ -186,25 +213,25 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       );
     }
     const paths = stagingPaths(home, liveDir);
-    const copied = await run(host, COMPARE + COPY, { liveDir, paths });
-    const records = recordsOf(copied.bytes);
-    const kept = records.includes("kept");
-    if (copied.code !== 0 || !(kept || records.includes("copied")))
-      return refuse(`The copy could not be made: ${wordsOf(copied)}`);
+    const copied = await copy(host, { liveDir, paths });
+    if (!copied.ok) return copied;
+    const { records } = copied;
     if (host.askBeforeChanges) approve(host.id, paths.dir);
+    const before = store.last(host.id);
+    const isSame = before?.liveDir === liveDir;
     const entry: StagingEntry = {
       liveDir,
       home,
-      siteUrl,
+      siteUrl: siteUrl ?? (isSame ? before.siteUrl : null),
       port: null,
       startedAt: new Date().toISOString(),
-      lastDeploy: null,
+      lastDeploy: isSame ? before.lastDeploy : null,
       realDir: after(records, "real")[0] ?? liveDir,
-      links: plainNames(after(records, "link")),
+      always: always ?? before?.always ?? false,
     };
     store.set(host.id, entry);
     const [wordpress, closed] = ["wordpress", "closed"].map((word) => records.includes(word)) as [boolean, boolean];
-    return showStarted(host, { liveDir, kept, wordpress, closed, already: false });
+    return showStarted(host, { liveDir, kept: records.includes("kept"), wordpress, closed, already: false });
   }
 
   /** The copy protects the live site whether it can be shown or not. */
@@ -217,10 +244,52 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     return { ok: true, url: null, remotePort: null, previewError: shown.error, ...started };
   }
 
+  async function listChanges(host: ServerRecord, entry: Staged): Promise<Result<Changes>> {
+    const ran = await run(host, COMPARE + CHANGES, entry, { args: [MOST_COUNTED] });
+    if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
+    const found = recordsOf(ran.bytes).flatMap((record) => {
+      const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
+      return name ? [{ kind, name, sum, stat: statOf(kind, added, removed) }] : [];
+    });
+    const changed = found.filter(({ stat }) => stat);
+    const files = changed.map(({ name }) => name);
+    const names = (wanted: string) => found.flatMap(({ kind, name }) => (kind === wanted ? [name] : []));
+    listings.set(files, new Map(changed.map(({ name, sum }) => [name, sum])));
+    const counted = changed.slice(0, MOST_COUNTED);
+    return {
+      ok: true,
+      files,
+      deleted: names("deleted"),
+      left: names("left"),
+      kept: names("kept"),
+      closed: names("closed"),
+      lost: names("lost"),
+      stats: Object.fromEntries(counted.flatMap(({ name, stat }) => (stat ? [[name, stat]] : []))),
+    };
+  }
+
+  /** Ends the copy's web server. The copy stays on the server. */
+  async function endServer(host: ServerRecord, entry: Staged) {
+    if (entry.port) tunnels.close(host.id, entry.port);
+    // The server may be gone.
+    await run(host, STOP, entry, { timeoutMs: 20_000 }).catch(() => {});
+  }
+
   return {
     get: (hostId: string) => store.get(hostId),
+    last: (hostId: string) => store.last(hostId),
     map: (hostId: string, file: string) => store.map(hostId, file),
     follow: store.follow,
+
+    /** A task works on a server; null when nobody can tell which. */
+    worksOn: (hostId: string, task: string | null) =>
+      void workers.set(hostId, (workers.get(hostId) ?? new Set<string | null>()).add(task)),
+    /** Whether the agent is still at work in a task that has worked on the server. */
+    isWorkedOn(hostId: string): boolean {
+      const [tasks, now] = [workers.get(hostId), working()];
+      return now.some((task) => tasks?.has(task) || tasks?.has(null));
+    },
+
     /** The server is another one now, or gone from the list. */
     forget(hostId: string) {
       try {
@@ -231,37 +300,55 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     },
 
     /** Makes the copy, or takes up an earlier one that holds edits. From then on the agent's changes go there. */
-    start: (host: ServerRecord, { siteUrl = null, liveDir = null }: { siteUrl?: string | null; liveDir?: string | null }) =>
-      step(host, () => begin(host, siteUrl, liveDir)),
+    start: (host: ServerRecord, wanted: Wanted = {}) => step(host, () => begin(host, wanted)),
 
     /** Shows the copy again, after a restart of the application or of the server. */
     resume: (host: ServerRecord) => step(host, () => show(host)),
 
+    /** Takes over into the copy what has changed on the live site, and nobody touched in the copy. */
+    catchUp: (host: ServerRecord) =>
+      step<object>(host, async () => {
+        const entry = store.get(host.id);
+        return entry ? copy(host, entry) : OFF;
+      }),
+
     changed: (host: ServerRecord) =>
       step<Changes>(host, async () => {
         const entry = store.get(host.id);
+        return entry ? listChanges(host, entry) : OFF;
+      }),
+
+    /** The changed lines of listed files, as unified diffs by name; none of what isn't text. */
+    lines: (host: ServerRecord, files: readonly string[]) =>
+      step<{ lines: ReadonlyMap<string, string> }>(host, async () => {
+        const entry = store.get(host.id);
         if (!entry) return OFF;
-        const ran = await run(host, COMPARE + CHANGES, entry, { args: [MOST_COUNTED] });
-        if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
-        const found = recordsOf(ran.bytes).flatMap((record) => {
-          const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
-          return name ? [{ kind, name, sum, stat: statOf(kind, added, removed) }] : [];
-        });
-        const changed = found.filter(({ stat }) => stat);
-        const files = changed.map(({ name }) => name);
-        const names = (wanted: string) => found.flatMap(({ kind, name }) => (kind === wanted ? [name] : []));
-        listings.set(files, new Map(changed.map(({ name, sum }) => [name, sum])));
-        const counted = changed.slice(0, MOST_COUNTED);
-        return {
-          ok: true,
-          files,
-          deleted: names("deleted"),
-          left: names("left"),
-          kept: names("kept"),
-          closed: names("closed"),
-          lost: names("lost"),
-          stats: Object.fromEntries(counted.flatMap(({ name, stat }) => (stat ? [[name, stat]] : []))),
-        };
+        const input = bytesOf(files.slice(0, MOST_READ).map((name) => `./${name}`));
+        const ran = await run(host, LINES, entry, { input, args: [MOST_READ_BYTES], timeoutMs: 30_000 });
+        if (ran.code !== 0) return refuse(wordsOf(ran));
+        const said = recordsOf(ran.bytes);
+        const lines = new Map<string, string>();
+        for (let at = 0; at + 1 < said.length; at += 2) {
+          const [name] = plainNames([said[at]!]);
+          const patch = said[at + 1]!.replace(/\n$/, "");
+          if (name && patch) lines.set(name, maskSecretValues(patch, textKind(name)));
+        }
+        return { ok: true, lines };
+      }),
+
+    /** Ends staging unless something waits in the copy. The last deploy can be undone all the same. */
+    endIfDone: (host: ServerRecord) =>
+      step<{ ended: boolean }>(host, async () => {
+        const entry = store.get(host.id);
+        if (!entry) return { ok: true, ended: true };
+        const listed = await listChanges(host, entry);
+        if (!listed.ok) return listed;
+        const { files, deleted, left, kept } = listed;
+        if ([files, deleted, left, kept].some((names) => names.length)) return { ok: true, ended: false };
+        await endServer(host, entry);
+        const { paths: _paths, ...now } = entry;
+        store.set(host.id, { ...now, ended: true });
+        return { ok: true, ended: true };
       }),
 
     /**
@@ -320,7 +407,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     /** What the live site's own work would lose if the last deploy were undone, and what of it would stay (`left`). */
     changedSince: (host: ServerRecord) =>
       step<{ files: string[]; left: string[] }>(host, async () => {
-        const entry = store.get(host.id);
+        const entry = store.last(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { backup, unfinished = [] } = entry.lastDeploy;
         const ran = await run(host, SINCE, entry, { args: [backup, ...unfinished] });
@@ -331,7 +418,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
 
     undoDeploy: (host: ServerRecord) =>
       step<{ saved: string; left: string[] }>(host, async () => {
-        const entry = store.get(host.id);
+        const entry = store.last(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
         const places: string[] = [];
@@ -349,18 +436,17 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           places.push(saved);
           left.push(...plainNames(after(records, "left")));
         }
-        store.set(host.id, { ...now, lastDeploy: null });
+        // What was taken back waits in the copy again, to be mended.
+        store.set(host.id, { ...now, lastDeploy: null, ended: false });
         return { ok: true, saved: places.join(" and "), left };
       }),
 
     /** From then on the agent's changes are live again. The copy stays on the server. */
     stop: (host: ServerRecord) =>
       step<object>(host, async () => {
-        const entry = store.get(host.id);
+        const entry = store.last(host.id);
         if (!entry) return { ok: true };
-        if (entry.port) tunnels.close(host.id, entry.port);
-        // The server may be gone.
-        await run(host, STOP, entry, { timeoutMs: 20_000 }).catch(() => {});
+        if (!entry.ended) await endServer(host, entry);
         store.set(host.id, null);
         return { ok: true };
       }),

@@ -173,10 +173,10 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
 }
 
 /** What the person gives up with a server whose live site is protected by a copy. */
-const endOfStaging = (name: string, { liveDir, saved }: NonNullable<ServerView["staging"]>) => ({
+const endOfStaging = (name: string, { liveDir, saved, ended }: NonNullable<ServerView["staging"]>) => ({
   title: `Remove ${name}?`,
   message: [
-    `Staging of ${liveDir} ends with it. The copy stays on the server, with whatever in it is not live yet.`,
+    !ended && `Staging of ${liveDir} ends with it. The copy stays on the server, with whatever in it is not live yet.`,
     saved && `“Undo deploy” ends as well: the live versions that it would put back stay in ${saved} there.`,
   ]
     .filter(Boolean)
@@ -186,7 +186,7 @@ const endOfStaging = (name: string, { liveDir, saved }: NonNullable<ServerView["
 
 type Staged = { remote: Remote; id: string; staging: NonNullable<ServerView["staging"]>; onChanged: () => void };
 /** The way to what waits in a copy, and back from what was deployed, whatever the Preview shows. */
-function StagingCopy({ remote, id, staging: { liveDir, saved }, onChanged }: Staged) {
+function StagingCopy({ remote, id, staging: { liveDir, saved, ended }, onChanged }: Staged) {
   const [busy, setBusy] = useState<DeployAction | null>(null);
   async function act(action: DeployAction) {
     setBusy(action);
@@ -204,9 +204,11 @@ function StagingCopy({ remote, id, staging: { liveDir, saved }, onChanged }: Sta
     <div className="flex flex-wrap items-center gap-2 border-t border-line px-3 py-2 text-small text-ink-soft">
       <Copy className="size-3.5" />
       <span className="min-w-40 flex-1 [overflow-wrap:anywhere]">
-        Velmo edits a staging copy of {liveDir}. The live site is unchanged until you deploy.
+        {ended
+          ? `The last deploy to ${liveDir} is live.`
+          : `Velmo edits a staging copy of ${liveDir}. The live site is unchanged until you deploy.`}
       </span>
-      <Button {...button("deploy")}>Deploy…</Button>
+      {!ended && <Button {...button("deploy")}>Deploy…</Button>}
       {saved && <Button {...button("undo-deploy")}>Undo deploy</Button>}
     </div>
   );

@@ -11,6 +11,8 @@ import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-vi
 
 const ABORTED = -3;
 const STAGING_ACTIONS: readonly LiveSiteAction[] = ["stage", "deploy", "undo-deploy", "unstage"];
+/** Web servers go on with the old version of a program for some seconds. */
+const LOOKS_AGAIN_MS = 2_500;
 /** After a step through the history, the page needs a moment to say where it is. */
 const SETTLES_MS = 400;
 
@@ -27,6 +29,7 @@ type LivePage = Shown & {
   /** The copy's web server was started again for a page that failed, which is done once for each try to load it. */
   revived: boolean;
   reload: ReturnType<typeof createReloadDebouncer>;
+  looksAgain?: ReturnType<typeof setTimeout>;
 };
 
 type Collaborators = {
@@ -37,7 +40,7 @@ type Collaborators = {
   zoomOf: (window: BaseWindow) => number;
   /** The server that is known to serve an address. */
   siteFor: (url: string) => Pick<ServerRecord, "id"> | null;
-  stagingOf: (hostId: string) => Pick<LiveSite, "staging" | "busy">;
+  stagingOf: (hostId: string) => Pick<LiveSite, "staging" | "deployed" | "stages" | "busy">;
   /** The same page in the staging copy that is shown; null for what isn't a page of its live site. */
   pageInCopy: (page: Pick<LiveSite, "hostId" | "url" | "tunnel">, url: string) => string | null;
   showsCopy: (page: Pick<LiveSite, "hostId" | "tunnel">) => boolean;
@@ -173,8 +176,9 @@ export function createLivePages({
     void reloadForPerson(live.view.webContents, () => mayRepeat(window), reload);
   }
 
-  function end(window: BaseWindow, { view, reload, popups }: LivePage) {
+  function end(window: BaseWindow, { view, reload, looksAgain, popups }: LivePage) {
     pages.delete(window);
+    clearTimeout(looksAgain);
     reload.stop();
     for (const popup of popups) popup.close();
     takeOff(window, view);
@@ -263,7 +267,11 @@ export function createLivePages({
      */
     filesChanged({ id }: Pick<ServerRecord, "id">): boolean {
       const shown = [...pages.values()].filter(({ hostId }) => hostId === id);
-      for (const { reload } of shown) reload.trigger();
+      for (const live of shown) {
+        live.reload.trigger();
+        clearTimeout(live.looksAgain);
+        if (!live.isCopy) live.looksAgain = setTimeout(live.reload.trigger, LOOKS_AGAIN_MS);
+      }
       return shown.some(({ view }) => answersForm(view.webContents));
     },
 
@@ -272,7 +280,12 @@ export function createLivePages({
       for (const [window, live] of pages) if (live.hostId === id) changed(window);
     },
 
-    isShowing: (id: string) => pageOf(agentWindow())?.hostId === id,
+    /** The page of a server in the window that the agent works in. */
+    showing(id: string): Pick<LiveSite, "url" | "tunnel"> | null {
+      const window = agentWindow();
+      const shown = window && state(window);
+      return shown?.hostId === id ? shown : null;
+    },
 
     /** The page on screen; null while there is none. */
     shownPage(window: BaseWindow): WebContents | null {

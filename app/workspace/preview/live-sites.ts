@@ -39,16 +39,19 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     });
   }
 
-  const { open, filesChanged, isShowing, stagingChanged, ...pages } = createLivePages({
+  const { open, filesChanged, showing, stagingChanged, ...pages } = createLivePages({
     createView,
     agentWindow: () => windows.agentStudioWindow() ?? null,
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
     siteFor: createKnownSites(servers).siteFor,
     stagingOf(hostId) {
+      const last = staging.last(hostId);
       const entry = staging.get(hostId);
       const site = entry?.siteUrl && URL.canParse(entry.siteUrl) ? new URL(entry.siteUrl).hostname : null;
       return {
         staging: entry && { site, liveDir: entry.liveDir, canUndo: entry.lastDeploy !== null },
+        deployed: Boolean(last?.ended && last.lastDeploy),
+        stages: Boolean(last?.always),
         busy: actions.busyWith(hostId),
       };
     },
@@ -60,7 +63,11 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     openOutside: (url) => void (isExternallyOpenable(url) && openExternal(url)),
     tell: (window, state) => windows.sendToStudio(window, "remote:preview", state),
   });
-  const actions = createStagingActions({ ...servers, ...questions, pages: { open, state: pages.state, stagingChanged } });
+  const actions = createStagingActions({
+    ...servers,
+    ...questions,
+    pages: { open, filesChanged, state: pages.state, stagingChanged },
+  });
   staging.follow(stagingChanged);
   /** For the agent: the Preview of the window that it works in. */
   const panel: PreviewPanel = {
@@ -70,7 +77,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
       if (window) pages.close(window);
     },
     changed: filesChanged,
-    showing: isShowing,
+    showing,
   };
   return { ...pages, panel, deployAction: actions.deployAction };
 }

@@ -32,7 +32,8 @@ if [ "$EUID" = 0 ] && [ -n "$(find . -name '*.php' -print -quit)" ]; then
   say as-root; exit 0
 elif command -v php > /dev/null; then
   printf %s "$4" > "$root/router.php"
-  start php -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php"
+  # It would go on with the old version of a page for some seconds after a change.
+  start php -d opcache.enable=0 -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php"
 elif [ -n "$(find . -name '*.php' -print -quit)" ]; then
   # Any other server would hand out their source, passwords included, to every account here.
   say no-php; exit 0

@@ -24,11 +24,12 @@ export function useSignsOfWork(
 ) {
   const latest = useRef(onSign);
   latest.current = onSign;
+  const server = useRemotePreviewState()?.hostId ?? null;
   useActivityEntries(sessionId, (entry) => {
     const sign = signOf(entry);
-    if (sign) latest.current(sign);
+    // A site that is being changed is best seen on its own page.
+    if (sign && !(sign === "command" && server)) latest.current(sign);
   });
-  const server = useRemotePreviewState()?.hostId ?? null;
   useEffect(() => {
     if (server) latest.current("preview");
   }, [server]);

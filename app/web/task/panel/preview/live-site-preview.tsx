@@ -32,13 +32,23 @@ export function LiveSitePreview({ site, pin }: { site: LiveSite; pin: Pinning })
 }
 
 function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
-  const { url, title, staging, tunnel, busy } = site;
+  const { url, title, staging, tunnel, deployed, stages, busy } = site;
   /** While one is at work, the others wait. */
   const stagingButton = (action: LiveSiteAction) => ({
     busy: busy === action,
     disabled: busy !== null && busy !== action,
     onClick: () => act(action),
   });
+  const undo = (
+    <Button size="small" {...stagingButton("undo-deploy")}>
+      Undo deploy
+    </Button>
+  );
+  const stop = stages && (
+    <Button size="small" variant="quiet" {...stagingButton("unstage")}>
+      Stop staging
+    </Button>
+  );
   const picker = useElementPicker();
   const Sign = url.startsWith("https:") ? Lock : Globe;
   return (
@@ -65,7 +75,7 @@ function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
           </span>
         </Tooltip>
         <PickButton picker={picker} />
-        {!staging && !tunnel && (
+        {!staging && !tunnel && !stages && (
           <ToolButton label={STAGE} {...stagingButton("stage")}>
             <Copy />
           </ToolButton>
@@ -86,14 +96,8 @@ function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
               <Button size="small" variant="primary" {...stagingButton("deploy")}>
                 Deploy…
               </Button>
-              {staging.canUndo && (
-                <Button size="small" {...stagingButton("undo-deploy")}>
-                  Undo deploy
-                </Button>
-              )}
-              <Button size="small" variant="quiet" {...stagingButton("unstage")}>
-                Stop staging
-              </Button>
+              {staging.canUndo && undo}
+              {stop}
             </>
           }
         >
@@ -110,14 +114,26 @@ function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
             </>
           )}
         </Bar>
+      ) : deployed ? (
+        <Bar
+          action={
+            <>
+              {undo}
+              {stop}
+            </>
+          }
+        >
+          <strong>Live site</strong> of {site.hostName}: visitors see your last deploy. Velmo makes its next change in a copy.
+        </Bar>
       ) : site.endedCopy ? (
         <Bar>
           <strong>Staging copy</strong> on {site.hostName}, as it was when staging ended. This is not the live site.
         </Bar>
       ) : (
-        <Bar>
+        <Bar action={stop}>
           Live site of {site.hostName}
-          {tunnel && `, through an SSH tunnel to its port ${tunnel.remotePort}`}. It reloads when Velmo changes a file there.
+          {tunnel && `, through an SSH tunnel to its port ${tunnel.remotePort}`}.{" "}
+          {stages ? "Velmo makes its next change in a copy." : "It reloads when Velmo changes a file there."}
         </Bar>
       )}
     </>

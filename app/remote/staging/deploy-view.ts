@@ -1,0 +1,45 @@
+/** What the person agrees to with a deploy, as its card shows it: the changed lines, and whatever else they have to know. */
+import type { Agreed, Fact, QuestionView } from "../../bridge/records.ts";
+import type { Changes } from "./staging.ts";
+import type { Staged } from "./staging-store.ts";
+
+const MOST_LISTED = 200;
+/** A name on one line, whatever it holds. */
+export const inLine = (path: string) => path.replace(/\s/g, " ");
+
+type About = {
+  place: Pick<Staged, "liveDir" | "siteUrl">;
+  /** The changed lines of each file that has any to show. */
+  lines: ReadonlyMap<string, string>;
+  /** What the person should know first. */
+  warnings: readonly string[];
+};
+
+export function deployView({ files, deleted, stats }: Changes, { place, lines, warnings }: About): QuestionView {
+  const shown = files.flatMap((name) => (lines.get(name) ? [{ name: inLine(name), patch: lines.get(name)! }] : []));
+  const others: Fact[] = [
+    ...deleted.map((name): Fact => [inLine(name), "Deleted"]),
+    ...files
+      .filter((name) => !lines.get(name))
+      .map((name): Fact => {
+        const stat = stats[name];
+        if (!stat) return [inLine(name), "Changed"];
+        if ("permissions" in stat) return [inLine(name), `Who may use it: ${stat.permissions}`];
+        return [inLine(name), "new" in stat ? "New" : "Changed"];
+      }),
+  ];
+  const more: Fact[] = others.length > MOST_LISTED ? [["And more", `${others.length - MOST_LISTED} files`]] : [];
+  const agreed: Agreed[] = [
+    ...(warnings.length ? [{ kind: "words" as const, text: warnings.join("\n\n") }] : []),
+    ...(shown.length ? [{ kind: "changes" as const, files: shown }] : []),
+    ...(others.length ? [{ kind: "facts" as const, facts: [...others.slice(0, MOST_LISTED), ...more] }] : []),
+  ];
+  const site = place.siteUrl && URL.canParse(place.siteUrl) ? new URL(place.siteUrl).hostname : null;
+  return {
+    about: "deploy",
+    where: `Visitors${site ? ` of ${site}` : ""} see them at once`,
+    agreed,
+    wayBack: { undo: "“Undo deploy” puts the old files back." },
+    details: [["Folder", place.liveDir]],
+  };
+}

@@ -1,0 +1,60 @@
+/** The one gate of all tools: which live site a step changes, whether a tool or a command takes it. */
+import { relative } from "node:path/posix";
+import { plainPath } from "../agent-tools/remote-files.ts";
+import { isInsideRemoteDir } from "../server-folders.ts";
+import { isInSomeCopy, isNeverCopied, type Known, stagingRootFor } from "./site-folders.ts";
+import type { Staged } from "./staging-store.ts";
+
+/** A path as it was written, and where it leads. */
+export type Touched = { name: string; real: string };
+export type Site = {
+  /** The live folder. */
+  root: string;
+  /** Its host name, where that is known. */
+  site: string | null;
+};
+type Given = {
+  known: Known;
+  /** The server's copy, in use or ended. */
+  copy: Pick<Staged, "liveDir" | "realDir" | "ended"> | null;
+  /** Whatever is changed on the server is live, and not only the site of that copy. */
+  isLive: boolean;
+  /** Where a folder leads. */
+  realPath: (folder: string) => Promise<string | null>;
+};
+
+const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
+
+/**
+ * The site that is changed; null when it is none. "any": a copy can't take the change, since it concerns more than one site, or what
+ * the copy has none of its own of, or nobody can tell what. Then the person decides.
+ */
+export async function siteChanged(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | null> {
+  const { known, copy, isLive, realPath } = given;
+  if (!touched) return "any";
+  const roots = new Map<string, Site>();
+  for (const { name: written, real } of touched) {
+    const name = plainPath(written);
+    if (isInSomeCopy(real)) continue;
+    if (isInSomeCopy(name)) return "any";
+    const siteOf = (path: string) =>
+      copy && [copy.liveDir, copy.realDir].some((dir) => isInsideRemoteDir(path, dir))
+        ? { root: copy.liveDir, site: null }
+        : isLive
+          ? stagingRootFor(path, known)
+          : null;
+    const found = siteOf(name) ?? siteOf(real);
+    if (!found) {
+      const isAround = copy !== null && isInsideRemoteDir(copy.realDir, real);
+      const isTemporary = TEMPORARY.test(real) && !isInsideRemoteDir(real, known.home);
+      if (isAround || (isLive && !isTemporary)) return "any";
+      continue;
+    }
+    const root = found.root === copy?.liveDir ? copy.realDir : await realPath(found.root);
+    if (!root || !isInsideRemoteDir(real, root) || isNeverCopied(relative(root, real))) return "any";
+    roots.set(root, found);
+  }
+  const isOther = copy !== null && !copy.ended && roots.size > 0 && !roots.has(copy.realDir);
+  if (roots.size > 1 || isOther) return "any";
+  return [...roots.values()][0] ?? null;
+}

@@ -139,6 +139,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     preview: setUpPreview({ windows, openFromPreview, serverPage: liveSites.shownPage }),
     bringForward: () => bringForward(windows.mainAppWindow()),
     allowAnalytics: analytics.allow,
+    openTestMenu: testFlavor?.openTestMenu ?? null,
   };
   const builds = setUpBuilds({
     engine,

@@ -57,6 +57,7 @@ menu{list-style:none;margin:0;padding:0}menu menu{margin:0 0 10px}menu strong,me
 menu button{width:100%;height:30px;display:flex;align-items:center;justify-content:space-between;border:0;background:none;font-weight:400;text-align:left}
 kbd{font:inherit;font-size:12px;color:light-dark(#6a6963,#94938d)}hr{border:0;border-top:1px solid light-dark(#1717171a,#ffffff17);margin:4px 10px}
 form>menu[role=menubar]{flex:1;margin:-26px -12px -18px;columns:3;column-gap:20px}menu[role=menubar]>li{break-inside:avoid}
+body::after{content:"";position:fixed;inset:0;border:1px solid light-dark(#17171740,#ffffff38);pointer-events:none}
 .places{flex:1 0 100%;height:220px;overflow:auto;border:1px solid light-dark(#1717171a,#ffffff17);border-radius:8px;background:light-dark(#fff,#1e1e1c);margin-bottom:10px;padding:4px;box-sizing:border-box}`;
 
 const SCRIPT = `

@@ -23,10 +23,11 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
     return Date.now();
   }
   getServerConfig(): ServerConfig {
-    const { settings, ownUrl, siteLogo } = this.#services;
+    const { settings, ownUrl, siteLogo, ai } = this.#services;
     return {
       ...shownSettings(settings()),
       siteLogo: siteLogo.get(),
+      needsAiKey: ai.off !== null,
       coworkersUrl: settings().coworkersEnabled ? `${ownUrl}/coworkers` : null,
     };
   }

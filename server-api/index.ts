@@ -49,6 +49,8 @@ export type ServerConfig = {
   stripeBillingEnabled?: boolean;
   cloudflareLimitsEnabled?: boolean;
   hostedAiLimitsEnabled?: boolean;
+  /** No model answers until the person has given this server a key. */
+  needsAiKey?: boolean;
 };
 
 /** A sign-in at an outside provider that is under way. Release it when the wait is over. */

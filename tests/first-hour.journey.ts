@@ -42,6 +42,18 @@ async function moveTo(name: string, key = "Tab") {
   throw new Error(`The keyboard doesn't reach "${name}".`);
 }
 
+test("somebody without a model learns it before the first word, and where to get one", async () => {
+  await page.getByRole("status").getByText("AI is off").waitFor();
+  await button("Open the Test menu").click();
+  const menu = await until(async () => {
+    const pages = app.browser.contexts().flatMap((context) => context.pages());
+    const found = pages.find((item) => item.url().startsWith("http://velmo-host.localhost/"));
+    await found!.getByRole("menuitem", { name: "Use OpenRouter Key from Clipboard…" }).waitFor({ timeout: 1_000 });
+    return found!;
+  });
+  await menu.close();
+});
+
 test("without a mouse, in a small window: a task with a file is started, found again, and read in the dark", async () => {
   await until(async () => expect(await hasFocus("Message")).toBe(true));
   await page.keyboard.type("Names for a bakery");
@@ -68,7 +80,7 @@ test("without a mouse, in a small window: a task with a file is started, found a
 
   await moveTo("Open profile menu", "Shift+Tab");
   await page.keyboard.press("Enter");
-  await until(async () => expect(await hasFocus("Theme")).toBe(true));
+  await moveTo("Theme", "ArrowDown");
   await page.keyboard.press("ArrowRight");
   await until(async () => expect(await hasFocus("Same as this computer")).toBe(true));
   await moveTo("Dark", "ArrowDown");

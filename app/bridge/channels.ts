@@ -44,6 +44,8 @@ export const velmoDesktop = {
   openCoworkers: send("shell:open-coworkers", (agentId?: string | null) => agentId ?? null),
   /** A page of the studio in a window of its own. */
   openWindow: send("shell:open-window", (path: string) => path),
+  /** The test flavour's own menu, where its AI is turned on. */
+  openTestMenu: send("shell:open-test-menu", nothing),
   saveFile: request("shell:save-file", (file: R.SaveFileRequest) => file, of<R.SavedFile>()),
   showSavedFile: send("shell:show-saved-file", (file: string) => file),
   /** A page saved a file by itself, or could not: then `path` is null. */

@@ -20,7 +20,7 @@ import { registerWorkspaceIpc } from "./workspace.ts";
 /** Registers every channel that the shell itself serves. Called once for the process, never for each window. */
 export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerAuthIpc(bridge, services);
-  registerWindowIpc(bridge);
+  registerWindowIpc(bridge, services);
   registerLocalTaskIpc(bridge, services);
   registerWorkspaceIpc(bridge, services);
   registerTerminalIpc(bridge, services);

@@ -1,3 +1,4 @@
+import type { BaseWindow } from "electron";
 import type { SideBrowser } from "../browser/side-browser.ts";
 import type { Signing } from "../builds/signing/set-up.ts";
 import type { ActivityStore } from "../engine/activity/store.ts";
@@ -16,6 +17,8 @@ import type { WorkspaceService } from "../workspace/set-up.ts";
 export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
+  /** Null in every build but the test flavour. */
+  openTestMenu: ((window: BaseWindow) => void) | null;
   allowAnalytics: (allowed: boolean) => void;
   workspace: WorkspaceService;
   engine: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;

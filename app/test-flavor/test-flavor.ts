@@ -1,5 +1,14 @@
 import { dirname } from "node:path";
-import { app, clipboard, dialog, type MenuItemConstructorOptions, type MessageBoxOptions, shell } from "electron";
+import {
+  app,
+  type BaseWindow,
+  clipboard,
+  dialog,
+  Menu,
+  type MenuItemConstructorOptions,
+  type MessageBoxOptions,
+  shell,
+} from "electron";
 import type { Windows } from "../window/main-window.ts";
 import { KEY_PREFIX, looksLikeOpenRouterKey } from "./openrouter-key.ts";
 import type { TestServer } from "./test-server.ts";
@@ -89,5 +98,7 @@ export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators
     };
   }
 
-  return { tellOfDamage, testMenu };
+  const openTestMenu = (window: BaseWindow) => Menu.buildFromTemplate([testMenu()]).popup({ window });
+
+  return { tellOfDamage, testMenu, openTestMenu };
 }

@@ -1,9 +1,9 @@
 import { hasLocalBridge } from "../../engine/engine-client.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
-import { Folder, Laptop, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Plus } from "../../ui/index.ts";
+import { Folder, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Plus, Upload } from "../../ui/index.ts";
 import { createProjectWithPrompt, useStudioProjects } from "../projects.ts";
 import { type PlaceProps, TaskPlaceMenu } from "./place-menu.tsx";
-import { thisComputer, thisComputerInside } from "./task-place.ts";
+import { thisComputerInside } from "./task-place.ts";
 import { TrayChip } from "./tray-chip.tsx";
 
 type TrayProps = PlaceProps & { projectId: string | null; onProjectChange: (id: string | null) => void };
@@ -22,7 +22,7 @@ export function TaskComposerTray({ projectId, onProjectChange, ...place }: TrayP
 /** In a browser, tasks run in the cloud and this computer only gives files. */
 function UploadChip({ onUploadFiles, onUploadFolder }: Pick<TrayProps, "onUploadFiles" | "onUploadFolder">) {
   return (
-    <Menu side="top" trigger={<TrayChip icon={<Laptop />} label={thisComputer()} />} className="max-w-70">
+    <Menu side="top" trigger={<TrayChip icon={<Upload />} label="Upload" />} className="max-w-70">
       <p className="px-2.5 pt-1.5 pb-1 text-small text-ink-soft">
         Tasks run in your Velmo cloud workspace. Bring files in from {thisComputerInside()}.
       </p>

@@ -6,8 +6,9 @@ import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { FileInput } from "../../chat/file-chooser.tsx";
 import { hasLocalBridge } from "../../engine/engine-client.ts";
-import { isDesktop } from "../../foundation/desktop.ts";
+import { getDesktopBridge, isDesktop } from "../../foundation/desktop.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
+import { useServerConfig } from "../../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
 import { addToast, Button, MessageCircle, Notice, Spinner, Tooltip } from "../../ui/index.ts";
@@ -152,6 +153,7 @@ function TaskComposer({
 
   return (
     <>
+      <AiOff />
       {needsApkNote(kind, place) && <ApkNote onUseThisComputer={() => choosePlace(NEW_FOLDER)} />}
       <div className="px-1.5 pb-2">
         <TaskComposerTray
@@ -249,6 +251,28 @@ function useIsMounted() {
     };
   }, []);
   return mounted;
+}
+
+/** Before the first word, and not only once it was sent. */
+function AiOff() {
+  const isOff = useServerConfig()?.needsAiKey;
+  const open = getDesktopBridge()?.openTestMenu;
+  if (!isOff) return null;
+  return (
+    <Notice
+      tone="warn"
+      className="mb-2.5"
+      action={
+        open && (
+          <Button size="small" onClick={() => open()}>
+            Open the Test menu
+          </Button>
+        )
+      }
+    >
+      AI is off. Copy an OpenRouter key and add it in the Test menu.
+    </Notice>
+  );
 }
 
 function ApkNote({ onUseThisComputer }: { onUseThisComputer: () => void }) {

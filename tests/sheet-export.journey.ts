@@ -1,5 +1,8 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import { createShownFormats } from "../app/common/cells/shown-format.ts";
+import { createCalculator } from "../local-server/apps/formats/sheet/calculate.ts";
+import { showNumber } from "../local-server/apps/formats/sheet/show-number.ts";
 import { officeFile } from "./office-file.ts";
 import { pageWith } from "./page-with.ts";
 
@@ -95,4 +98,68 @@ test("names, sizes, panes and looks are as a spreadsheet program takes them", as
   expect(await file.part("xl/styles.xml")).toMatch(/<b\/><color rgb="FFFFFFFF"\/>.*<fgColor rgb="FF000080"\/>/);
   // Nobody can open a workbook without a sheet.
   expect(await (await excel([])).lines()).toEqual([]);
+});
+
+test("formulas come to the same in the app and in a spreadsheet program", async () => {
+  const table = [
+    ["Rolls", "12", "$0.60", "2026-01-31"],
+    ["Bread", "3", "$2.10", "2026-02-28"],
+    ["rolls of rye", "7", "$1,000", "2026-03-05"],
+    ["", "-2.5", "12%", "14:30"],
+  ];
+  const formulas = [
+    "SUM(B1:B4)*2^-1+-2^2",
+    'AVERAGE(B1:B4)&"/"&MEDIAN(B1:B4)&"/"&COUNT(A1:D4)&"/"&COUNTA(A1:A4)',
+    'ROUND(STDEV(B1:B4),3)&"/"&ROUND(VAR.P(B1:B4),3)&"/"&QUARTILE(B1:B4,1)',
+    "MAX(C1:C3)",
+    "D3-D1",
+    "D1+30",
+    "EDATE(D1,1)-D2",
+    "EOMONTH(D3,-1)=D2",
+    'TEXT(D3,"d mmm yyyy")&TEXT(1234.5,"#,##0.00")&TEXT(0.125,"0.0%")',
+    "WEEKDAY(D1)&WEEKDAY(D1,2)&MONTH(D3)&HOUR(D4)&MINUTE(D4)",
+    'IF(B1>10,"many","few")&IF(B2>10,"many","few")',
+    'IFERROR(1/0,"none")&IFNA(MATCH("x",A1:A3,0),"no")',
+    "1/0",
+    "NOSUCH(1)",
+    'VLOOKUP("bread",A1:C3,3,FALSE)',
+    'VLOOKUP(5,{1,"a";4,"b";9,"c"},2)',
+    "INDEX(A1:D3,2,1)&INDEX(B1:B3,3)&MATCH(7,B1:B3,0)",
+    'SUMIF(A1:A3,"rolls*",B1:B3)&"/"&COUNTIF(B1:B4,">=3")&"/"&COUNTIF(A1:A3,"<>Bread")',
+    'SUMIFS(B1:B3,A1:A3,"*r*",B1:B3,"<10")&"/"&AVERAGEIF(B1:B4,">0")&"/"&MAXIFS(B1:B3,B1:B3,"<10")',
+    "SUMPRODUCT((B1:B3>5)*B1:B3)",
+    "SUMPRODUCT(B1:B2,C1:C2)",
+    "SUMIF(D1:D3,D1,B1:B3)",
+    "IF(D1>0,C1,0)",
+    'ROUNDUP(-1.21,1)&"/"&ROUNDDOWN(1.29,1)&"/"&ROUND(2.675,2)&"/"&INT(-1.5)&"/"&MOD(-7,3)&"/"&CEILING(7,5)&"/"&FLOOR(7)',
+    'UPPER(LEFT(A1,2))&MID(A2,2,3)&RIGHT(A3)&LEN(A3)&PROPER(A3)&TRIM("  a  b ")',
+    'SUBSTITUTE("a-b-c","-","+",2)&FIND("b","abc")&SEARCH("B","abc")&REPT("x",3)',
+    'TEXTJOIN(", ",TRUE,A1:A4)&CONCAT(B1:B2)',
+    "RANK(B3,B1:B4)&LARGE(B1:B4,2)&SMALL(B1:B4,2)",
+    "ROUND(PMT(0.05/12,360,-200000),2)",
+    'AND(B1>1,B2>1,"a"="A",1<"a",ISBLANK(A4),ISTEXT(A1))',
+    "OR(B1<1,FALSE,NOT(TRUE))",
+    'CHOOSE(2,"a","b")&SWITCH(3,1,"x",3,"y")&IFS(FALSE,1,TRUE,2)',
+    "50%+A1",
+    "SUM(A1:B2 B1:C2)",
+    "ROW(B7)&COLUMN(B7)&ROWS(A1:B7)",
+  ];
+  const cells: Record<string, { value: string }> = {};
+  for (const [row, values] of table.entries())
+    for (const [at, value] of values.entries()) if (value) cells[`${"ABCD"[at]}${row + 1}`] = { value };
+  for (const [at, formula] of formulas.entries()) cells[`A${at + 10}`] = { value: `=${formula}` };
+  const cellAt = (_: string, reference: string) => cells[reference];
+  const workbook = { cellAt, sheetOf: () => "s0", sizeOf: () => ({ columns: 4, rows: 50 }) };
+  const [calculate, formatOf] = [createCalculator(workbook), createShownFormats(cellAt, () => "s0")];
+  const ours = formulas.map((_, at) => {
+    const value = calculate("s0", `A${at + 10}`);
+    if (value instanceof Error) return value.message;
+    return typeof value === "number"
+      ? showNumber(value, formatOf("s0", `A${at + 10}`))
+      : String(value).replace(/^(true|false)$/, (text) => text.toUpperCase());
+  });
+  const theirs = (await (await excel([["Sheet1", cells]])).lines()).slice(table.length);
+  expect(Object.fromEntries(formulas.map((formula, at) => [formula, ours[at]]))).toEqual(
+    Object.fromEntries(formulas.map((formula, at) => [formula, theirs[at]])),
+  );
 });

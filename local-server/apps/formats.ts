@@ -1,16 +1,70 @@
+import FORMULA from "../../app/common/cells/formula.ts?raw";
+import SHOWN_FORMAT from "../../app/common/cells/shown-format.ts?raw";
+import TYPED_VALUE from "../../app/common/cells/typed-value.ts?raw";
 import DOCUMENT_PAGE from "./formats/document/client.js?raw";
 import DOCUMENT_MERGE from "./formats/document/merge.js?raw";
 import DOCUMENT_SERVER from "./formats/document/server.js?raw";
 import DOCUMENT_STYLE from "./formats/document/style.css?raw";
+import FOLLOW from "./formats/shared/follow.jsx?raw";
+import LOOK from "./formats/shared/look.css?raw";
+import MENU_LOOK from "./formats/shared/menu.css?raw";
+import RECORDS from "./formats/shared/records.js?raw";
+import TOOLS from "./formats/shared/tools.jsx?raw";
+import BOOK from "./formats/sheet/book.js?raw";
+import CALCULATE from "./formats/sheet/calculate.ts?raw";
+import SHEET_PAGE from "./formats/sheet/client.jsx?raw";
+import FUNCTIONS from "./formats/sheet/functions.ts?raw";
+import GRID from "./formats/sheet/grid.jsx?raw";
+import PAPER from "./formats/sheet/paper.jsx?raw";
+import REFERENCES from "./formats/sheet/references.ts?raw";
+import SHEET_SERVER from "./formats/sheet/server.js?raw";
+import SHOW_NUMBER from "./formats/sheet/show-number.ts?raw";
+import SHEET_STYLE from "./formats/sheet/style.css?raw";
+import VALUES from "./formats/sheet/values.ts?raw";
+
+type Files = Record<string, string>;
+
+const SHARED: Files = {
+  "records.js": RECORDS,
+  "follow.jsx": FOLLOW,
+  "tools.jsx": TOOLS,
+  "look.css": LOOK,
+  "menu.css": MENU_LOOK,
+};
+/** An app's files lie beside each other, wherever they come from. */
+const app = (files: Files): { files: Files } => ({
+  files: Object.fromEntries(
+    Object.entries(files).map(([name, text]) => [
+      name,
+      text.replace(/^((?:import|\} from|import .* from) ")\.\.?\/(?:.*\/)?/gm, "$1./"),
+    ]),
+  ),
+});
 
 /** The finished apps for kinds of content, by the ids of the output formats. */
-export const FORMAT_APPS: Partial<Record<string, { files: Record<string, string> }>> = {
-  document: {
-    files: {
-      "server.js": DOCUMENT_SERVER,
-      "client.js": DOCUMENT_PAGE,
-      "merge.js": DOCUMENT_MERGE,
-      "style.css": DOCUMENT_STYLE,
-    },
-  },
+export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
+  document: app({
+    "server.js": DOCUMENT_SERVER,
+    "client.js": DOCUMENT_PAGE,
+    "merge.js": DOCUMENT_MERGE,
+    "look.css": LOOK,
+    "style.css": DOCUMENT_STYLE,
+  }),
+  spreadsheet: app({
+    "server.js": SHEET_SERVER,
+    "client.jsx": SHEET_PAGE,
+    "grid.jsx": GRID,
+    "paper.jsx": PAPER,
+    "book.js": BOOK,
+    "references.ts": REFERENCES,
+    "calculate.ts": CALCULATE,
+    "functions.ts": FUNCTIONS,
+    "values.ts": VALUES,
+    "show-number.ts": SHOW_NUMBER,
+    "formula.ts": FORMULA,
+    "typed-value.ts": TYPED_VALUE,
+    "shown-format.ts": SHOWN_FORMAT,
+    "style.css": SHEET_STYLE,
+    ...SHARED,
+  }),
 };

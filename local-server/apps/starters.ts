@@ -6,6 +6,7 @@ import CHECKLIST from "./starters/pictures/checklist.webp?inline";
 import DOCUMENT from "./starters/pictures/document.webp?inline";
 import EXPENSES from "./starters/pictures/expenses.webp?inline";
 import GUESTS from "./starters/pictures/guests.webp?inline";
+import SPREADSHEET from "./starters/pictures/spreadsheet.webp?inline";
 import SERVER from "./starters/server.js?raw";
 import STYLE from "./starters/style.css?raw";
 
@@ -36,7 +37,13 @@ type Starter = {
 };
 
 /** Each app with a few entries, at 1280 × 720. */
-const PICTURES: Record<string, string> = { checklist: CHECKLIST, document: DOCUMENT, expenses: EXPENSES, guests: GUESTS };
+const PICTURES: Record<string, string> = {
+  checklist: CHECKLIST,
+  document: DOCUMENT,
+  expenses: EXPENSES,
+  guests: GUESTS,
+  spreadsheet: SPREADSHEET,
+};
 const MADE = new Date("2026-11-02");
 
 function starter(id: string, title: string, description: string, files: Record<string, string>, output?: OutputKind): Starter {
@@ -101,5 +108,12 @@ export const STARTERS: Starter[] = [
     "A page to write on, with headings, lists, tables and pictures.",
     FORMAT_APPS.document!.files,
     keptKind("document"),
+  ),
+  starter(
+    "spreadsheet",
+    "Spreadsheet",
+    "Tables that calculate, with formulas, number formats and several sheets.",
+    FORMAT_APPS.spreadsheet!.files,
+    keptKind("spreadsheet"),
   ),
 ];

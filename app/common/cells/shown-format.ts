@@ -6,7 +6,20 @@ type Cell = { value?: unknown; fmt?: unknown };
 const DEEPEST = 100;
 /** What comes out is of the kind that went in. */
 const KEEPING =
-  /^(SUM|SUMIFS?|SUBTOTAL|AVERAGE|AVERAGEIFS?|MEDIAN|MIN|MAX|MINIFS|MAXIFS|LARGE|SMALL|ABS|ROUND(UP|DOWN)?|IF|IFERROR|IFNA|INDEX|[VHX]?LOOKUP)$/;
+  /^(SUM|SUMIFS|SUBTOTAL|AVERAGE|AVERAGEIFS|MEDIAN|MIN|MAX|MINIFS|MAXIFS|LARGE|SMALL|ABS|ROUND(UP|DOWN)?|IFERROR|IFNA)$/;
+/** Here the first value only says which of the others count. */
+const CHOOSING = /^(IF|SUMIF|AVERAGEIF)$/;
+const DAY = "yyyy-mm-dd";
+const MAKING: Partial<Record<string, string>> = {
+  DATE: DAY,
+  DATEVALUE: DAY,
+  EDATE: DAY,
+  EOMONTH: DAY,
+  TODAY: DAY,
+  WORKDAY: DAY,
+  NOW: `${DAY} hh:mm`,
+  TIME: "hh:mm",
+};
 
 const isDate = (code: string | null) => Boolean(code && /yy|h:|hh/.test(code));
 const isShare = (code: string | null) => Boolean(code?.includes("%"));
@@ -52,15 +65,21 @@ export function createShownFormats<Sheet>(
     }
     if (expression.type !== "call" && expression.type !== "sign") return null;
     const codes = () => expression.values.map((value) => value && resultCode(value, sheet));
-    if (expression.type === "call") return KEEPING.test(expression.name) ? (codes().find(Boolean) ?? null) : null;
+    if (expression.type === "call") {
+      const { name, values } = expression;
+      const isChoosing = CHOOSING.test(name) && values.length > 2;
+      if (!isChoosing && !KEEPING.test(name)) return MAKING[name] ?? null;
+      return codes().slice(Number(isChoosing)).find(Boolean) ?? null;
+    }
     const [first = null, second = null] = codes();
     switch (expression.sign) {
       case ":":
-        return first;
       case "+":
         return first ?? second;
       case "-":
-        return isDate(first) && isDate(second) ? null : (first ?? second);
+        if (!isDate(second) || !first) return isDate(second) ? null : (first ?? second);
+        // Between two days lies a number of them, between two hours a time.
+        return first.includes("y") ? (/h/.test(first + second) ? "0.00" : "0") : first;
       case "*":
         return [first, second].find((code) => code && !isDate(code) && !isShare(code)) ?? null;
       case "/":

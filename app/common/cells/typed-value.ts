@@ -108,7 +108,8 @@ function readNumber(text: string, format: CellFormat) {
   const end = decimalsOf(format, fraction.length - 1) + percent;
   const start = symbol ? `"${symbol}"` : "";
   if (isIndian) return { value, code: indianCode(start, end, value) };
-  const shown = `${start}${isGrouped ? "#,##" : ""}0${end}`;
+  // An amount may grow.
+  const shown = `${start}${isGrouped || (symbol && whole.length <= 3) ? "#,##" : ""}0${end}`;
   if (symbol || sign === "−") return { value, code: `${shown};${sign === "−" ? '"−"' : "-"}${shown}` };
   const isPlain = text === String(value) && text.length <= MOST_SHOWN && !hasDecimals(format);
   return isPlain ? { value } : { value, code: shown };

@@ -1,4 +1,5 @@
 import { changes, merge, unmake, wordsOf } from "./merge.js";
+import "../shared/look.css";
 import "./style.css";
 
 const LOOK_MS = 500;

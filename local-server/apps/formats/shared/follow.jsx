@@ -1,0 +1,149 @@
+import { useEffect, useRef, useSyncExternalStore } from "react";
+
+const LOOK_MS = 700;
+const AGAIN_MS = 3_000;
+const STEP_MS = 1_000;
+const MOST_STEPS = 200;
+
+const same = (one, other) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+
+/**
+ * The app's records as this page shows them: what the server has, with what the person did since. Each change is there at once and
+ * saved by itself; one that can't be saved is sent again until it is.
+ */
+function createFollower() {
+  const now = new Map();
+  const listeners = new Set();
+  let revision = 0;
+  let snapshot = { version: 0, isLoaded: false, status: "" };
+  /** What isn't on its way to the server yet, and what is. */
+  let waiting = {};
+  let sending = null;
+  let timer;
+  let done = [];
+  let undone = [];
+
+  function tell(news) {
+    snapshot = { ...snapshot, ...news, version: snapshot.version + 1 };
+    for (const listener of listeners) listener();
+  }
+  function put(records) {
+    for (const [name, value] of Object.entries(records)) {
+      if (value === null) now.delete(name);
+      else now.set(name, value);
+    }
+  }
+  function takeIn(news) {
+    if (!news) return;
+    revision = news.revision;
+    if (news.isWhole) for (const name of now.keys()) if (!(name in waiting)) now.delete(name);
+    const others = Object.entries(news.records).filter(([name, value]) => !(name in waiting) && !same(now.get(name), value));
+    put(Object.fromEntries(others));
+    if (others.length || !snapshot.isLoaded) tell({ isLoaded: true });
+  }
+  async function exchange() {
+    if (sending) return;
+    if (!Object.keys(waiting).length) return takeIn(await brimlo.look(revision));
+    sending = waiting;
+    waiting = {};
+    try {
+      const news = await brimlo.change(sending, revision);
+      sending = null;
+      takeIn(news);
+      if (!Object.keys(waiting).length) tell({ status: "Saved" });
+    } catch (error) {
+      waiting = { ...sending, ...waiting };
+      sending = null;
+      throw new Error(`Not saved yet: ${error.message}`);
+    }
+  }
+  async function follow() {
+    clearTimeout(timer);
+    let pause = LOOK_MS;
+    try {
+      if (Object.keys(waiting).length || document.visibilityState === "visible" || !snapshot.isLoaded) await exchange();
+      if (snapshot.status && snapshot.status !== "Saved") tell({ status: "" });
+    } catch (error) {
+      if (snapshot.status !== error.message) tell({ status: error.message });
+      pause = AGAIN_MS;
+    }
+    clearTimeout(timer);
+    timer = setTimeout(follow, pause);
+  }
+  function write(records) {
+    put(records);
+    waiting = { ...waiting, ...records };
+    tell({ status: "" });
+    clearTimeout(timer);
+    timer = setTimeout(follow, LOOK_MS / 2);
+  }
+  /** Takes back a step, but for what others changed since. */
+  function takeBack(steps, opposite) {
+    const step = steps.pop();
+    if (!step) return;
+    const names = Object.keys(step.after).filter((name) => same(now.get(name), step.after[name]));
+    const back = Object.fromEntries(names.map((name) => [name, step.before[name]]));
+    opposite.push({ before: step.after, after: step.before, kind: "" });
+    if (names.length) write(back);
+  }
+  // The last words go out at once.
+  const leave = () => void exchange().catch(() => {});
+  for (const event of ["blur", "pagehide"]) addEventListener(event, leave);
+  void follow();
+
+  return {
+    get: (name) => now.get(name),
+    /** All whose names begin so, as [the rest of the name, value]. */
+    all: (start) => [...now].filter(([name]) => name.startsWith(start)).map(([name, value]) => [name.slice(start.length), value]),
+    /** Changes records; null takes one away. Changes of one `kind` that follow each other closely are one step to take back. */
+    change(records, kind = "") {
+      const changed = Object.entries(records).filter(([name, value]) => !same(now.get(name), value));
+      if (!changed.length) return;
+      const after = Object.fromEntries(changed);
+      const before = Object.fromEntries(changed.map(([name]) => [name, now.get(name) ?? null]));
+      const last = done.at(-1);
+      const time = Date.now();
+      if (kind && last?.kind === kind && time - last.time < STEP_MS) {
+        done[done.length - 1] = { kind, time, before: { ...before, ...last.before }, after: { ...last.after, ...after } };
+      } else done = [...done.slice(1 - MOST_STEPS), { kind, time, before, after }];
+      undone = [];
+      write(after);
+    },
+    undo: () => takeBack(done, undone),
+    redo: () => takeBack(undone, done),
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    snapshot: () => snapshot,
+  };
+}
+
+export const records = createFollower();
+/** Whether the records are there, how saving them went, and a number that is another one after each change. */
+export const useRecords = () => useSyncExternalStore(records.subscribe, records.snapshot);
+
+/** Says how saving went. */
+export function Status() {
+  const { status } = useRecords();
+  const line = useRef(null);
+  // Like text in a field, what isn't saved is lost with the page: a new version of it asks first.
+  useEffect(() => {
+    if (status.startsWith("Not saved")) line.current.dispatchEvent(new Event("input", { bubbles: true }));
+  }, [status]);
+  return (
+    <span role="status" className="status">
+      <span ref={line}>{status}</span>
+    </span>
+  );
+}
+
+/** Keys that mean the same everywhere in such an app. Answers whether this was one. */
+export function takeUndoKey(event) {
+  const key = event.key.toLowerCase();
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== "z" && key !== "y")) return false;
+  event.preventDefault();
+  if (key === "z" && !event.shiftKey) records.undo();
+  else records.redo();
+  return true;
+}

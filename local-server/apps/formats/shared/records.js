@@ -1,0 +1,38 @@
+const MOST_RECORD = 1_800_000;
+
+/**
+ * What people and agents keep in an app, as records with a name each. Whoever changes one leaves all others alone, so that several
+ * can work at once.
+ */
+export function createRecords(storage) {
+  const { sql } = storage;
+  sql.exec("create table if not exists records (name text primary key, value text not null, revision integer not null)");
+  sql.exec("create index if not exists records_by_revision on records (revision)");
+  const rowsOf = (rows) => Object.fromEntries([...rows].map(({ name, value }) => [name, JSON.parse(value)]));
+  const latest = () => sql.exec("select coalesce(max(revision), 0) as latest from records").one().latest;
+  return {
+    latest,
+    /** All whose names begin so, in no order. What was taken away is null for those who may still have it. */
+    all: (start = "") =>
+      rowsOf(sql.exec("select * from records where substr(name, 1, ?) = ? and value <> 'null'", start.length, start)),
+    /** What was changed after a revision, or null. */
+    since(revision) {
+      const now = latest();
+      if (now === revision) return null;
+      // Whoever knows a later one knew other data, which this has replaced.
+      const isWhole = !revision || now < revision;
+      const records = isWhole ? this.all() : rowsOf(sql.exec("select * from records where revision > ?", revision));
+      return { revision: now, isWhole, records };
+    },
+    change(records) {
+      const texts = Object.entries(records).map(([name, value]) => [name, JSON.stringify(value ?? null)]);
+      if (texts.some(([, text]) => text.length > MOST_RECORD))
+        throw new Error("A text or picture is too large. Make it smaller.");
+      storage.transactionSync(() => {
+        // A chat may go on with a copy of all this: revisions that are named by their time don't meet in both.
+        const revision = Math.max(latest() + 1, Date.now());
+        for (const [name, text] of texts) sql.exec("insert or replace into records values (?, ?, ?)", name, text, revision);
+      });
+    },
+  };
+}

@@ -1,0 +1,228 @@
+import { type Expression, parseFormula } from "../../../../app/common/cells/formula.ts";
+import { type CellFormat, readCell } from "../../../../app/common/cells/typed-value.ts";
+import { CHOOSING, FUNCTIONS, OTHER_NAMES } from "./functions.ts";
+import { type Area, flat, isArea, numberOf, order, Problem, type Result, single, textOf, type Value } from "./values.ts";
+
+type Cell = { value?: unknown; fmt?: unknown };
+type Workbook = {
+  cellAt: (sheet: string, reference: string) => Cell | undefined;
+  /** A sheet's id by the name that formulas give it. */
+  sheetOf: (name: string) => string | undefined;
+  /** How many columns and rows are in use. */
+  sizeOf: (sheet: string) => { columns: number; rows: number };
+};
+type Box = { sheet: string; left: number; top: number; right: number; bottom: number };
+
+/** How many formulas lead to each other in one go; what lies deeper is worked out first. */
+const DEEPEST = 150;
+
+export const lettersOf = (column: number): string =>
+  (column > 26 ? lettersOf(Math.floor((column - 1) / 26)) : "") + String.fromCharCode(65 + ((column - 1) % 26));
+export const columnOf = (letters: string): number =>
+  [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
+
+class TooDeep extends Error {
+  readonly cell: [sheet: string, reference: string];
+  constructor(cell: [string, string]) {
+    super();
+    this.cell = cell;
+  }
+}
+
+const SIGNS: Partial<Record<string, (left: Result, right: Result) => Value>> = {
+  "+": (left, right) => numberOf(left) + numberOf(right),
+  "-": (left, right) => numberOf(left) - numberOf(right),
+  "*": (left, right) => numberOf(left) * numberOf(right),
+  "/"(left, right) {
+    const by = numberOf(right);
+    if (!by) throw new Problem("#DIV/0!");
+    return numberOf(left) / by;
+  },
+  "^": (left, right) => numberOf(left) ** numberOf(right),
+  "&": (left, right) => textOf(left) + textOf(right),
+  "=": (left, right) => order(left, right) === 0,
+  "<>": (left, right) => order(left, right) !== 0,
+  "<": (left, right) => order(left, right) < 0,
+  ">": (left, right) => order(left, right) > 0,
+  "<=": (left, right) => order(left, right) <= 0,
+  ">=": (left, right) => order(left, right) >= 0,
+};
+/** Does it for one value or, of areas, cell by cell. */
+function each(left: Result, right: Result, work: (left: Result, right: Result) => Value): Result {
+  if (!isArea(left) && !isArea(right)) return work(left, right);
+  const [rows, columns] = [0, 1].map((side) =>
+    Math.max(...[left, right].map((one) => (isArea(one) ? (side ? (one[0]?.length ?? 0) : one.length) : 1))),
+  ) as [number, number];
+  const at = (from: Result, row: number, column: number): Value =>
+    isArea(from) ? (from[from.length > 1 ? row : 0]?.[(from[0]?.length ?? 0) > 1 ? column : 0] ?? null) : from;
+  return Array.from({ length: rows }, (_, row) =>
+    Array.from({ length: columns }, (_, column) => caught(() => work(at(left, row, column), at(right, row, column)))),
+  );
+}
+function caught(work: () => Result): Value {
+  try {
+    const result = work();
+    return isArea(result) ? (result[0]?.[0] ?? null) : result;
+  } catch (problem) {
+    if (problem instanceof Problem) return problem;
+    throw problem;
+  }
+}
+
+/** Works out what cells come to, each once. After a change, make another one. */
+export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
+  const known = new Map<string, Value>();
+  const open = new Set<string>();
+
+  function sheetNamed(name: string | null, own: string): string {
+    const sheet = name === null ? own : sheetOf(name);
+    if (sheet === undefined) throw new Problem("#REF!");
+    return sheet;
+  }
+  function boxOf(expression: Expression, sheet: string): Box {
+    if (expression.type === "sign" && /^[ :]$/.test(expression.sign)) {
+      const [first, last] = expression.values.map((value) => boxOf(value, sheet)) as [Box, Box];
+      // From one to the other, or what both share.
+      const [least, most] = expression.sign === ":" ? [Math.min, Math.max] : [Math.max, Math.min];
+      const box = {
+        sheet: first.sheet,
+        left: least(first.left, last.left),
+        top: least(first.top, last.top),
+        right: most(first.right, last.right),
+        bottom: most(first.bottom, last.bottom),
+      };
+      if (box.left > box.right || box.top > box.bottom) throw new Problem("#NULL!");
+      return box;
+    }
+    if (expression.type !== "reference") throw new Problem("#VALUE!");
+    const there = sheetNamed(expression.sheet, sheet);
+    const [start = "", end = start] = expression.text.replaceAll("$", "").split(":");
+    const { columns, rows } = sizeOf(there);
+    const [letters, numbers] = [start, end].reduce<[string[], string[]]>(
+      ([letters, numbers], part) => [
+        [...letters, part.replace(/\d+/, "")],
+        [...numbers, part.replace(/[A-Z]+/, "")],
+      ],
+      [[], []],
+    );
+    const across = letters.map((text) => (text ? columnOf(text) : 0)).sort((one, other) => one - other);
+    const down = numbers.map(Number).sort((one, other) => one - other);
+    return {
+      sheet: there,
+      left: across[0] || 1,
+      top: down[0] || 1,
+      right: across[1] || Math.max(1, columns),
+      bottom: down[1] || Math.max(1, rows),
+    };
+  }
+  function cellsIn({ sheet, left, top, right, bottom }: Box): Result {
+    if (left === right && top === bottom) return cellValue(sheet, `${lettersOf(left)}${top}`);
+    // Beyond what is in use, all is empty.
+    const { columns, rows } = sizeOf(sheet);
+    const area: Area = [];
+    for (let row = top; row <= Math.min(bottom, Math.max(top, rows)); row++) {
+      const cells: Value[] = [];
+      for (let column = left; column <= Math.min(right, Math.max(left, columns)); column++)
+        cells.push(cellValue(sheet, `${lettersOf(column)}${row}`));
+      area.push(cells);
+    }
+    return area;
+  }
+
+  function resultOf(expression: Expression, sheet: string): Result {
+    switch (expression.type) {
+      case "value":
+        return expression.value;
+      case "error":
+        throw new Problem(expression.error);
+      case "name":
+        throw new Problem("#NAME?");
+      case "list":
+        return expression.rows.map((row) => row.map((value) => single(resultOf(value, sheet))));
+      case "reference":
+        // Most name one cell.
+        if (expression.text.includes(":")) return cellsIn(boxOf(expression, sheet));
+        return cellValue(sheetNamed(expression.sheet, sheet), expression.text.replaceAll("$", ""));
+      case "call":
+        return called(expression.name, expression.values, sheet);
+      case "sign": {
+        const { sign, values } = expression;
+        if (sign === ":" || sign === " ") return cellsIn(boxOf(expression, sheet));
+        const [left, right] = values.map((value) => resultOf(value, sheet)) as [Result, Result | undefined];
+        if (sign === "%") return each(left, 100, SIGNS["/"]!);
+        if (right === undefined) return each(0, left, SIGNS[sign]!);
+        const work = SIGNS[sign];
+        if (!work) throw new Problem("#VALUE!");
+        return each(left, right, work);
+      }
+    }
+  }
+  function called(given: string, values: (Expression | null)[], sheet: string): Result {
+    const name = OTHER_NAMES[given] ?? given;
+    const later = values.map((value) => () => (value ? resultOf(value, sheet) : null));
+    const choose = CHOOSING[name];
+    if (choose) return choose(...later);
+    const results = later.map((value) => value());
+    // Several areas in one.
+    if (!name) return [flat(results)];
+    if (name === "ROW" || name === "COLUMN") {
+      const box = values[0] && boxOf(values[0], sheet);
+      if (!box) throw new Problem("#VALUE!");
+      return name === "ROW" ? box.top : box.left;
+    }
+    const work = FUNCTIONS[name];
+    if (!work) throw new Problem("#NAME?");
+    try {
+      return work(...results);
+    } catch (error) {
+      // It lacks a value that it needs.
+      throw error instanceof TypeError ? new Problem("#VALUE!") : error;
+    }
+  }
+
+  function compute(sheet: string, reference: string): Value {
+    const { value, fmt } = cellAt(sheet, reference) ?? {};
+    const typed = readCell(value, (fmt ?? {}) as CellFormat);
+    if (typed.kind === "empty") return null;
+    if (typed.kind === "text") return typed.text;
+    if (typed.kind !== "formula") return typed.value;
+    const formula = parseFormula(typed.formula);
+    if (!formula) return `=${typed.formula}`;
+    const result = caught(() => resultOf(formula.expression, sheet));
+    if (typeof result === "number" && !Number.isFinite(result)) return new Problem("#NUM!");
+    return result ?? 0;
+  }
+  function cellValue(sheet: string, reference: string): Value {
+    const key = `${sheet}/${reference}`;
+    const before = known.get(key);
+    if (before !== undefined) return before;
+    if (open.has(key)) return new Problem("#REF!");
+    if (open.size >= DEEPEST) throw new TooDeep([sheet, reference]);
+    open.add(key);
+    try {
+      const value = compute(sheet, reference);
+      known.set(key, value);
+      return value;
+    } finally {
+      open.delete(key);
+    }
+  }
+
+  /** What the cell comes to, however long the row of formulas that leads there. */
+  return function calculate(sheet: string, reference: string): Value {
+    const waiting: [string, string][] = [[sheet, reference]];
+    for (;;) {
+      const next = waiting.at(-1)!;
+      try {
+        const value = cellValue(...next);
+        waiting.pop();
+        if (!waiting.length) return value;
+      } catch (error) {
+        if (!(error instanceof TooDeep)) throw error;
+        const isCircle = waiting.some((cell) => String(cell) === String(error.cell));
+        if (isCircle) known.set(error.cell.join("/"), new Problem("#REF!"));
+        else waiting.push(error.cell);
+      }
+    }
+  };
+}

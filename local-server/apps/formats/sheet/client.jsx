@@ -1,0 +1,347 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
+import "../shared/look.css";
+import "../shared/menu.css";
+import { Colors, Menu, Tool } from "../shared/tools.jsx";
+import { cellKey, changeSheet, movePlaces, readBook, renameSheet, typedIn, withText } from "./book.js";
+import { lettersOf } from "./calculate.ts";
+import { areaOf, Grid } from "./grid.jsx";
+import { Paper, usePaper } from "./paper.jsx";
+import { copiedTo } from "./references.ts";
+import "./style.css";
+
+/** Cells as this app copies them, with formulas and looks. */
+const CELLS = "application/x-velmo-cells";
+const FORMATS = [
+  ["", "Automatic"],
+  ["text", "Text"],
+  ["number", "Number"],
+  ["integer", "Whole number"],
+  ["currency", "Dollars"],
+  ["inr", "Rupees"],
+  ["percent", "Percent"],
+  ["date_long", "Date: 5 Mar 2026"],
+  ["date_dmy", "Date: 05/03/2026"],
+  ["date", "Date: 03/05/2026"],
+  ["date_iso", "Date: 2026-03-05"],
+  ["time", "Time"],
+];
+const INKS = [
+  ["Usual colour", undefined],
+  ["Grey", "#6b6b73"],
+  ["Red", "#b3261e"],
+  ["Green", "#1e7b4a"],
+  ["Blue", "#2457c5"],
+];
+const GROUNDS = [
+  ["No fill", undefined],
+  ["Light grey", "#ececea"],
+  ["Light yellow", "#fdf1c7"],
+  ["Light green", "#dff3e4"],
+  ["Light blue", "#dce9fb"],
+  ["Dark", "#1f2937"],
+];
+
+/** Rows of cells from a text in which tabs part them; a quoted one may have breaks of its own. */
+function rowsIn(text) {
+  const rows = [[]];
+  for (const [, quoted, plain, end] of text.replace(/\r\n?/g, "\n").matchAll(/(?:"((?:[^"]|"")*)"|([^\t\n]*))(\t|\n|$)/g)) {
+    rows.at(-1).push(quoted === undefined ? plain : quoted.replaceAll('""', '"'));
+    if (end === "\n") rows.push([]);
+    if (!end) break;
+  }
+  return rows.at(-1).join("") ? rows : rows.slice(0, -1);
+}
+
+const START = { column: 1, row: 1, toColumn: 1, toRow: 1 };
+
+function App() {
+  const { version, isLoaded } = useRecords();
+  const book = useMemo(readBook, [version]);
+  const [sheetId, setSheetId] = useState("");
+  const [selection, setSelection] = useState(START);
+  /** What is being typed; `isOpened` when the arrow keys move in it. */
+  const [editing, setEditing] = useState(null);
+  const [renaming, setRenaming] = useState(false);
+  const field = useRef(null);
+  const isPaper = usePaper();
+  const sheet = book.sheets.find(({ id }) => id === sheetId) ?? book.sheets[0];
+  useEffect(() => {
+    if (isLoaded) field.current?.focus();
+  }, [isLoaded]);
+  if (!isLoaded || !sheet) return <Status />;
+  if (isPaper) return <Paper book={book} />;
+
+  const area = areaOf(selection);
+  const active = records.get(cellKey(sheet.id, selection.column, selection.row));
+  const look = active?.fmt ?? {};
+
+  function commit() {
+    if (!editing) return;
+    setEditing(null);
+    records.change({ [cellKey(sheet.id, selection.column, selection.row)]: withText(active, editing.text) });
+  }
+  function goTo(column, row, isLonger = false) {
+    const place = { toColumn: Math.max(1, column), toRow: Math.max(1, row) };
+    setSelection(isLonger ? { ...selection, ...place } : { ...place, column: place.toColumn, row: place.toRow });
+  }
+  /** Changes each chosen cell. */
+  function changeCells(change) {
+    const changed = {};
+    for (let row = area.top; row <= area.bottom; row++)
+      for (let column = area.left; column <= area.right; column++) {
+        const key = cellKey(sheet.id, column, row);
+        changed[key] = change(records.get(key));
+      }
+    records.change(changed);
+  }
+  function setLook(news) {
+    changeCells((cell) => {
+      const fmt = Object.fromEntries(Object.entries({ ...cell?.fmt, ...news }).filter(([, value]) => value));
+      return withText({ value: "", fmt: Object.keys(fmt).length ? fmt : undefined }, cell?.value ?? "");
+    });
+    field.current.focus();
+  }
+  const clear = () => changeCells((cell) => withText(cell, ""));
+
+  function key(event) {
+    const { key, shiftKey } = event;
+    const isCommand = event.ctrlKey || event.metaKey;
+    if (event.nativeEvent.isComposing) return;
+    if (editing) {
+      const isArrow = key.startsWith("Arrow") && !editing.isOpened && !editing.text.startsWith("=");
+      if (key === "Escape") return setEditing(null);
+      if (!(isArrow || key === "Tab" || (key === "Enter" && !event.altKey))) {
+        if (key === "Enter") setEditing({ ...editing, text: `${editing.text}\n` });
+        return;
+      }
+      commit();
+    } else if (takeUndoKey(event)) return;
+    const from = shiftKey && key.startsWith("Arrow") ? { column: selection.toColumn, row: selection.toRow } : selection;
+    const step = (across, down, isLonger = shiftKey) => {
+      event.preventDefault();
+      // To the end of what is written there.
+      const [toColumn, toRow] = [across > 0 ? Math.max(1, sheet.columns) : 1, down > 0 ? Math.max(1, sheet.rows) : 1];
+      if (isCommand) return goTo(across ? toColumn : from.column, down ? toRow : from.row, isLonger);
+      goTo(from.column + across, from.row + down, isLonger);
+    };
+    const marks = { b: "b", i: "i", u: "u" };
+    if (key === "ArrowUp") step(0, -1);
+    else if (key === "ArrowDown") step(0, 1);
+    else if (key === "ArrowLeft") step(-1, 0);
+    else if (key === "ArrowRight") step(1, 0);
+    else if (key === "Enter") step(0, shiftKey ? -1 : 1, false);
+    else if (key === "Tab") step(shiftKey ? -1 : 1, 0, false);
+    else if (key === "PageDown") step(0, 20);
+    else if (key === "PageUp") step(0, -20);
+    else if (key === "Home") {
+      event.preventDefault();
+      goTo(1, isCommand ? 1 : selection.row, shiftKey);
+    } else if (key === "F2") setEditing({ text: typedIn(sheet, selection), isOpened: true });
+    else if (key === "Delete" || key === "Backspace") {
+      event.preventDefault();
+      clear();
+    } else if (isCommand && key === "a") {
+      event.preventDefault();
+      setSelection({ ...START, toColumn: Math.max(1, sheet.columns), toRow: Math.max(1, sheet.rows) });
+    } else if (isCommand && marks[key]) {
+      event.preventDefault();
+      setLook({ [marks[key]]: !look[marks[key]] });
+    }
+  }
+  function copy(event) {
+    if (editing) return;
+    event.preventDefault();
+    const [rows, cells] = [[], []];
+    for (let row = area.top; row <= area.bottom; row++) {
+      const places = Array.from({ length: area.right - area.left + 1 }, (_, at) => area.left + at);
+      rows.push(places.map((column) => book.shown(sheet.id, column, row).text));
+      cells.push(places.map((column) => records.get(cellKey(sheet.id, column, row)) ?? null));
+    }
+    const quoted = (text) => (/[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
+    event.clipboardData.setData("text/plain", rows.map((row) => row.map(quoted).join("\t")).join("\n"));
+    event.clipboardData.setData(CELLS, JSON.stringify({ left: area.left, top: area.top, cells }));
+    if (event.type === "cut") clear();
+  }
+  function paste(event) {
+    if (editing) return;
+    event.preventDefault();
+    const own = event.clipboardData.getData(CELLS);
+    const { left, top, cells } = own
+      ? JSON.parse(own)
+      : { cells: rowsIn(event.clipboardData.getData("text/plain")).map((row) => row.map((value) => ({ value }))) };
+    if (!cells.length) return;
+    const [height, width] = [cells.length, Math.max(...cells.map(({ length }) => length))];
+    // One that is chosen larger is filled.
+    const times = (size, length) => (size % length ? length : size);
+    const [rows, columns] = [times(area.bottom - area.top + 1, height), times(area.right - area.left + 1, width)];
+    const changed = {};
+    for (let down = 0; down < rows; down++)
+      for (let across = 0; across < columns; across++) {
+        const [column, row] = [area.left + across, area.top + down];
+        const cell = cells[down % height][across % width];
+        const key = cellKey(sheet.id, column, row);
+        const moved =
+          own && cell && copiedTo(String(cell.value ?? ""), column - left - (across % width), row - top - (down % height));
+        changed[key] = own ? cell && { ...cell, value: moved } : withText(records.get(key), cell?.value ?? "");
+      }
+    records.change(changed);
+    setSelection({ column: area.left, row: area.top, toColumn: area.left + columns - 1, toRow: area.top + rows - 1 });
+  }
+
+  function choose(id) {
+    commit();
+    setSheetId(id);
+    setSelection(START);
+  }
+  function addSheet() {
+    const numbers = book.sheets.map(({ name }) => Number(/^Sheet(\d+)$/.exec(name)?.[1] ?? 0));
+    const id = crypto.randomUUID();
+    const name = `Sheet${Math.max(book.sheets.length, ...numbers) + 1}`;
+    records.change({ [`sheet/${id}`]: { name, place: book.sheets.at(-1).record.place + 1 } });
+    choose(id);
+  }
+  function removeSheet() {
+    const cells = records.all(`cell/${sheet.id}/`).map(([reference]) => [`cell/${sheet.id}/${reference}`, null]);
+    records.change({ [`sheet/${sheet.id}`]: null, ...Object.fromEntries(cells) });
+    choose("");
+  }
+  function rename(name) {
+    setRenaming(false);
+    renameSheet(book, sheet, name);
+  }
+  const isFrozen = Boolean(sheet.record.frozenRows || sheet.record.frozenCols);
+  const mark = (name, label, path) => (
+    <Tool label={label} path={path} aria-pressed={Boolean(look[name])} onPress={() => setLook({ [name]: !look[name] })} />
+  );
+  const align = (side, label, path) => (
+    <Tool
+      label={label}
+      path={path}
+      aria-pressed={look.a === side}
+      onPress={() => setLook({ a: look.a === side ? undefined : side })}
+    />
+  );
+  const chosen = { row: area.bottom - area.top + 1, column: area.right - area.left + 1 };
+  const move = (label, axis, at, count) => (
+    <button
+      type="button"
+      onClick={() => {
+        movePlaces(sheet, axis, at, count);
+        field.current.focus();
+      }}
+    >
+      {label}
+    </button>
+  );
+  const isTyping = (event) => event.target === field.current;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys and the clipboard come from the cell's field
+    <div
+      className="app"
+      onKeyDown={(event) => isTyping(event) && key(event)}
+      onCopy={(event) => isTyping(event) && copy(event)}
+      onCut={(event) => isTyping(event) && copy(event)}
+      onPaste={(event) => isTyping(event) && paste(event)}
+    >
+      <div className="bar" role="toolbar" aria-label="Format">
+        <select
+          aria-label="Number format"
+          value={look.nf ?? ""}
+          onChange={(event) => setLook({ nf: event.target.value || undefined, d: undefined })}
+        >
+          {FORMATS.map(([name, label]) => (
+            <option key={name} value={name}>
+              {label}
+            </option>
+          ))}
+        </select>
+        {mark("b", "Bold", "M7 5h6a3.500 3.500 0 0 1 0 7H7zM7 12h7a3.500 3.500 0 0 1 0 7H7z")}
+        {mark("i", "Italic", "M10 5h7M7 19h7M14 5l-4 14")}
+        <Colors label="Text colour" path="M7 15 12 4l5 11M9 11h6M5 20h14" colors={INKS} onChoose={(c) => setLook({ c })} />
+        <Colors
+          label="Fill"
+          path="m5 12 7-7 7 7-7 7zM5 12h14M20 17v2"
+          colors={GROUNDS}
+          onChoose={(bg) => setLook({ bg, c: bg === "#1f2937" ? "#ffffff" : look.c === "#ffffff" ? undefined : look.c })}
+        />
+        {align("l", "Align left", "M4 6h16M4 12h10M4 18h13")}
+        {align("c", "Centre", "M4 6h16M7 12h10M5.500 18h13")}
+        {align("r", "Align right", "M4 6h16M10 12h10M7 18h13")}
+        {mark("wrap", "Wrap text", "M4 6h16M4 12h13a3 3 0 0 1 0 6h-4M15 15.500 12.500 18l2.500 2.500M4 18h4")}
+        <Tool
+          label="Keep what is above and left in view"
+          path="M4 4h16v16H4zM4 9h16M9 4v16"
+          aria-pressed={isFrozen}
+          onPress={() =>
+            changeSheet(
+              sheet,
+              isFrozen
+                ? { frozenRows: 0, frozenCols: 0 }
+                : { frozenRows: Math.max(selection.row - 1, Number(selection.column === 1)), frozenCols: selection.column - 1 },
+            )
+          }
+        />
+        <Menu label="Rows and columns" path="M4 4h16v16H4zM12 8v8M8 12h8">
+          {move("Insert row above", "row", area.top, chosen.row)}
+          {move("Insert column left", "column", area.left, chosen.column)}
+          {move("Delete row", "row", area.top, -chosen.row)}
+          {move("Delete column", "column", area.left, -chosen.column)}
+        </Menu>
+      </div>
+      <div className="bar formula">
+        <span>
+          {lettersOf(selection.column)}
+          {selection.row}
+        </span>
+        <input
+          aria-label="Content of the cell"
+          spellCheck={false}
+          value={editing?.text ?? typedIn(sheet, selection)}
+          onChange={(event) => setEditing({ text: event.target.value, isOpened: true })}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" && event.key !== "Escape") return;
+            if (event.key === "Enter") commit();
+            else setEditing(null);
+            field.current.focus();
+          }}
+        />
+      </div>
+      <Grid key={sheet.id} {...{ book, sheet, selection, setSelection, editing, setEditing, commit, field }} />
+      <div className="bar tabs" role="tablist" aria-label="Sheets">
+        {book.sheets.map(({ id, name }) =>
+          renaming && id === sheet.id ? (
+            <input
+              key={id}
+              autoFocus
+              aria-label="Name of the sheet"
+              defaultValue={name}
+              onFocus={(event) => event.target.select()}
+              onBlur={(event) => rename(event.target.value.trim())}
+              onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+            />
+          ) : (
+            <button
+              key={id}
+              type="button"
+              role="tab"
+              aria-selected={id === sheet.id}
+              title={id === sheet.id ? "Press twice to rename" : undefined}
+              onClick={() => id !== sheet.id && choose(id)}
+              onDoubleClick={() => setRenaming(true)}
+            >
+              {name}
+            </button>
+          ),
+        )}
+        <Tool label="Add a sheet" path="M12 5v14M5 12h14" onPress={addSheet} />
+        {book.sheets.length > 1 && (
+          <Tool label={`Delete “${sheet.name}”`} path="M5 7h14M9 7V4h6v3M7 7l1 13h8l1-13" onPress={removeSheet} />
+        )}
+        <Status />
+      </div>
+    </div>
+  );
+}
+createRoot(document.body.appendChild(document.createElement("main"))).render(<App />);

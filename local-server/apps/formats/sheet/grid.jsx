@@ -1,0 +1,280 @@
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { changeSheet, typedIn } from "./book.js";
+import { lettersOf } from "./calculate.ts";
+
+const [HEAD, SIDE] = [24, 46];
+export const [ROW, COLUMN] = [24, 92];
+const MOST_FROZEN = 50;
+/** What is drawn beyond the edges, in pixels. */
+const BEYOND = 200;
+const MOST_COVERED = 8;
+/** Before and after a cell's text, with its line. */
+const PADDING = 6;
+
+const classesOf = (...names) => names.filter(Boolean).join(" ");
+
+const between = (value, least, most) => Math.min(most, Math.max(least, value));
+/** The chosen cells. */
+export const areaOf = ({ column, row, toColumn, toRow }) => ({
+  left: Math.min(column, toColumn),
+  right: Math.max(column, toColumn),
+  top: Math.min(row, toRow),
+  bottom: Math.max(row, toRow),
+});
+
+/** Where each row or column begins, in pixels. */
+function createAxis(sizes = {}, usual) {
+  const own = Object.entries(sizes).map(([key, size]) => [Number(key) + 1, size - usual]);
+  const start = (place) => own.reduce((sum, [at, more]) => (at < place ? sum + more : sum), (place - 1) * usual);
+  return {
+    start,
+    size: (place) => sizes[place - 1] ?? usual,
+    /** The place at this many pixels. */
+    at(px) {
+      let [low, high] = [1, Math.max(2, Math.ceil(px / Math.min(usual, 4)) + 2)];
+      while (high - low > 1) {
+        const middle = (low + high) >> 1;
+        if (start(middle) <= px) low = middle;
+        else high = middle;
+      }
+      return low;
+    },
+  };
+}
+
+const SIDES = { l: "left", c: "center", r: "right" };
+/** How a cell looks, as styles. */
+export function styleOf({ look, side }) {
+  const { b, i, s, u, c, bg, fs, a, wrap } = look;
+  return {
+    fontWeight: b ? 700 : undefined,
+    fontStyle: i ? "italic" : undefined,
+    textDecoration: [s && "line-through", u && "underline"].filter(Boolean).join(" ") || undefined,
+    // Colours were chosen for each other, and for white paper.
+    color: c ?? (bg ? "#1d1d20" : undefined),
+    background: bg ?? (c ? "#ffffff" : undefined),
+    fontSize: fs ? `${fs}px` : undefined,
+    textAlign: SIDES[a] ?? side,
+    whiteSpace: wrap ? "pre-wrap" : undefined,
+  };
+}
+
+/** The sheet on screen. Only what is near is drawn. */
+export function Grid({ book, sheet, selection, setSelection, editing, setEditing, commit, field }) {
+  const view = useRef(null);
+  const [scroll, setScroll] = useState({ left: 0, top: 0, width: 1200, height: 800 });
+  const [resizing, setResizing] = useState(null);
+  const widths = resizing ? { ...sheet.record.colWidths, [resizing.column - 1]: resizing.width } : sheet.record.colWidths;
+  const across = useMemo(() => createAxis(widths, COLUMN), [widths]);
+  const down = useMemo(() => createAxis(sheet.record.rowHeights, ROW), [sheet.record.rowHeights]);
+  const [frozenRows, frozenColumns] = [sheet.record.frozenRows, sheet.record.frozenCols].map((count) =>
+    between(Number(count) || 0, 0, MOST_FROZEN),
+  );
+  const columns = Math.max(26, sheet.columns + 5, selection.toColumn, selection.column);
+  const rows = Math.max(100, sheet.rows + 50, selection.toRow, selection.row);
+
+  const look = () => {
+    const { scrollLeft: left, scrollTop: top, clientWidth: width, clientHeight: height } = view.current;
+    setScroll({ left, top, width, height });
+  };
+  useLayoutEffect(() => {
+    const watcher = new ResizeObserver(look);
+    watcher.observe(view.current);
+    return () => watcher.disconnect();
+  }, []);
+  const { toColumn, toRow } = selection;
+  /** Keeps the cell in view that the person goes to. */
+  useLayoutEffect(() => {
+    const element = view.current;
+    const [x, y] = [across.start(toColumn), down.start(toRow)];
+    const [left, top] = [across.start(frozenColumns + 1), down.start(frozenRows + 1)];
+    if (toColumn > frozenColumns) {
+      if (x < element.scrollLeft + left) element.scrollLeft = x - left;
+      else element.scrollLeft = Math.max(element.scrollLeft, x + across.size(toColumn) + SIDE - element.clientWidth);
+    }
+    if (toRow > frozenRows) {
+      if (y < element.scrollTop + top) element.scrollTop = y - top;
+      else element.scrollTop = Math.max(element.scrollTop, y + down.size(toRow) + HEAD - element.clientHeight);
+    }
+  }, [toColumn, toRow, across, down, frozenColumns, frozenRows]);
+
+  const visible = (axis, from, length, frozen, most) => {
+    const first = Math.max(frozen + 1, axis.at(Math.max(0, from - BEYOND)));
+    const last = Math.min(most, axis.at(from + length + BEYOND));
+    return { first, places: Array.from({ length: Math.max(0, last - first + 1) }, (_, at) => first + at) };
+  };
+  const frozenPlaces = (count) => Array.from({ length: count }, (_, at) => at + 1);
+  const seenColumns = visible(across, scroll.left, scroll.width, frozenColumns, columns);
+  const seenRows = visible(down, scroll.top, scroll.height, frozenRows, rows);
+  const area = areaOf(selection);
+
+  const cellIn = (event) => {
+    const { left, top } = view.current.getBoundingClientRect();
+    const [x, y] = [event.clientX - left - SIDE, event.clientY - top - HEAD];
+    const isFrozen = [x < across.start(frozenColumns + 1), y < down.start(frozenRows + 1)];
+    return {
+      column: between(across.at(Math.max(0, x + (isFrozen[0] ? 0 : view.current.scrollLeft))), 1, columns),
+      row: between(down.at(Math.max(0, y + (isFrozen[1] ? 0 : view.current.scrollTop))), 1, rows),
+      isHead: y < 0,
+      isSide: x < 0,
+    };
+  };
+  function press(event) {
+    if (event.button !== 0 || event.target === field.current || event.target.closest(".handle")) return;
+    const place = cellIn(event);
+    event.preventDefault();
+    // While a formula waits for a value, a press names a cell.
+    if (editing && /^=(.*[-+*/^&=<>(,:])?$/.test(editing.text)) {
+      setEditing({ ...editing, text: `${editing.text}${lettersOf(place.column)}${place.row}` });
+      return field.current.focus();
+    }
+    commit();
+    field.current.focus({ preventScroll: true });
+    const { column, row, isHead, isSide } = place;
+    const used = { column: Math.max(1, sheet.columns), row: Math.max(1, sheet.rows) };
+    const start = event.shiftKey ? { column: selection.column, row: selection.row } : { column, row };
+    const extend = ({ column, row }) =>
+      setSelection({
+        column: isSide ? 1 : start.column,
+        row: isHead ? 1 : start.row,
+        toColumn: isSide ? used.column : column,
+        toRow: isHead ? used.row : row,
+      });
+    extend(place);
+    view.current.setPointerCapture(event.pointerId);
+    view.current.onpointermove = (move) => extend(cellIn(move));
+    view.current.onpointerup = () => {
+      view.current.onpointermove = null;
+    };
+  }
+  function resize(event, column) {
+    event.preventDefault();
+    const from = event.clientX - across.size(column);
+    const handle = event.currentTarget;
+    handle.setPointerCapture(event.pointerId);
+    const width = (move) => Math.round(between(move.clientX - from, 20, 1_500));
+    handle.onpointermove = (move) => setResizing({ column, width: width(move) });
+    handle.onpointerup = (end) => {
+      handle.onpointermove = handle.onpointerup = null;
+      setResizing(null);
+      changeSheet(sheet, { colWidths: { ...sheet.record.colWidths, [column - 1]: width(end) } });
+    };
+  }
+
+  const isFixed = (column) => column <= frozenColumns;
+  const boxOf = (column) => ({ width: across.size(column), left: isFixed(column) ? SIDE + across.start(column) : undefined });
+  /** A long text goes on over the empty cells beside it. */
+  function roomFor({ text, side, look: { a, wrap } }, column, row) {
+    let room = across.size(column);
+    if (side || wrap || a === "c" || a === "r" || text.length * 5 < room) return undefined;
+    for (let next = column + 1; room < text.length * 12 && next <= column + MOST_COVERED; next++) {
+      if (book.shown(sheet.id, next, row).text || isFixed(column) !== isFixed(next)) break;
+      room += across.size(next);
+    }
+    return room - PADDING;
+  }
+  const headOf = (column) => (
+    <th
+      key={column}
+      scope="col"
+      className={classesOf("head", isFixed(column) && "frozen", column >= area.left && column <= area.right && "met")}
+      style={boxOf(column)}
+    >
+      {lettersOf(column)}
+      <span className="handle" onPointerDown={(event) => resize(event, column)} />
+    </th>
+  );
+  const rowOf = (row) => {
+    const cellOf = (column) => {
+      const shown = book.shown(sheet.id, column, row);
+      const isActive = column === selection.column && row === selection.row;
+      const isChosen = column >= area.left && column <= area.right && row >= area.top && row <= area.bottom;
+      const room = roomFor(shown, column, row);
+      return (
+        <td
+          key={column}
+          aria-colindex={column}
+          className={classesOf(
+            "cell",
+            isFixed(column) && "frozen",
+            isChosen && !isActive && "chosen",
+            isActive && "active",
+            shown.isWrong && "wrong",
+            room && "long",
+          )}
+          dir="auto"
+          style={{ ...styleOf(shown), ...boxOf(column) }}
+        >
+          {room ? <span style={{ maxWidth: room }}>{shown.text}</span> : shown.text}
+        </td>
+      );
+    };
+    const isFrozen = row <= frozenRows;
+    // In place of the rows that are scrolled away.
+    const marginTop = row === seenRows.first ? down.start(row) - down.start(frozenRows + 1) : 0;
+    return (
+      <tr
+        key={row}
+        aria-rowindex={row}
+        className={classesOf("row", isFrozen && "frozen-row")}
+        style={{ marginTop, height: down.size(row), top: isFrozen ? HEAD + down.start(row) : undefined }}
+      >
+        <th scope="row" className={classesOf("head side", row >= area.top && row <= area.bottom && "met")}>
+          {row}
+        </th>
+        {frozenPlaces(frozenColumns).map(cellOf)}
+        {gap}
+        {seenColumns.places.map(cellOf)}
+      </tr>
+    );
+  };
+  /** In place of the columns that are scrolled away. */
+  const gap = (
+    <td aria-hidden="true" className="gap" style={{ width: across.start(seenColumns.first) - across.start(frozenColumns + 1) }} />
+  );
+  const { column, row } = selection;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: with keys, people reach the cells through the field
+    <div
+      ref={view}
+      className="grid"
+      onScroll={look}
+      onPointerDown={press}
+      onDoubleClick={(event) => {
+        if (!event.target.closest(".head")) setEditing({ text: typedIn(sheet, selection), isOpened: true });
+      }}
+    >
+      <div className="canvas" style={{ width: SIDE + across.start(columns + 1), height: HEAD + down.start(rows + 1) }}>
+        <table aria-label={sheet.name} aria-rowcount={rows} aria-colcount={columns}>
+          <thead>
+            <tr className="row heads">
+              <td className="head side" />
+              {frozenPlaces(frozenColumns).map(headOf)}
+              {gap}
+              {seenColumns.places.map(headOf)}
+            </tr>
+          </thead>
+          <tbody>
+            {frozenPlaces(frozenRows).map(rowOf)}
+            {seenRows.places.map(rowOf)}
+          </tbody>
+        </table>
+        <textarea
+          ref={field}
+          className={classesOf("editor", !editing && "idle")}
+          aria-label={`${lettersOf(column)}${row} ${editing ? "" : book.shown(sheet.id, column, row).text}`.trim()}
+          spellCheck={false}
+          rows={1}
+          value={editing?.text ?? ""}
+          onChange={(event) => setEditing({ ...editing, text: event.target.value })}
+          style={{
+            left: SIDE + across.start(column) + (isFixed(column) ? scroll.left : 0),
+            top: HEAD + down.start(row) + (row <= frozenRows ? scroll.top : 0),
+            minWidth: across.size(column) + 1,
+            minHeight: down.size(row) + 1,
+          }}
+        />
+      </div>
+    </div>
+  );
+}

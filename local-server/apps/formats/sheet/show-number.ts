@@ -1,0 +1,95 @@
+const MONTHS = [
+  "January",
+  "February",
+  "March",
+  "April",
+  "May",
+  "June",
+  "July",
+  "August",
+  "September",
+  "October",
+  "November",
+  "December",
+];
+const DAY_ZERO = Date.UTC(1899, 11, 30);
+const DAY_MS = 86_400_000;
+const CONDITION = /^\[(<|>=)(\d+)\]/;
+
+/** Rounds as people do: half away from zero, by the digits that they see. */
+export function roundTo(value: number, digits: number): number {
+  const size = Number(Math.abs(value).toPrecision(15));
+  const moved = Number(`${size}e${digits}`);
+  // What is written with a power of ten of its own is too large to be rounded, or next to nothing.
+  const rounded = Number.isFinite(moved) ? Number(`${Math.round(moved)}e${-digits}`) : size < 1 ? 0 : size;
+  return Math.sign(value) * rounded;
+}
+/** The day that a date's number means, and its time. */
+export const dateOf = (value: number) => new Date(Math.round((DAY_ZERO + value * DAY_MS) / 1000) * 1000);
+export const dayNumber = (year: number, month: number, day: number) => (Date.UTC(year, month - 1, day) - DAY_ZERO) / DAY_MS;
+
+/** A number in the format that its cell has: a code in the words of spreadsheet programs, or none. */
+export function showNumber(value: number, code: string | null): string {
+  if (!code || code === "@") return String(Number(value.toPrecision(11))).replace("e", "E");
+  const sections = code.split(";");
+  const holds = (section: string) => {
+    const [, sign, limit] = CONDITION.exec(section) ?? [];
+    return !sign || (sign === "<" ? value < Number(limit) : value >= Number(limit));
+  };
+  const hasConditions = CONDITION.test(code);
+  const section = (hasConditions ? sections.find(holds) : value < 0 ? sections[1] : sections[0]) ?? sections[0]!;
+  const isFirst = !hasConditions && section === sections[0];
+  const shown = /[dyhs]/.test(section.replace(/"[^"]*"/g, ""))
+    ? showDate(value, section)
+    : showDigits(Math.abs(value), section.replace(CONDITION, ""));
+  return value < 0 && isFirst && /[1-9]/.test(shown) ? `-${shown}` : shown;
+}
+
+function showDigits(size: number, section: string): string {
+  const pattern = /[#0](?:[#0,.]|\\,)*(E\+0+)?/.exec(section)?.[0] ?? "";
+  const [whole = "", fraction = ""] = pattern.replace(/E.*/, "").split(".");
+  const amount = section.includes("%") ? size * 100 : size;
+  let digits = pattern.includes("E")
+    ? amount
+        .toExponential(fraction.length)
+        .replace(/e([-+])(\d)$/, "E$10$2")
+        .replace("e", "E")
+    : roundTo(amount, fraction.length).toFixed(fraction.length);
+  if (whole.includes("\\,")) digits = digits.replace(/\d(?=(\d\d)+\d(\.|$))/g, "$&,");
+  else if (whole.includes(",")) digits = digits.replace(/\d(?=(\d{3})+(\.|$))/g, "$&,");
+  return section.replace(pattern, () => digits).replace(/"([^"]*)"/g, "$1");
+}
+
+function showDate(value: number, section: string): string {
+  const date = dateOf(value);
+  const two = (number: number) => String(number).padStart(2, "0");
+  const hours = date.getUTCHours();
+  const shown = section.includes("AM/PM") ? hours % 12 || 12 : hours;
+  return section.replace(/"([^"]*)"|\[hh\]|yyyy|mmm|mm|dd|d|hh|h|ss|0+|AM\/PM/g, (part, quoted, at: number) => {
+    if (quoted !== undefined) return quoted;
+    switch (part) {
+      case "[hh]":
+        return two(Math.floor(value * 24 + 1e-6));
+      case "yyyy":
+        return String(date.getUTCFullYear());
+      case "mmm":
+        return MONTHS[date.getUTCMonth()]!.slice(0, 3);
+      case "mm":
+        return two(/h\]?:$/.test(section.slice(0, at)) ? date.getUTCMinutes() : date.getUTCMonth() + 1);
+      case "dd":
+        return two(date.getUTCDate());
+      case "d":
+        return String(date.getUTCDate());
+      case "hh":
+        return two(shown);
+      case "h":
+        return String(shown);
+      case "ss":
+        return two(date.getUTCSeconds());
+      case "AM/PM":
+        return hours < 12 ? "AM" : "PM";
+      default:
+        return part;
+    }
+  });
+}

@@ -95,14 +95,21 @@ test("each change is read, kept or put back; putting back takes two presses and 
   writeFileSync(file("notes.txt"), "mine\n");
   await button("Undo all changes").click();
   await button("Undo all?").click();
-  await page
-    .getByRole("alert")
-    .getByText(/^notes\.txt: ./)
-    .waitFor();
+  await page.getByText("notes.txt: kept as you saved it.").waitFor();
   expect([text("notes.txt"), text("menu.txt"), existsSync(file("new.txt"))]).toEqual(["mine\n", "menu", false]);
-  await page.getByText("edited since").waitFor();
-  await page.getByRole("alert").getByRole("button", { name: "Dismiss" }).click();
-  expect(await page.getByText(/^notes\.txt: ./).count()).toBe(0);
+
+  // Each decision has its way back, also after a restart of the page, and so has the person's own save.
+  await show(task.id, "Changes");
+  await button("Bring back new.txt").click();
+  await page.getByText("1 file changed by this task").waitFor();
+  await button("Undo it too: notes.txt").click();
+  await page.getByText("notes.txt: put back.").waitFor();
+  await button("Take back menu.txt").click();
+  await page.getByText("2 files changed by this task").waitFor();
+  expect([text("notes.txt"), text("new.txt")]).toEqual(["one\n", "new"]);
+  await button("Bring back notes.txt").click();
+  await page.getByText("3 files changed by this task").waitFor();
+  expect(text("notes.txt")).toBe("mine\n");
 });
 
 test("a review by keyboard goes on at the next file, and what was decided on is over", async () => {
@@ -136,13 +143,13 @@ test("a review by keyboard goes on at the next file, and what was decided on is 
   await page.getByRole("button", { name: "Open with default app" }).waitFor();
   await page.getByRole("tab", { name: "Changes" }).click();
   await button("Accept all").press("Enter");
-  await until(async () => expect(await focused()).toBe("Nothing left to review."));
+  await until(async () => expect(await focused()).toBe("3 files accepted"));
 
   // A later answer has changed nothing yet.
   model.say(bash("sleep 0; sleep 3"), { text: "Yes." });
   await task.say("Are they good?");
   await task.allow();
-  await page.getByText("Nothing left to review.").waitFor();
+  await page.getByText("3 files accepted").waitFor();
   expect(await page.getByText("changed by this task").count()).toBe(0);
 
   await button(/^Created a\.md, b/).click();
@@ -171,7 +178,7 @@ test("what the person saves and renames in Files is seen in Changes at once, and
   await button(/^my plan\.txt/).waitFor();
   await button("Undo all changes").click();
   await button("Undo all?").click();
-  await page.getByText("1 file changed by this task").waitFor();
+  await page.getByText("list.txt: kept as you saved it.").waitFor();
   expect([text("my plan.txt"), text("list.txt"), existsSync(file("plan.txt"))]).toEqual(["old", "mine", false]);
 });
 
@@ -203,27 +210,38 @@ test("the files that are shown follow what a command does, beside the chat and i
   await row("bread.csv").waitFor({ state: "detached" });
 });
 
-test("what another program saved while a command worked is left, and the person chooses what to undo too", async () => {
+test("what another program saved while a command worked is left by name, and can be undone too", async () => {
   const { page } = app;
   const task = await newTask();
   const wait = "for (const end = Date.now() + 80; Date.now() < end; );";
   const work = `for (let n = 0; n < 50; n++) { fs.writeFileSync("page " + n + ".md", String(n)); ${wait} }`;
-  model.say(bash(`node -e '${work}'`), { text: "Done." });
+  // It also leaves a program that has nothing to do with its shell any more.
+  model.say(bash(`node -e '${work}'; (setsid env -i bash -c 'echo $$ > ../left; exec sleep 300' > /dev/null 2>&1 &)`), {
+    text: "Done.",
+  });
   await task.say("Write the pages.");
   await task.allow();
   await until(() => expect(existsSync(file("page 20.md"))).toBe(true), 30_000);
   for (const name of ["letter.txt", "draft.txt"]) writeFileSync(file(name), "of another program");
   await show(task.id, "Changes");
   await page.getByText("52 files changed by this task").waitFor({ timeout: 30_000 });
+  await page.getByText(/^Still running: node/).waitFor();
+  const left = `/proc/${readFileSync(join(app.home, "left"), "utf8").trim()}/cmdline`;
+  // One that is over may still have its number, and no command line any more.
+  const isLeft = () => existsSync(left) && readFileSync(left, "utf8") !== "";
+  expect(isLeft()).toBe(true);
   await button("Undo all changes").click();
   await button("Undo all?").click();
-  // Nothing that may be theirs goes unless they say so.
-  expect(await button("Undo them too").isDisabled()).toBe(true);
-  await page.getByRole("checkbox", { name: "All of them" }).check();
-  await page.getByRole("checkbox", { name: "letter.txt" }).uncheck();
-  await button(/^Undo \d+ of them too$/).click();
-  await until(() => expect([existsSync(file("draft.txt")), existsSync(file("page 2.md"))]).toEqual([false, false]));
-  expect(text("letter.txt")).toBe("of another program");
+  await page.getByText("letter.txt: kept as you saved it.").waitFor();
+  await page.getByText("Still running").waitFor({ state: "detached" });
+  expect(isLeft()).toBe(false);
+  await button("Undo it too: draft.txt").click();
+  await button("Bring back draft.txt").waitFor();
+  const isThere = ["letter.txt", "draft.txt", "page 2.md"].map((name) => existsSync(file(name)));
+  expect(isThere).toEqual([true, false, false]);
+  await button("50 files put back").click();
+  await button("Bring back page 0.md").click();
+  await until(() => expect(text("page 0.md")).toBe("0"));
 });
 
 test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {

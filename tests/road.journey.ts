@@ -149,7 +149,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   const text = (name: string) => readFileSync(join(recent[0]!.dir, name), "utf8");
   await page.getByRole("tab", { name: /Changes/ }).click();
   await button("Accept all").click();
-  await page.getByText("Nothing left to review.").waitFor();
+  await page.getByText(/^\d+ files accepted$/).waitFor();
 
   const green = STYLES.replace("#b5480f", "#1f7a4a");
   model.say({ calls: [write("styles.css", green), write("notes.txt", "Green it is.\n")] }, { text: "The button is green now." });
@@ -165,7 +165,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await button("Reject styles.css").click();
   await page.waitForTimeout(600);
   await button("Reject styles.css").click();
-  await page.getByText("1 file put back", { exact: true }).waitFor();
-  await button("Bring the changes back").waitFor();
+  await page.getByText("styles.css: put back.").waitFor();
+  await button("Bring back styles.css").waitFor();
   expect([text("styles.css"), text("notes.txt")]).toEqual([STYLES, "Green it is.\n"]);
 });

@@ -16,10 +16,10 @@ import {
 import type { Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createSealing } from "../app/common/sealing.ts";
+import { createSealingKeys } from "../app/common/sealing-keys.ts";
 import { serverActivity } from "../app/remote/activity.ts";
 import { BackupStore } from "../app/remote/change-backups.ts";
-import { createSealing } from "../app/remote/keys/sealing.ts";
-import { createSealingKeys } from "../app/remote/keys/sealing-keys.ts";
 import { describeActivity } from "../app/web/servers/describe-activity.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { type Account, type ServerLab, startServerLab } from "./server-lab.ts";

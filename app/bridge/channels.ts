@@ -153,7 +153,7 @@ export const velmoDesktop = {
       list: request(
         "local:changes-list",
         (dir: string, sessionId: string) => ({ dir, sessionId }),
-        of<R.Result<{ truncated: boolean; changes: R.FileChange[]; lost: string[]; unsaved: boolean; putBack: number }>>(),
+        of<R.Result<R.TaskChangesList>>(),
       ),
       accept: request(
         "local:changes-accept",
@@ -162,15 +162,21 @@ export const velmoDesktop = {
       ),
       reject: request(
         "local:changes-reject",
-        (dir: string, sessionId: string, paths: string[] | null) => ({ dir, sessionId, paths }),
+        /** `evenSaved`: also what somebody saved there after the task. */
+        (dir: string, sessionId: string, paths: string[] | null, evenSaved = false) => ({ dir, sessionId, paths, evenSaved }),
         of<R.Result<{ results: R.RejectedChange[] }>>(),
       ),
-      /** Takes the last putting back itself back. */
+      /** Brings the task's work back into these files, or into all that were put back last. */
       restore: request(
         "local:changes-restore",
-        (dir: string, sessionId: string) => ({ dir, sessionId }),
+        (dir: string, sessionId: string, paths: string[] | null = null) => ({ dir, sessionId, paths }),
         of<R.Result<{ results: R.RejectedChange[] }>>(),
       ),
+      /** What was accepted last waits for a decision again. */
+      takeBack: request("local:changes-take-back", (dir: string, sessionId: string) => ({ dir, sessionId }), of<R.Result>()),
+      /** The commands of which something still runs. */
+      running: request("local:changes-running", (sessionId: string) => ({ sessionId }), of<R.Result<{ commands: string[] }>>()),
+      endRunning: request("local:changes-end-running", (sessionId: string) => ({ sessionId }), of<R.Result>()),
     },
     workspace: {
       get: request("ws:get", nothing, of<R.WorkspaceSnapshot>()),

@@ -36,19 +36,40 @@ export type FileChange = {
   from?: string;
   /** Something else was at work when it changed: it may be somebody else's change. */
   shared?: boolean;
+  /** An undo left it as somebody had saved it. */
+  kept?: boolean;
   /** Its texts are still being compared. */
   pending?: boolean;
+};
+/** What a person decided on a task's changes at one time, and can take back. `status` is what the task had done. */
+export type ChangeDecision = {
+  kind: "undone" | "accepted";
+  at: number;
+  files: (Pick<FileChange, "path" | "status"> & Pick<RejectedChange, "savedBetween">)[];
+};
+export type TaskChangesList = {
+  truncated: boolean;
+  changes: FileChange[];
+  /** Changed or removed files of which Velmo keeps no copy. */
+  lost: string[];
+  /** The disk does not take what the files were before: all this can be put back in this run only. */
+  unsaved: boolean;
+  /** What the person decided before, the latest first. */
+  decisions: ChangeDecision[];
+  /** The task left the folder on another branch of Git, which no undo changes. */
+  branch?: { from: string; to: string };
 };
 export type RejectedChange = {
   path: string;
   ok: boolean;
   error?: string;
   conflict?: boolean;
+  /** Somebody else may have written it. */
   shared?: boolean;
+  /** It stays as somebody saved it, until the person says otherwise. */
+  kept?: boolean;
   /** It is as somebody saved it between two changes of the task, and may still hold the first of them. */
   savedBetween?: boolean;
-  /** It was not there any more, so a new file has its name and its earlier text. */
-  madeAgain?: boolean;
 };
 
 /** A file with edits that are not saved: its text as they began, and as it would be saved. `version` is null for a removed file. */

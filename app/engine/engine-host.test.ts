@@ -36,7 +36,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
       instructionsPath: () => join(folder, "instructions.md"),
       beforeUse: async () => {},
       note: createEngineNote(join(folder, "code-server.json")),
-      commands: createCommands({ workerOf: (task) => ({ task, folder: null }) }),
+      commands: createCommands(),
     });
     host.lendTools({ label: "tools", ...tools });
     const runs = () =>

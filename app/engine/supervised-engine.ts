@@ -17,7 +17,6 @@ export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [
   const commands = createCommands({
     onOutput: (...news) => requests.showOutput(...news),
     onRun: (run) => feed.tellOfCommand(run),
-    workerOf: (session) => ({ task: feed.turns.taskOf(session), folder: feed.turns.folders.folderOf(session) }),
   });
   const host = createEngineHost({
     ...settings,
@@ -58,5 +57,10 @@ export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [
     /** What the agent asks to be allowed. */
     requests,
     stops,
+    /** What a task's commands started and what still runs, by the commands; also what they left in the background. */
+    programs: {
+      running: async (task: string) => (await commands.running(feed.turns.sessionsOf(task))).map(({ label }) => label),
+      end: (task: string) => commands.endLeft(feed.turns.sessionsOf(task)),
+    },
   };
 }

@@ -16,6 +16,8 @@ const LONGEST_PATH = 999;
 /** No paths means every change. */
 type ChangeRequest = { ok: true; changes: ChangeTracker; dir: string; task: string; paths: string[] | null };
 
+const isTask = (task: unknown): task is string => typeof task === "string" && /^[\w-]{1,100}$/.test(task);
+
 /** The paths that a page names: null for every change, undefined for what is no list of paths and must never become that. */
 function readPaths(paths: unknown): string[] | null | undefined {
   if (paths === undefined || paths === null) return null;
@@ -33,7 +35,7 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     const task = request.sessionId;
     const paths = readPaths(request.paths);
     if (!dir) return noFolder;
-    if (typeof task !== "string" || !/^[\w-]{1,100}$/.test(task) || paths === undefined) return notARequest;
+    if (!isTask(task) || paths === undefined) return notARequest;
     if (!(await stat(dir).catch(() => null))?.isDirectory()) return folderAway;
     return { ok: true, changes: services.workspace.changes, dir, task, paths };
   }
@@ -49,11 +51,26 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
   handleFromStudio("local:changes-reject", async (_message, payload) => {
     const request = await changeRequest(payload);
     if (!request.ok) return request;
-    return { ok: true as const, results: await request.changes.reject(request.task, request.dir, request.paths) };
+    const { changes, dir, task, paths } = request;
+    // What still runs would write the files again.
+    if (!paths) await services.engine.programs.end(task);
+    return { ok: true as const, results: await changes.reject(task, dir, paths, payload.evenSaved === true) };
   });
   handleFromStudio("local:changes-restore", async (_message, payload) => {
     const request = await changeRequest(payload);
     if (!request.ok) return request;
-    return { ok: true as const, results: await request.changes.restore(request.task, request.dir) };
+    return { ok: true as const, results: await request.changes.restore(request.task, request.dir, request.paths) };
+  });
+  handleFromStudio("local:changes-take-back", async (_message, payload) => {
+    const request = await changeRequest(payload);
+    return request.ok ? request.changes.takeBack(request.task, request.dir) : request;
+  });
+  handleFromStudio("local:changes-running", async (_message, { sessionId }) =>
+    isTask(sessionId) ? { ok: true as const, commands: await services.engine.programs.running(sessionId) } : notARequest,
+  );
+  handleFromStudio("local:changes-end-running", async (_message, { sessionId }) => {
+    if (!isTask(sessionId)) return notARequest;
+    await services.engine.programs.end(sessionId);
+    return { ok: true as const };
   });
 }

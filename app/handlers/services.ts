@@ -21,7 +21,7 @@ export type ShellServices = {
   openTestMenu: ((window: BaseWindow) => void) | null;
   allowAnalytics: (allowed: boolean) => void;
   workspace: WorkspaceService;
-  engine: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;
+  engine: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject" | "programs">;
   engineBridge: EngineBridge;
   terminals: LocalTerminals;
   activity: Pick<ActivityStore, "snapshot">;

@@ -49,9 +49,9 @@ export function createProgramBook() {
     leave(owners: ReadonlySet<string>) {
       for (const entry of of(owners)) entry.isLeft = true;
     },
-    /** Ends what these owners started for the work that they do now, or everything. */
-    async end(owners?: ReadonlySet<string>) {
-      const chosen = of(owners).filter(({ isLeft }) => !owners || !isLeft);
+    /** Ends what these owners started for the work that they do now, or everything; with `evenLeft` also what runs on from earlier. */
+    async end(owners?: ReadonlySet<string>, { evenLeft = !owners } = {}) {
+      const chosen = of(owners).filter(({ isLeft }) => evenLeft || !isLeft);
       if (
         await killTree(
           chosen.map(({ run }) => run),

@@ -4,6 +4,8 @@ import { app, dialog, net, safeStorage, shell } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
 import { localTaskTitle } from "../common/local-task-title.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
+import { createSealing } from "../common/sealing.ts";
+import { createSealingKeys } from "../common/sealing-keys.ts";
 import { sessionRoute } from "../engine/client.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import { openExternal } from "../window/guards.ts";
@@ -53,6 +55,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode }: Collabo
   const env = envForPrograms();
   const changes = new ChangeTracker(join(dataFolder, "change-backups"), {
     trash: (item) => shell.trashItem(item),
+    sealing: createSealing(createSealingKeys(safeStorage, join(dataFolder, "change-backups.key"))),
     titleOf: async (task) => localTaskTitle((await engine.client.call<{ title?: string }>("GET", sessionRoute(task)))?.title),
   });
   const drafts = createDrafts(

@@ -12,7 +12,6 @@ import { createProgramBook, GRACE_MS } from "../../programs/book.ts";
 import { killTree } from "../../programs/kill-tree.ts";
 import { startProcess } from "../../programs/program.ts";
 import { GIT_LIMITS } from "../judge/git-rules.ts";
-import { createTurnTaking } from "./taking-turns.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
 export type CommandRequest = CommandCall & { cwd: string; timeout?: number | undefined };
@@ -44,22 +43,19 @@ const SHOW_EVERY = 250;
 const LAST_WORDS_MS = 300;
 
 type Collaborators = {
-  /** The task that a session works for, and its folder. */
-  workerOf: Parameters<typeof createTurnTaking>[0];
   /** Told what a running command printed so far. */
   onOutput?: (call: CommandCall, output: string) => void;
   onRun?: (run: CommandRun) => void;
   env?: NodeJS.ProcessEnv;
 };
 
-export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators) {
-  const turns = createTurnTaking(workerOf);
+export function createCommands({ onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators = {}) {
   const book = createProgramBook();
   /** Each with all that it changes, where that is known. */
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
 
-  function environment(session: string): NodeJS.ProcessEnv {
+  function environment(): NodeJS.ProcessEnv {
     const kept = Object.entries(env).filter(([name]) => !NOT_FOR_COMMANDS.test(name));
     const path = (env.PATH ?? "").split(delimiter).filter(isAbsolute).join(delimiter);
     return {
@@ -67,20 +63,16 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
       ...(process.platform !== "win32" && { PATH: path }),
       ...GIT_LIMITS,
       GRADLE_OPTS: env.GRADLE_OPTS ? `${env.GRADLE_OPTS} ${OWN_BUILDS}` : OWN_BUILDS,
-      // By this the changes of a folder are told apart.
-      VELMO_COMMAND: session,
     };
   }
 
   async function run(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
-    if (allowed.get(keyOf(request)) === null) await turns.wait(request.session, signal);
     const writes = allowed.get(keyOf(request));
     allowed.delete(keyOf(request));
     if (signal.aborted) return refusal("Stopped before it began.", 130);
     if (writes === undefined) return refusal("This command was not allowed.", 126);
     const start = Date.now();
     const { result, over } = runNow(request, signal);
-    if (writes === null) turns.begin(request.session, over);
     onRun({ session: request.session, command: request.command, writes, start, over });
     return result;
   }
@@ -89,7 +81,7 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
     const { session, command, cwd } = request;
     const windows = process.platform === "win32";
     const [bin, args] = windows ? [command, []] : ["bash", ["--noprofile", "--norc", "-c", command]];
-    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(session) });
+    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment() });
     let text = "";
     let lastShown = 0;
     const add = (chunk: string) => {
@@ -160,6 +152,8 @@ export function createCommands({ workerOf, onOutput = () => {}, onRun = () => {}
     leave: book.leave,
     /** What commands of these sessions, or all, left running. */
     running: book.running,
+    /** Ends that too. */
+    endLeft: (sessions: ReadonlySet<string>) => book.end(sessions, { evenLeft: true }),
   };
 }
 

@@ -1,13 +1,13 @@
 /** Lends the server tools to the agent. */
 import { join } from "node:path";
 import { app, safeStorage } from "electron";
+import { createSealing } from "../../common/sealing.ts";
+import { createSealingKeys } from "../../common/sealing-keys.ts";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import { createCallers } from "../../engine/events/callers.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import { serverActivity } from "../activity.ts";
 import { BackupStore } from "../change-backups.ts";
-import { createSealing } from "../keys/sealing.ts";
-import { createSealingKeys } from "../keys/sealing-keys.ts";
 import type { Servers } from "../set-up.ts";
 import { createRemoteTools } from "./remote-tools.ts";
 import type { PreviewPanel } from "./server-access.ts";

@@ -7,14 +7,16 @@ type Props<Item> = {
   items: readonly Item[];
   /** What the items were found by: another search is read from its first item. */
   search: string;
+  /** So many are drawn in any case. */
+  least?: number;
   children: (drawn: readonly Item[]) => ReactNode;
 };
 
 /** Draws the items of a long list as they come near. The others keep their room, so that the scrollbar tells the truth. */
-export function LongList<Item>({ items, search, children }: Props<Item>) {
+export function LongList<Item>({ items, search, least = 0, children }: Props<Item>) {
   const [reach, setReach] = useState({ search, drawn: STEP });
   if (reach.search !== search) setReach({ search, drawn: STEP });
-  const drawn = Math.min(reach.drawn, items.length);
+  const drawn = Math.min(Math.max(reach.drawn, least), items.length);
   const left = items.length - drawn;
   const above = useRef<HTMLDivElement>(null);
   const below = useRef<HTMLDivElement>(null);

@@ -1,7 +1,7 @@
 import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { dir, everything, listed, put, remove, restart, text, tool, tracker, turn } from "./fixture.ts";
+import { dir, everything, listed, put, putBack, remove, restart, text, tool, tracker, turn } from "./fixture.ts";
 
 const undo = async (task = "ses_1") => (await tracker.reject(task, dir, null)).filter(({ ok }) => !ok);
 const rename = (from: string, to: string) => renameSync(join(dir, from), join(dir, to));
@@ -72,8 +72,7 @@ test("what was put back and is there again can be undone again, and what was not
     for (const path of paths) put(path, content);
   };
   const seen = async () => {
-    const { changes, putBack } = await tracker.list("ses_1", dir);
-    return [changes.length, putBack];
+    return [(await listed()).length, (await putBack()).length];
   };
   putAll("old");
   await turn(() => putAll("task"));

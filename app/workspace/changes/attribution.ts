@@ -1,15 +1,24 @@
 /** What happened in a folder in which tasks work, and whose work it was. */
 import { sameFolder } from "../../common/folders.ts";
-import { contentsIn, movedPath } from "./change.ts";
-import type { createActivityWatch } from "./command-activity.ts";
+import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
-import type { createGuesses } from "./guesses.ts";
+import { withoutLoss } from "./decisions.ts";
+import { branchOf } from "./git-branch.ts";
 import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
 import type { Journal } from "./journal.ts";
-import { type FolderSnapshot, identityOf, isKnown } from "./snapshot.ts";
-import { followFiles, followFolder, isMade, knownFolders, noteFiles, type TaskChanges, takeUpFolder } from "./task-changes.ts";
+import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./snapshot.ts";
+import {
+  followFiles,
+  followFolder,
+  isMade,
+  knownFolders,
+  noteFiles,
+  type TaskChanges,
+  takeUpFolder,
+  withPartners,
+} from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
-import { authorOf, type Writing } from "./writing.ts";
+import { type Deed, isNamed, likeliest, loneSaves, type Writing, writersOf } from "./whose.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -23,9 +32,12 @@ export type Watch = {
   tasks: Set<string>;
   /** Paths that tools named: they are looked at first. */
   named: Set<string>;
+  /** The branch of Git that the folder was on. */
+  branch: string | undefined;
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
-  guesses: ReturnType<typeof createGuesses>;
+  /** What changed while a command was at work that nobody else is known to have done. */
+  deeds: Map<Writing, Deed[]>;
   /** A look that was asked for and has not begun: it will see everything that happens until then. */
   waiting: Promise<boolean> | null;
   again: NodeJS.Timeout | undefined;
@@ -34,11 +46,42 @@ export type Watch = {
 
 type Collaborators = {
   records: ReturnType<typeof createTaskRecords>;
-  activity: ReturnType<typeof createActivityWatch>;
   keep: (task: string, changes: TaskChanges, options: { soon: boolean }) => Promise<void>;
 };
 
-export function createAttribution({ records, activity, keep }: Collaborators) {
+const deedOf = ({ path, since, at, before, after }: Happening): Deed => ({
+  path,
+  since,
+  at,
+  deed: before === null ? "made" : after === null ? "removed" : "changed",
+  isText: typeof (after ?? before) === "string",
+});
+function addDeed({ deeds }: Watch, writing: Writing, change: Happening) {
+  if (writing.paths === null && change.kind !== "folder") deeds.set(writing, [...(deeds.get(writing) ?? []), deedOf(change)]);
+}
+
+/** Marks what somebody else saved while these commands of a task were at work. */
+function markSaves(
+  { deeds }: Watch,
+  task: string,
+  { entries, folders }: TaskChanges,
+  isMeant: (writing: Writing) => boolean,
+): boolean {
+  const saves = [...deeds].flatMap(([writing, done]) => {
+    if (writing.task !== task || !isMeant(writing)) return [];
+    // What lies in a folder that the command made, and speaks of, is its own.
+    const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, writing.command));
+    return [...loneSaves(done, writing)].filter((path) => !made.some(([folder]) => path.startsWith(`${folder}/`)));
+  });
+  const isSave = new Set(saves);
+  // What got another name is of the same hand under both.
+  const marked = saves.filter((path) => [...withPartners(entries, [path])].every((other) => isSave.has(other)));
+  const fresh = marked.filter((path) => entries.get(path)?.shared === undefined && entries.has(path));
+  for (const path of fresh) entries.set(path, { ...entries.get(path)!, shared: true });
+  return fresh.length > 0;
+}
+
+export function createAttribution({ records, keep }: Collaborators) {
   /** The folder is like this now: what differs from before is to be settled. */
   function note(watch: Watch, now: FolderSnapshot) {
     const { dir, seen } = watch;
@@ -98,23 +141,30 @@ export function createAttribution({ records, activity, keep }: Collaborators) {
     const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
     // Whoever gave a file its new name took the old one away.
     const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
-    const didNotWrite = await watch.guesses.whoDidNot(watch.open, writings);
-    watch.open = watch.open.filter((change) => {
+    const found = watch.open.map((change) => {
       const { path, at } = change;
       const move = change.after === null ? moves.get(path) : undefined;
-      const happened = move?.at === at ? move : change;
-      const author = authorOf(dir, happened, writings, activity.wasIdle, (session) => didNotWrite(change, session));
-      if (!author) return !isLate(at) && watch.tasks.size > 0;
-      const { writers, sure } = author;
-      const tasks = new Set(writers.map(({ task }) => task));
-      for (const task of tasks) {
-        const writing = writers.find((writer) => writer.task === task)!;
-        if (task === null || !sameFolder(writing.dir, dir)) continue;
-        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
-        if (tasks.size === 1 && change.kind !== "folder") watch.guesses.add(writing, change, sure);
-      }
-      return false;
+      return { change, writers: writersOf(dir, move?.at === at ? move : change, writings) };
     });
+    const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
+    for (const { change, writers } of found) if (isAlone(writers)) addDeed(watch, writers[0]!, change);
+    watch.open = [];
+    for (const { change, writers } of found) {
+      if (writers.length === 0) {
+        if (!isLate(change.at) && watch.tasks.size > 0) watch.open.push(change);
+        continue;
+      }
+      const authors = isAlone(writers)
+        ? writers
+        : likeliest(deedOf(change), writers, (writing) => watch.deeds.get(writing) ?? []);
+      const tasks = new Set(authors.map(({ task }) => task));
+      for (const task of tasks) {
+        const writing = authors.find((author) => author.task === task)!;
+        if (task === null || !sameFolder(writing.dir, dir)) continue;
+        const [other] = [...tasks].filter((one) => one !== task && one !== null);
+        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1, ...(other && { by: other }) }]);
+      }
+    }
     for (const task of new Set([...watch.tasks, ...claimed.keys()])) {
       const changes = await records.of(task, dir);
       const own = claimed.get(task) ?? [];
@@ -125,15 +175,41 @@ export function createAttribution({ records, activity, keep }: Collaborators) {
       }
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;
-      addHappenings(changes, own, seen!);
+      const isThere = (path: string, content: Content) => {
+        const item = seen!.items.get(path);
+        return item !== undefined && sameContent(contentOf(item), content);
+      };
+      if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), isThere);
       noteFiles(changes, seen!);
-      const stray = await watch.guesses.markStray(task, changes, lookedAt);
-      if (own.length > 0 || stray || changes.truncated !== wasTruncated)
-        await keep(task, await watch.guesses.ifCutOff(task, changes), { soon: true });
+      const isOver = ({ end }: Writing) => end <= lookedAt;
+      const hasSaves = markSaves(watch, task, changes, isOver);
+      if (own.length > 0 || hasSaves || changes.truncated !== wasTruncated) {
+        // A run that is cut off now leaves what is in doubt by now.
+        const known = { ...changes, entries: new Map(changes.entries) };
+        markSaves(watch, task, known, () => true);
+        await keep(task, known, { soon: true });
+      }
       await tellOthers(task, dir, own);
     }
+    for (const writing of watch.deeds.keys()) if (writing.end <= lookedAt) watch.deeds.delete(writing);
     followAll(watch);
     return claimed.size > 0;
+  }
+
+  /** Notes which task switched to another branch of Git since the last look. */
+  async function noteBranch(watch: Watch, writings: readonly Writing[], unseenAt: number) {
+    const now = await branchOf(watch.dir);
+    const before = watch.branch;
+    watch.branch = now?.name;
+    if (!now || before === undefined || before === now.name) return;
+    const switched = { path: ".git", since: now.since, at: now.since, unseenAt, seenBy: Date.now() };
+    for (const { task } of writersOf(watch.dir, switched, writings)) {
+      if (task === null) continue;
+      const changes = await records.of(task, watch.dir);
+      const { from } = changes.branch ?? { from: before };
+      changes.branch = from === now.name ? undefined : { from, to: now.name };
+      await keep(task, changes, { soon: false });
+    }
   }
 
   /** What one task wrote over another's work is not the person's. */
@@ -147,5 +223,5 @@ export function createAttribution({ records, activity, keep }: Collaborators) {
     }
   }
 
-  return { note, settle };
+  return { note, noteBranch, settle };
 }

@@ -6,6 +6,7 @@ import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { type Change, contentsIn } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
+import type { Accepted, Dropped } from "./decisions.ts";
 import { type Changes, noChanges, type TaskChanges } from "./task-changes.ts";
 
 /** A file of more could not be read again in one piece. */
@@ -21,7 +22,7 @@ export function createBackups(folder: string) {
   /** The folder whose changes a task's file holds. A task that moved to another folder gets a second file: the first keeps its texts. */
   const owners = new Map<string, string>();
   /** What the lines after a file's record say by now. */
-  const kept = new Map<string, Changes>();
+  const kept = new Map<string, { entries: Changes; dropped: number }>();
   /** Files that lack something: all that came since they could not be written, or the oldest changes of too many. */
   const behind = new Map<string, "failed" | "cut">();
 
@@ -33,7 +34,7 @@ export function createBackups(folder: string) {
     return join(folder, `${name}${suffix}.json`);
   }
 
-  async function write(task: string, { dir, truncated, entries, folders, undone, undoing }: TaskChanges) {
+  async function write(task: string, { dir, entries, undone, accepted, dropped, folders, ...state }: TaskChanges) {
     const list = (changes: Changes) => [...changes].map(([path, change]) => ({ path, ...change }));
     const lengths = [...entries.values()].map(lengthOf);
     let total = lengths.reduce((sum, length) => sum + length, 0);
@@ -42,12 +43,12 @@ export function createBackups(folder: string) {
     if (first > 0) console.warn(`[velmo] the ${first} oldest changes of task ${task} are kept for this run only`);
 
     function* pieces() {
-      const state = { dir, truncated, folders: [...folders], undoing };
-      yield JSON.stringify(state).slice(0, -1);
-      const lists = { entries: list(entries).slice(first), undone: list(undone) };
+      yield JSON.stringify({ dir, ...state, folders: [...folders] }).slice(0, -1);
+      const decisions = accepted.flatMap(({ at, entries, folders }) => [{ at, folders: [...folders] }, ...list(entries)]);
+      const lists = { entries: list(entries).slice(first), undone: list(undone), accepted: decisions, dropped };
       for (const [name, changes] of Object.entries(lists)) {
         yield `,"${name}":[`;
-        for (const [at, change] of changes.entries()) yield (at > 0 ? "," : "") + JSON.stringify(change);
+        for (const [at, item] of changes.entries()) yield (at > 0 ? "," : "") + JSON.stringify(item);
         yield "]";
       }
       yield "}\n";
@@ -57,7 +58,7 @@ export function createBackups(folder: string) {
     await replaceFile(file, inBlocks(pieces()));
     if (first > 0) behind.set(file, "cut");
     else behind.delete(file);
-    kept.set(file, new Map(entries));
+    kept.set(file, { entries: new Map(entries), dropped: dropped.length });
   }
 
   /** Only what differs from what the file says, which costs the same however much the task has changed. */
@@ -67,12 +68,13 @@ export function createBackups(folder: string) {
     if (!known) return false;
     const lines: string[] = [];
     for (const [path, change] of changes.entries) {
-      if (known.get(path) !== change) lines.push(JSON.stringify({ path, ...change }));
+      if (known.entries.get(path) !== change) lines.push(JSON.stringify({ path, ...change }));
     }
-    for (const path of known.keys()) if (!changes.entries.has(path)) lines.push(JSON.stringify({ path, gone: true }));
-    if (lines.length > 0) lines.push(JSON.stringify({ folders: [...changes.folders] }));
+    for (const item of changes.dropped.slice(known.dropped)) lines.push(JSON.stringify({ dropped: item }));
+    for (const path of known.entries.keys()) if (!changes.entries.has(path)) lines.push(JSON.stringify({ path, gone: true }));
+    if (lines.length > 0) lines.push(JSON.stringify({ folders: [...changes.folders], branch: changes.branch }));
     if (lines.length > 0) await appendFile(file, `${lines.join("\n")}\n`);
-    kept.set(file, new Map(changes.entries));
+    kept.set(file, { entries: new Map(changes.entries), dropped: changes.dropped.length });
     return true;
   }
 
@@ -170,7 +172,7 @@ async function startsWith(file: string, start: string): Promise<boolean> {
 async function load(file: string): Promise<TaskChanges | null> {
   try {
     const [record = "", ...lines] = (await readFile(file, "utf8")).split("\n");
-    const { dir, truncated, entries, folders, undone, resting, undoing } = JSON.parse(record);
+    const { dir, truncated, entries, folders, undone, resting, accepted, dropped, branch, undoing } = JSON.parse(record);
     if (typeof dir !== "string" || !Array.isArray(entries)) return null;
     const changes: TaskChanges = {
       dir,
@@ -179,6 +181,9 @@ async function load(file: string): Promise<TaskChanges | null> {
       entries: new Map([...changesIn(resting), ...changesIn(entries)]),
       folders: foldersIn(folders),
       undone: changesIn(undone),
+      accepted: acceptedIn(accepted),
+      dropped: Array.isArray(dropped) ? dropped.filter(isDropped) : [],
+      ...(isRecord(branch) && { branch: branch as TaskChanges["branch"] }),
       undoing: undoing === true,
     };
     for (const line of lines) follow(changes, line);
@@ -191,7 +196,8 @@ async function load(file: string): Promise<TaskChanges | null> {
 function follow(changes: TaskChanges, line: string) {
   try {
     const record = JSON.parse(line);
-    if (record.folders) changes.folders = foldersIn(record.folders);
+    if (record.dropped) changes.dropped.push(...[record.dropped].filter(isDropped));
+    else if (record.folders) Object.assign(changes, { folders: foldersIn(record.folders), branch: record.branch });
     else if (record.gone === true) changes.entries.delete(record.path);
     else for (const [path, change] of changesIn([record])) changes.entries.set(path, change);
   } catch {
@@ -202,6 +208,17 @@ function follow(changes: TaskChanges, line: string) {
 const foldersIn = (list: unknown): Map<string, FolderChange> => new Map(Array.isArray(list) ? list : []);
 const isContent = (value: unknown) =>
   value === null || typeof value === "string" || (isRecord(value) && typeof value.mark === "string");
+const isDropped = (item: unknown): item is Dropped => isRecord(item) && typeof item.path === "string" && isContent(item.content);
+/** Each decision stands before its changes. */
+function acceptedIn(list: unknown): Accepted[] {
+  const found: Accepted[] = [];
+  for (const item of Array.isArray(list) ? list : []) {
+    if (isRecord(item) && typeof item.at === "number")
+      found.push({ at: item.at, entries: new Map(), folders: foldersIn(item.folders) });
+    else for (const [path, change] of changesIn([item])) found.at(-1)?.entries.set(path, change);
+  }
+  return found;
+}
 function changesIn(list: unknown): Changes {
   const changes: Changes = new Map();
   if (!Array.isArray(list)) return changes;

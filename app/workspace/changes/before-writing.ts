@@ -6,7 +6,7 @@ import type { Intent } from "../../engine/judge/requests.ts";
 import { wildcardMatch } from "../../engine/permissions.ts";
 import { slashed } from "../files/place.ts";
 import { walkFolder } from "../files/walk.ts";
-import { isNamed } from "./writing.ts";
+import { isNamed } from "./whose.ts";
 
 /** What a command names is looked at before all else each time. */
 const MOST_NAMED = 2_000;

@@ -22,8 +22,10 @@ export type Change = {
   readonly others?: readonly (Content | null)[];
   /** Of what was put back: when that was, the same for all that was put back at once. */
   readonly undoneAt?: number;
-  /** The other task that wrote the file after this one. */
+  /** The other task that wrote the file after this one, or that may have been the one that did. */
   readonly by?: string;
+  /** An undo left it as somebody had saved it. */
+  readonly kept?: boolean;
 };
 
 /** The file was there all along, and the task gave it other permissions. */

@@ -2,7 +2,6 @@
 import { comparePaths } from "../files/walk.ts";
 import { type Content, isTakenAfter, movedPath, sameContent } from "./change.ts";
 import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./snapshot.ts";
-import type { Written } from "./who-wrote.ts";
 
 /** The disk's clock ticks a little behind the computer's. */
 const CLOCK_LAG_MS = 30;
@@ -17,8 +16,6 @@ export type Difference = Moment & {
   mode?: number;
   newMode?: number;
   from?: string;
-  /** It was written since the earlier snapshot. */
-  written?: Written;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
 /** What became of a folder itself: its permissions before and after, none while it is not there. */
@@ -73,7 +70,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
     const after = next && !isFolder(next) ? contentOf(next) : null;
     const moment = after === null ? removedAt(path, before, now) : cameAt(path, next!, before, now);
     const modes = { mode: modeOf(item), newMode: after === null ? undefined : modeOf(next!) };
-    const difference = { path, before: contentOf(item), after, ...modes, ...moment, ...writingOf(next, item, before) };
+    const difference = { path, before: contentOf(item), after, ...modes, ...moment };
     differences.push(difference);
     if (after === null || isReplaced(item, next!)) gone.push({ difference, item });
   }
@@ -88,7 +85,6 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
         after: contentOf(item),
         newMode: modeOf(item),
         ...cameAt(path, item, before, now),
-        ...writingOf(item, undefined, before),
       });
   }
   joinMoves(gone, differences, now);
@@ -105,22 +101,6 @@ function sameItem(a: Item, b: Item): boolean {
 function isReplaced(item: Item, next: Item): boolean {
   const [id, nextId] = [identityOf(item), identityOf(next)];
   return id !== null && nextId !== null && id !== nextId;
-}
-
-function writingOf(item: Item | undefined, last: Item | undefined, before: FolderSnapshot): { written?: Written } {
-  const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
-  if (!isWritten) return {};
-  // What the disk has not taken yet is not counted a second time.
-  const { mtimeMs: at, birthtimeMs, size } = item;
-  if (!last || identityOf(item) !== identityOf(last))
-    return { written: { from: Math.min(birthtimeMs || at, at), at, least: size, isNew: !last } };
-  return { written: { from: at, at, least: mayBePart(item, last) ? 0 : size, isNew: false } };
-}
-
-/** Something may have been added to it, or written into it, without the rest. */
-function mayBePart(item: Item, last: Item): boolean {
-  if (!item.bytes || !last.bytes) return item.size >= last.size;
-  return item.bytes.subarray(0, last.bytes.length).equals(last.bytes);
 }
 
 /** Whether something was made, written or renamed after a snapshot. What just was by then is in there, with the same time. */

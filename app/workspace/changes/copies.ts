@@ -1,65 +1,80 @@
 /**
- * Copies of the files that a task may be about to replace and whose text is not kept: pictures, archives, long texts. A secret is
- * never copied.
+ * Copies of the files that a task may be about to replace and whose text is not kept: pictures, archives, long texts, and secrets,
+ * which are sealed.
  */
 import { createHash } from "node:crypto";
-import { constants, createReadStream } from "node:fs";
+import { constants, createReadStream, existsSync } from "node:fs";
 import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, statfs, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { LOOKED_AT_FOR_NUL } from "../files/content.ts";
 import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
 import { contentsAt, type State } from "./snapshot.ts";
-import type { Changes, TaskChanges } from "./task-changes.ts";
+import { type Changes, contentsOf, type TaskChanges } from "./task-changes.ts";
 
 /** More takes too long for a tool that waits for it. */
 const MOST_COPIED_BYTES = 256 * 1024 * 1024;
-/** A longer text is not searched for secrets, and so not copied. */
+/** A longer text is not searched for secrets, and so counts as one. */
 const LONGEST_TEXT = 16 * 1024 * 1024;
 /** So much of the disk stays free for everything else. */
 const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
 const COPIES_AT_ONCE = 16;
 const UNFINISHED = ".part";
 const SUM = ".sum";
+const SEALED = ".sealed";
 
 /** A file that a call may replace, and of which no text is kept. `isNamed`: the call speaks of it. */
 export type Endangered = { path: string; file: string; content: Mark; isNamed: boolean };
 
 const hash = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
 
-/** `folder` is for one task alone. */
-export function createCopies(folder: string) {
+/** So that only this user can read it. */
+export type Sealing = { seal: (bytes: Buffer) => Promise<Buffer>; unseal: (sealed: Buffer) => Buffer };
+/** What a copied file held, with its times. */
+type Copy = { open: () => Promise<Readable>; atime: Date; mtimeMs: number };
+
+/** `folder` is for one task alone. Without `sealing` there is no copy of a secret. */
+export function createCopies(folder: string, sealing: Sealing | null) {
   const nameOf = (content: Content | null) => (isCopied(content) ? hash(content.mark) : "");
-  const names = async () => new Set(await readdir(folder).catch(() => []));
+  const names = async () => new Set((await readdir(folder).catch(() => [])).map((name) => name.replace(SEALED, "")));
 
   async function find(content: Content | null): Promise<string | null> {
     if (!isCopied(content)) return null;
     const copy = join(folder, nameOf(content));
-    return stat(copy).then(
-      () => copy,
-      () => null,
-    );
+    return [copy, copy + SEALED].find((file) => existsSync(file)) ?? null;
+  }
+
+  async function read(content: Content | null): Promise<Copy | null> {
+    const copy = await find(content);
+    if (!copy) return null;
+    const { atime, mtimeMs } = await stat(copy);
+    const isSealed = copy.endsWith(SEALED);
+    const open = async () => (isSealed ? Readable.from([sealing!.unseal(await readFile(copy))]) : createReadStream(copy));
+    return { open, atime, mtimeMs };
   }
 
   /** Makes sure that there is a copy of what a file holds. */
-  async function keep(content: Content, file: string): Promise<"kept" | "secret" | "failed"> {
+  async function keep(content: Content, file: string): Promise<boolean> {
     const copy = join(folder, nameOf(content));
-    if (await find(content)) return "kept";
+    if (await find(content)) return true;
     try {
-      const kind = await kindOf(file);
-      if (kind !== "open") return kind === "secret" ? kind : "failed";
+      const { atime, mtimeMs, size } = await stat(file);
+      if (size > MOST_COPIED_BYTES) return false;
+      const isSecret = await mayBeSecret(file, size);
+      if (isSecret && !sealing) return false;
       await mkdir(folder, { recursive: true, mode: 0o700 });
-      await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
+      if (isSecret) await writeFile(copy + UNFINISHED, await sealing!.seal(await readFile(file)), { mode: 0o600 });
+      else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
       // It can be told by its time that it is what the file was.
-      const { atime, mtimeMs } = await stat(file);
       await utimes(copy + UNFINISHED, atime, mtimeMs / 1_000);
-      await rename(copy + UNFINISHED, copy);
-      return "kept";
+      await rename(copy + UNFINISHED, isSecret ? copy + SEALED : copy);
+      return true;
     } catch (error) {
       console.warn("[velmo] no copy of a file that may be replaced:", (error as Error).message);
       await rm(copy + UNFINISHED, { force: true }).catch(() => {});
-      return "failed";
+      return false;
     }
   }
 
@@ -69,7 +84,7 @@ export function createCopies(folder: string) {
     const known = await readFile(noted, "utf8").catch(() => null);
     if (known) return known;
     const source = (await find(content)) ?? file;
-    if (!source || (await kindOf(source).catch(() => null)) !== "open") return null;
+    if (!source || source.endsWith(SEALED) || (await mayBeSecret(source, sizeIn(content)).catch(() => true))) return null;
     const sum = createHash("sha256");
     await pipeline(createReadStream(source), sum);
     await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -88,7 +103,7 @@ export function createCopies(folder: string) {
   }
 
   return {
-    find,
+    read,
     keep,
     recognise,
 
@@ -123,10 +138,7 @@ export function createCopies(folder: string) {
       }
     },
 
-    /**
-     * Gives the paths of those that have no copy after it, as many as there is room for: what is named goes first, then the small
-     * ones. A secret that nobody speaks of is left out: every folder has some, and few commands touch them.
-     */
+    /** Gives the paths of those that have no copy after it, for want of room: what is named goes first, then the small ones. */
     async keepAll(files: readonly Endangered[]): Promise<string[]> {
       if (files.length === 0) return [];
       const present = await names();
@@ -138,9 +150,8 @@ export function createCopies(folder: string) {
       const wanted: Endangered[] = [];
       for (const file of ordered) {
         const isThere = present.has(nameOf(file.content));
-        const isSecret = looksSecret(file.path) !== null;
-        if (!isThere && (isSecret || size(file) > room || size(file) > free)) {
-          if (file.isNamed || !isSecret) lost.add(file);
+        if (!isThere && (size(file) > room || size(file) > free)) {
+          lost.add(file);
           continue;
         }
         room -= size(file);
@@ -153,9 +164,7 @@ export function createCopies(folder: string) {
       for (let at = 0; at < wanted.length; at += COPIES_AT_ONCE) {
         const batch = wanted.slice(at, at + COPIES_AT_ONCE);
         const kept = await Promise.all(batch.map(({ content, file }) => keep(content, file)));
-        for (const [index, file] of batch.entries()) {
-          if (kept[index] === "failed" || (kept[index] === "secret" && file.isNamed)) lost.add(file);
-        }
+        for (const [index, file] of batch.entries()) if (!kept[index]) lost.add(file);
       }
       return ordered.filter((file) => lost.has(file)).map(({ path }) => path);
     },
@@ -169,12 +178,11 @@ export function createCopies(folder: string) {
     removeAll: () => rm(folder, { recursive: true, force: true }),
 
     /** Drops what no change needs any more. */
-    async tidy({ entries, undone }: TaskChanges) {
-      const present = await names();
-      if (present.size === 0) return;
-      const changes = [entries, undone].flatMap((list) => [...list.values()]);
-      const needed = new Set(changes.flatMap((change) => contentsIn(change).filter(isCopied).map(nameOf)));
-      for (const name of present) if (!needed.has(name.replace(SUM, ""))) await rm(join(folder, name), { force: true });
+    async tidy(changes: TaskChanges) {
+      const present = await readdir(folder).catch(() => []);
+      if (present.length === 0) return;
+      const needed = new Set(contentsOf(changes).filter(isCopied).map(nameOf));
+      for (const name of present) if (!needed.has(name.split(".")[0]!)) await rm(join(folder, name), { force: true });
     },
   };
 }
@@ -187,17 +195,14 @@ async function freeBytes(folder: string): Promise<number> {
   return bavail * bsize - LEFT_FREE_BYTES;
 }
 
-async function kindOf(file: string): Promise<"open" | "secret" | "large"> {
-  if (looksSecret(file)) return "secret";
-  const { size } = await stat(file);
-  if (size > MOST_COPIED_BYTES) return "large";
+async function mayBeSecret(file: string, size: number): Promise<boolean> {
+  if (looksSecret(file)) return true;
   const handle = await open(file);
   try {
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(LOOKED_AT_FOR_NUL), 0, LOOKED_AT_FOR_NUL, 0);
-    if (buffer.subarray(0, bytesRead).includes(0)) return "open";
+    if (buffer.subarray(0, bytesRead).includes(0)) return false;
   } finally {
     await handle.close();
   }
-  if (size > LONGEST_TEXT) return "large";
-  return looksSecret("", (await readFile(file)).toString("latin1")) ? "secret" : "open";
+  return size > LONGEST_TEXT || looksSecret("", (await readFile(file)).toString("latin1")) !== null;
 }

@@ -3,6 +3,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, 
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { beforeEach } from "vitest";
+import { createSealing } from "../../common/sealing.ts";
+import { createSealingKeys } from "../../common/sealing-keys.ts";
 import { ChangeTracker, type TrackerOptions } from "./turn-changes.ts";
 
 export let base: string;
@@ -21,10 +23,15 @@ beforeEach(() => {
 });
 
 let removed = 0;
+/** A computer without a secret store. */
+const noStore = () => {
+  throw new Error("There is no keyring.");
+};
 /** As the application does after it was ended, or cut off. */
 export function restart(options: TrackerOptions = {}) {
   tracker = new ChangeTracker(backups, {
     trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
+    sealing: createSealing(createSealingKeys({ encryptString: noStore, decryptString: noStore }, join(base, "own.key"))),
     titleOf: async (task) => `Shop ${task}`,
     ...options,
   });
@@ -73,3 +80,8 @@ export const listed = async (task = "ses_1", folder = dir) =>
     ({ path, from, status, edited, shared }) =>
       `${from ? `${from} →` : status} ${path}${edited ? " (edited)" : ""}${shared ? " (shared)" : ""}`,
   );
+/** The names of what was put back last. */
+export async function putBack(): Promise<string[]> {
+  const { decisions } = await tracker.list("ses_1", dir);
+  return decisions.find(({ kind }) => kind === "undone")?.files.map(({ path }) => path) ?? [];
+}

@@ -70,7 +70,7 @@ export function followTools({ feed, changes }: Collaborators) {
     const dir = feed.turns.folders.folderOf(session);
     if (dir === null) return;
     const id = `command ${++runs}`;
-    changes.toolBegan({ id, task: feed.turns.taskOf(session), dir, start, paths: writes, command, session });
+    changes.toolBegan({ id, task: feed.turns.taskOf(session), dir, start, paths: writes, command });
     void over.finally(() => changes.toolEnded(id, Date.now())).catch(() => {});
   }
 

@@ -18,7 +18,11 @@ export type Happening = Difference &
   FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
 
 /** What a task did, or may have done. */
-export type Claimed = Happening & { shared: boolean };
+export type Claimed = Happening & {
+  shared: boolean;
+  /** The other task that may have done it. */
+  by?: string;
+};
 
 export function addHappenings(changes: TaskChanges, happenings: readonly Claimed[], seen: FolderSnapshot) {
   const lostFolders = movesWithoutFolder(changes, happenings, seen);

@@ -7,7 +7,7 @@ import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } fro
 import { join } from "node:path";
 import { sameFolder } from "../../common/folders.ts";
 import { emptySnapshot, type FolderSnapshot, type Item } from "./snapshot.ts";
-import type { Writing } from "./writing.ts";
+import type { Writing } from "./whose.ts";
 
 const ALIVE_MS = 500;
 const BLOCK_BYTES = 1024 * 1024;

@@ -1,30 +1,54 @@
 /** When a task is deleted, nobody can undo its changes any more: what only Velmo still has of the files before them goes to the trash. */
-import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
-import { asGoodAs } from "./change.ts";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+import { buffer } from "node:stream/consumers";
+import { type Content, isCopied, sameContent, sizeIn } from "./change.ts";
 import type { Copies } from "./copies.ts";
 import type { Trash } from "./put-back.ts";
 import { contentsAt } from "./snapshot.ts";
 import { type TaskChanges, targetsIn } from "./task-changes.ts";
 
 /** `room` is for the files until they are in the trash. Fails when that does not take them. */
-export async function keepOriginals({ dir, entries }: TaskChanges, copies: Copies, trash: Trash, room: string) {
-  const paths = [...entries.keys()];
-  const now = new Map((await contentsAt(dir, paths)).map(({ content }, at) => [paths[at]!, content]));
-  const names = targetsIn(entries);
+export async function keepOriginals(changes: TaskChanges, copies: Copies, trash: Trash, room: string) {
+  const { dir, entries, accepted, dropped } = changes;
+  const lists = [entries, ...accepted.map((decision) => decision.entries)];
+  const originals = [
+    ...lists.flatMap((list) =>
+      [...list].map(([path, { before }]) => ({ path, content: before, other: targetsIn(list).get(path) })),
+    ),
+    ...dropped.map((item) => ({ ...item, other: undefined })),
+  ];
+  const places = [...new Set(originals.flatMap(({ path, other }) => [path, other ?? path]))];
+  const now = new Map((await contentsAt(dir, places)).map(({ content }, at) => [places[at]!, content]));
+
+  /** Two small pictures may have one size and time. */
+  async function isAt(place: string | undefined, content: Content): Promise<boolean> {
+    const there = now.get(place ?? "") ?? null;
+    if (sameContent(there, content)) return true;
+    if (!isCopied(there) || !isCopied(content) || sizeIn(there) !== sizeIn(content)) return false;
+    const copy = await copies.read(content);
+    return copy !== null && (await buffer(await copy.open())).equals(await readFile(join(dir, place!)));
+  }
+
   const folder = join(room, `${basename(dir)} before a deleted task`);
-  let any = false;
+  const kept = new Map<string, Content[]>();
   try {
-    for (const [path, { before }] of entries) {
-      const isThere = [path, names.get(path)].some((place) => asGoodAs(now.get(place ?? "") ?? null, before));
-      const copy = await copies.find(before);
-      if (isThere || !(typeof before === "string" || copy)) continue;
-      const place = join(folder, path);
+    for (const { path, content, other } of originals) {
+      const versions = kept.get(path) ?? [];
+      if (content === null || versions.some((version) => sameContent(version, content))) continue;
+      if ((await isAt(path, content)) || (await isAt(other, content))) continue;
+      const copy = await copies.read(content);
+      if (typeof content !== "string" && !copy) continue;
+      kept.set(path, [...versions, content]);
+      const kind = extname(path);
+      const place = join(
+        folder,
+        versions.length ? `${path.slice(0, path.length - kind.length)} (${versions.length + 1})${kind}` : path,
+      );
       await mkdir(dirname(place), { recursive: true });
-      await (copy ? copyFile(copy, place) : writeFile(place, before as string, { mode: 0o600 }));
-      any = true;
+      await writeFile(place, copy ? await copy.open() : (content as string), { mode: 0o600 });
     }
-    if (any) await trash(folder);
+    if (kept.size > 0) await trash(folder);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

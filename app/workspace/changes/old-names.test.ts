@@ -151,24 +151,26 @@ test("undone one by one, folders are as before as well", async () => {
   expect(everything()).toEqual(before);
 });
 
-test("the backup of a secret has its name again, and stays there when the new secret can't come back", async () => {
+test("the backup of a secret has its name again, and the new secret comes back when that is taken back", async () => {
   put(".env");
   const before = everything();
   await run(["mv .env .env.old && echo KEY=2 > .env"]);
+  const after = everything();
   expect([await undo(), everything(), trashed()]).toEqual([[], before, [".env"]]);
-  expect((await tracker.restore("ses_1", dir)).map(({ ok }) => ok)).toEqual([false, false]);
-  expect([everything(), trashed()]).toEqual([before, [".env"]]);
+  expect((await tracker.restore("ses_1", dir)).map(({ ok }) => ok)).toEqual([true, true]);
+  expect(everything()).toEqual(after);
 });
 
-test("a picture that is back does not take the name of a lost secret when the undo is taken back", async () => {
+test("a picture and the secret that had its name are each themselves again when the undo is taken back", async () => {
   put("a.jpg");
   const before = everything();
   await tracker.begin("ses_1", dir);
   await tracker.keepFirst("ses_1", { command: "mv" });
   await run(["echo KEY=2 > new.txt", "mv new.txt a.jpg", "mv a.jpg .env"]);
+  const after = everything();
   expect([await undo(), everything()]).toEqual([[], before]);
-  const results = await tracker.restore("ses_1", dir);
-  expect([results.find(({ path }) => path === ".env")?.ok, readdirSync(dir).includes(".env")]).toEqual([false, false]);
+  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(after);
 });
 
 test("where one of them was replaced since, all stay as they are, and come back once it is there again", async () => {

@@ -149,7 +149,7 @@ test("the earlier text of a file that is no text any more is kept; what nobody h
   expect(trashed()).toEqual(["a.txt", "b.txt", "grows.txt", "link.txt", "new.png"]);
 });
 
-test("a picture or long text that a tool replaces comes back, and so does the task's work on it", async () => {
+test("a picture, a long text or a secret that a tool replaces comes back, and so does the task's work on it", async () => {
   const photo = Buffer.from("only copy\0");
   const long = "line\n".repeat(200_000);
   const bytes = (path: string) => readFileSync(join(dir, path));
@@ -158,21 +158,30 @@ test("a picture or long text that a tool replaces comes back, and so does the ta
   put("new.png", Buffer.from("another\0"));
   put("long.txt", long);
   put("key.txt", secret);
+  put(".env", "KEY=hunter22");
   const before = everything();
   await tracker.begin("ses_1", dir);
   const paths = ["photo.png", "moved over.png", "long.txt", "a.txt", "key.txt", "not there"];
-  // Of a secret there is no copy: the person has to be asked.
-  expect(await tracker.keepFirst("ses_1", { paths: paths.map((path) => join(dir, path)) })).toEqual(["key.txt"]);
+  expect(await tracker.keepFirst("ses_1", { paths: paths.map((path) => join(dir, path)) })).toEqual([]);
   expect(await tracker.keepFirst("ses_1", { command: "rm -rf shots" })).toEqual([]);
   await tool(() => {
     put("photo.png", "x");
     put("long.txt", `${long}more`);
     renameSync(join(dir, "new.png"), join(dir, "moved over.png"));
     remove("shots/one.png");
+    put("key.txt", `${secret} changed`);
+    remove(".env");
   });
   await tracker.finish("ses_1");
   const after = everything();
-  const all = ["modified long.txt", "new.png → moved over.png", "modified photo.png", "deleted shots/one.png"];
+  const all = [
+    "deleted .env",
+    "modified key.txt",
+    "modified long.txt",
+    "new.png → moved over.png",
+    "modified photo.png",
+    "deleted shots/one.png",
+  ];
   expect([await listed(), (await tracker.list("ses_1", dir)).lost]).toEqual([all, []]);
   for (const run of ["first", "second"]) {
     restart();
@@ -182,8 +191,13 @@ test("a picture or long text that a tool replaces comes back, and so does the ta
     expect([everything(), await listed()]).toEqual([after, all]);
   }
   await tracker.accept("ses_1", dir, null);
-  const kept = readdirSync(join(backups, "copies"), { recursive: true, withFileTypes: true });
-  expect(kept.filter((entry) => entry.isFile())).toEqual([]);
+  restart();
+  const copies = readdirSync(join(backups, "copies"), { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const kept = copies.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "latin1")).join();
+  expect([await listed(), kept.includes("only copy"), /hunter22|PRIVATE/.test(kept)]).toEqual([[], true, false]);
+  await tracker.takeBack("ses_1", dir);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(before);
 });
 
 test("of a deleted task nothing is kept; its work stays, and what nobody else has of the files before it lies in the trash", async () => {
@@ -241,14 +255,14 @@ test.each([
   expect(everything()).toEqual(before);
 });
 
-test("what is too large for a copy is told before a command runs, and so is a secret that it names", async () => {
+test("what is too large for a copy is told before a command runs", async () => {
   put("video.mp4", "");
   truncateSync(join(dir, "video.mp4"), 300 * 1024 * 1024);
   put(".env", "KEY=1");
   put("small.png", Buffer.from("small\0"));
   await tracker.begin("ses_1", dir);
   expect(await tracker.keepFirst("ses_1", { command: "npm test" })).toEqual(["video.mp4"]);
-  expect(await tracker.keepFirst("ses_1", { command: "rm .env" })).toEqual([".env", "video.mp4"]);
+  expect(await tracker.keepFirst("ses_1", { command: "rm .env" })).toEqual(["video.mp4"]);
   await tracker.finish("ses_1");
 });
 

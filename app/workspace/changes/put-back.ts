@@ -96,14 +96,14 @@ export async function putBack(
     for (const path of left) results.set(path, { ok: false, shared: true, error: SHARED });
   }
 
-  const report = (path: string, failure: Failure, madeAgain = false) => {
+  const report = (path: string, failure: Failure) => {
     const failed = isRedo && failure === CHANGED ? CHANGED_SINCE : failure;
     const savedBetween = !isRedo && given.get(path)?.savedBetween;
-    const done = { ok: true, ...(savedBetween && { savedBetween }), ...(madeAgain && { madeAgain }) };
+    const done = { ok: true, ...(savedBetween && { savedBetween }) };
     results.set(path, failed ? { ok: false, ...failed } : done);
   };
-  function settle(path: string, change: Change, { failed, mode, madeAgain }: Awaited<ReturnType<typeof setContent>>) {
-    report(path, failed, madeAgain);
+  function settle(path: string, change: Change, { failed, mode }: Awaited<ReturnType<typeof setContent>>) {
+    report(path, failed);
     if (failed) return;
     if (change.from !== undefined && change.before === null) namesBack.set(path, change.from);
     changes[from].delete(path);

@@ -1,7 +1,6 @@
 /** Makes one path hold what it held before, or gives it another name. */
 import { randomBytes } from "node:crypto";
-import { createReadStream } from "node:fs";
-import { chmod, lstat, rename, rmdir, stat, symlink, utimes } from "node:fs/promises";
+import { chmod, lstat, rename, rmdir, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
@@ -32,7 +31,7 @@ export async function setContent(
   dir: string,
   path: string,
   { before, after, mode = 0o644, newMode, remove, copies }: Wanted,
-): Promise<{ failed: Failure; mode?: number; madeAgain?: boolean }> {
+): Promise<{ failed: Failure; mode?: number }> {
   const [now] = await copies.statesOf(dir, [[path, { before, after }]]);
   const { content } = now!;
   if (holds(content, before, after)) {
@@ -42,7 +41,7 @@ export async function setContent(
   if (content !== null && !holds(content, after, before)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;
   const link = linkTarget(before);
-  const copy = await copies.find(before);
+  const copy = await copies.read(before);
   if (isMark(before) && link === null && !copy) return { failed: NO_COPY };
   if (before !== null && content === null) await makeFoldersFor(dir, path.split("/"));
   const at = await placeItem(dir, path.split("/"));
@@ -59,21 +58,18 @@ export async function setContent(
       await symlink(link, at.abs);
       return { failed: null, mode: lastMode };
     }
-    await replaceFile(at.abs, typeof before === "string" ? Buffer.from(before) : createReadStream(copy!), {
+    await replaceFile(at.abs, typeof before === "string" ? Buffer.from(before) : await copy!.open(), {
       mode,
       overwrite: false,
       temporary: join(dirname(at.abs), `.${basename(at.abs)}${UNFINISHED}${randomBytes(4).toString("hex")}`),
       // The new text is whole on the disk by now, so that a full one costs nothing.
       async beforeMove(temporary) {
         await chmod(temporary, mode);
-        if (copy) {
-          const { atime, mtimeMs } = await stat(copy);
-          await utimes(temporary, atime, mtimeMs / 1_000);
-        }
+        if (copy) await utimes(temporary, copy.atime, copy.mtimeMs / 1_000);
         if (content !== null) await remove(at.abs, content);
       },
     });
-    return { failed: null, mode: lastMode, madeAgain: content === null && after !== null };
+    return { failed: null, mode: lastMode };
   } catch (error) {
     if (["EEXIST", "ENOTEMPTY"].includes(codeOf(error))) return { failed: CHANGED };
     return { failed: { error: failure("It could not be put back", error), conflict: false } };

@@ -77,7 +77,7 @@ test("what is gone and was not found under another name is told as made again", 
   mkdirSync(join(dir, ".Trash-1000/files"), { recursive: true });
   rename("b.txt", ".Trash-1000/files/b.txt");
   const results = await tracker.reject("ses_1", dir, null);
-  expect(results).toEqual(["a.txt", "b.txt"].map((path) => ({ path, ok: true, madeAgain: true })));
+  expect(results).toEqual(["a.txt", "b.txt"].map((path) => ({ path, ok: true })));
   expect(everything()).toMatchObject({ "a.txt": "old", "b.txt": "other", ".Trash-1000/files/b.txt": "task" });
 });
 

@@ -2,6 +2,7 @@
 import {
   type Change,
   type Content,
+  contentsIn,
   fileIn,
   hasNewMode,
   isCopied,
@@ -13,9 +14,16 @@ import {
 } from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
 import type { HasCopy } from "./copies.ts";
+import type { Accepted, Dropped } from "./decisions.ts";
 import { type FolderSnapshot, identityOf } from "./snapshot.ts";
 
 export type Changes = Map<string, Change>;
+
+/** Every content that some way back may need. */
+export const contentsOf = ({ entries, undone, accepted, dropped }: TaskChanges) => [
+  ...[entries, undone, ...accepted.map((decision) => decision.entries)].flatMap((list) => [...list.values()].flatMap(contentsIn)),
+  ...dropped.map(({ content }) => content),
+];
 
 /** The new name of each file or folder that got another one. */
 export const targetsIn = (changes: Changes) =>
@@ -29,6 +37,11 @@ export type TaskChanges = {
   folders: Map<string, FolderChange>;
   /** What was put back, turned round: putting these back brings the task's work again. */
   undone: Changes;
+  /** What the person accepted, the latest last: each can be taken back. */
+  accepted: Accepted[];
+  dropped: Dropped[];
+  /** The task left the folder on another branch of Git. */
+  branch?: { from: string; to: string };
   /** Files were being put back when this was kept. One may be in the trash whose earlier text is not in place yet. */
   undoing: boolean;
 };
@@ -39,6 +52,8 @@ export const noChanges = (dir: string): TaskChanges => ({
   entries: new Map(),
   folders: new Map(),
   undone: new Map(),
+  accepted: [],
+  dropped: [],
   undoing: false,
 });
 
@@ -73,7 +88,10 @@ function leaveMoved(entries: Changes, differences: readonly Difference[]) {
 }
 
 /** Joins what a task did at one time to what it did before. */
-export function addDifferences({ entries }: TaskChanges, differences: readonly (Difference & { shared: boolean })[]) {
+export function addDifferences(
+  { entries }: TaskChanges,
+  differences: readonly (Difference & { shared?: boolean; by?: string })[],
+) {
   leaveMoved(entries, differences);
   const moved = new Set([...entries.values()].map(({ from }) => from));
   const found = new Map(differences.map(({ path, before }) => [path, before]));
@@ -84,7 +102,7 @@ export function addDifferences({ entries }: TaskChanges, differences: readonly (
     ]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared, by } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
@@ -102,6 +120,7 @@ export function addDifferences({ entries }: TaskChanges, differences: readonly (
       newMode,
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...((shared || known?.shared) && { shared: true }),
+      ...(by && { by }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
       ...(last?.others && { others: last.others }),
     };
@@ -130,6 +149,13 @@ function joinLateMoves(entries: Changes) {
   }
 }
 
+/** Whatever stands in a task's changes goes along with its files. */
+function eachList(changes: TaskChanges, follow: (list: Changes) => Changes) {
+  changes.entries = follow(changes.entries);
+  changes.undone = follow(changes.undone);
+  for (const decision of changes.accepted) decision.entries = follow(decision.entries);
+}
+
 /** What had the folder's own name before is something else, and has yet to get it back. */
 export const followFile = (path: string, move: Step) => (path === move.from ? path : movedPath(path, move));
 
@@ -138,8 +164,7 @@ export const followFile = (path: string, move: Step) => (path === move.from ? pa
  * more.
  */
 export function followFiles(changes: TaskChanges, nameOf: (path: string, file: string | undefined) => string | undefined) {
-  for (const name of ["entries", "undone"] as const) {
-    const list = changes[name];
+  eachList(changes, (list) => {
     const moved = targetsIn(list);
     const next: Changes = new Map();
     for (const [path, change] of list) {
@@ -147,20 +172,20 @@ export function followFiles(changes: TaskChanges, nameOf: (path: string, file: s
       const place = change.after !== null && isAboutFile && !isAside(path) ? nameOf(path, change.file) : undefined;
       next.set(place === undefined || list.has(place) || next.has(place) ? path : place, change);
     }
-    if ([...next.keys()].some((path) => !list.has(path))) changes[name] = next;
-  }
+    return [...next.keys()].some((path) => !list.has(path)) ? next : list;
+  });
 }
 
 /** Notes which files on the disk the changes are about, to know them again under other names. */
 export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
-  for (const name of ["entries", "undone"] as const) {
-    const list = [...changes[name]].map(([path, change]): [string, Change] => {
+  eachList(changes, (known) => {
+    const list = [...known].map(([path, change]): [string, Change] => {
       const item = change.after === null || isFolderMark(change.after) ? undefined : items.get(path);
       const file = item && identityOf(item);
       return [path, file && file !== change.file ? { ...change, file } : change];
     });
-    if (list.some(([path, change]) => changes[name].get(path) !== change)) changes[name] = new Map(list);
-  }
+    return list.some(([path, change]) => known.get(path) !== change) ? new Map(list) : known;
+  });
 }
 
 /** A folder has another name now, whoever gave it: everything in it goes on under that. */
@@ -173,12 +198,13 @@ export function followFolder(changes: TaskChanges, move: Step) {
         change.from === undefined ? change : { ...change, from: follow(change.from) },
       ]),
     );
-  changes.entries = moved(changes.entries);
-  changes.undone = moved(changes.undone);
+  eachList(changes, moved);
   const isGone = (change: FolderChange) => change.newMode === undefined;
-  changes.folders = new Map(
-    [...changes.folders].map(([path, change]) => [isGone(change) ? follow(path) : movedPath(path, move), change]),
-  );
+  for (const one of [changes, ...changes.accepted]) {
+    one.folders = new Map(
+      [...one.folders].map(([path, change]) => [isGone(change) ? follow(path) : movedPath(path, move), change]),
+    );
+  }
 }
 
 /** Before it is followed: somebody gave a folder the name again that the task had given it, and an undo had taken. */

@@ -5,13 +5,15 @@ import { join } from "node:path";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import { noteUndone, presentOf } from "./at-rest.ts";
 import { createBackups } from "./backups.ts";
-import { type Copies, createCopies } from "./copies.ts";
+import { type Copies, createCopies, type Sealing } from "./copies.ts";
 import { keepOriginals } from "./keep-originals.ts";
 import { noteFoldersBack, removeUnfinished, type Trash } from "./put-back.ts";
 import type { TaskChanges } from "./task-changes.ts";
 
+type Collaborators = { stateDir: string; trash: Trash; sealing: Sealing | null; isEnding: () => boolean };
+
 /** What each task changed in each folder: in memory, in its backup, and in copies of what no text can hold. */
-export function createTaskRecords({ stateDir, trash, isEnding }: { stateDir: string; trash: Trash; isEnding: () => boolean }) {
+export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collaborators) {
   const backups = createBackups(stateDir);
   // By folder too: a task's texts are never listed for, or written into, another folder.
   const records = new Map<string, { task: string; changes: TaskChanges }>();
@@ -21,7 +23,7 @@ export function createTaskRecords({ stateDir, trash, isEnding }: { stateDir: str
     const name = createHash("sha256").update(keyOf(task, dir)).digest("hex").slice(0, 24);
     return join(stateDir, "copies", name);
   }
-  const copiesOf = (task: string, dir: string): Copies => createCopies(copyFolderOf(task, dir));
+  const copiesOf = (task: string, dir: string): Copies => createCopies(copyFolderOf(task, dir), sealing);
   const inFolder = (dir: string) => [...records.values()].filter(({ changes }) => sameFolder(changes.dir, dir));
 
   return {

@@ -14,7 +14,22 @@ import {
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { comparePaths } from "../files/walk.ts";
-import { backups, base, dir, everything, listed, put, remove, restart, text, tool, tracker, trashed, turn } from "./fixture.ts";
+import {
+  backups,
+  base,
+  dir,
+  everything,
+  listed,
+  put,
+  putBack,
+  remove,
+  restart,
+  text,
+  tool,
+  tracker,
+  trashed,
+  turn,
+} from "./fixture.ts";
 import { ChangeTracker } from "./turn-changes.ts";
 
 beforeEach(() => {
@@ -46,7 +61,7 @@ test("what a task changed is listed, outlives a restart and is put back byte for
   expect([existsSync(join(dir, "new/c.txt")), statSync(join(dir, "lib/run.sh")).mode & 0o777]).toEqual([false, 0o755]);
   expect(await listed()).toEqual([]);
   restart();
-  expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [], putBack: 4 });
+  expect([await listed(), await putBack()]).toEqual([[], ["a.txt", "b.txt", "lib/run.sh", "new/c.txt"]]);
 });
 
 test("the folders that a tool made on the way to what it names go with that, and come back with it", async () => {
@@ -105,13 +120,24 @@ test("a file that somebody changed after the task is left as it is, and so is it
     remove("d.txt");
   });
   for (const path of ["a.txt", "c.txt", "d.txt"]) put(path, "mine");
-  const conflict = (path: string) => ({ path, ok: false, error: EDITED, conflict: true });
+  const conflict = (path: string) => ({ path, ok: false, error: EDITED, conflict: true, kept: true });
   expect(await tracker.reject("ses_1", dir, ["a.txt", "c.txt", "d.txt", "e.txt"])).toEqual([
     ...["a.txt", "c.txt", "d.txt"].map(conflict),
     { path: "e.txt", ok: false, error: "That change is not there any more." },
   ]);
   expect([text("a.txt"), text("c.txt"), text("d.txt")]).toEqual(["mine", "mine", "mine"]);
   expect(await listed()).toEqual(["modified a.txt (edited)", "added c.txt (edited)", "deleted d.txt (edited)"]);
+
+  // Who agrees to undo that too finds it in the trash, and one press away.
+  expect((await tracker.reject("ses_1", dir, ["a.txt", "c.txt", "d.txt"], true)).filter(({ ok }) => !ok)).toEqual([]);
+  expect([text("a.txt"), existsSync(join(dir, "c.txt")), text("d.txt"), trashed()]).toEqual([
+    "one\ntwo\n",
+    false,
+    "d",
+    ["a.txt", "c.txt", "d.txt"],
+  ]);
+  await tracker.restore("ses_1", dir, ["a.txt"]);
+  expect(text("a.txt")).toBe("mine");
 });
 
 test("what somebody removed since can be had as it was before the task, and what they renamed has its text", async () => {
@@ -169,11 +195,11 @@ test("taking an undo back brings what that had put back, and not what was reject
   await tracker.reject("ses_1", dir, ["c.txt"]);
   await tracker.reject("ses_1", dir, null);
   restart();
-  expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], putBack: 3 });
+  expect([await listed(), await putBack()]).toEqual([[], ["a.txt", "b.txt", "new/d.txt"]]);
   await tracker.restore("ses_1", dir);
   const { "c.txt": c, ...others } = after;
   expect([c, everything()]).toEqual(["task", others]);
-  expect(await tracker.list("ses_1", dir)).toMatchObject({ putBack: 1 });
+  expect(await putBack()).toEqual(["c.txt"]);
   await tracker.restore("ses_1", dir);
   expect(everything()).toEqual(after);
 });
@@ -198,9 +224,9 @@ test("what somebody renamed after the task is not told as put back, nor made a s
       put("new.txt", "task");
     });
     renameSync(join(dir, "new.txt"), join(dir, "mine.txt"));
-    if (isListedBetween) expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [{ path: "a.txt" }], putBack: 0 });
+    if (isListedBetween) expect([await listed(), await putBack()]).toEqual([["modified a.txt"], []]);
     expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
-    expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], putBack: 1 });
+    expect([await listed(), await putBack()]).toEqual([[], ["a.txt"]]);
     await tracker.restore("ses_1", dir);
     expect(everything()).toEqual({ "a.txt": "task", "b.txt": "\uFEFFb\r\n", "mine.txt": "task" });
     await tracker.reject("ses_1", dir, null);
@@ -368,7 +394,7 @@ test("an undo can be taken back also after the task's next turn, but for what th
     put("d.txt", "second turn");
   });
   restart();
-  expect((await tracker.list("ses_1", dir)).putBack).toBe(2);
+  expect(await putBack()).toEqual(["a.txt", "c.txt"]);
   expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
   expect(["a.txt", "b.txt", "c.txt", "d.txt"].map(text)).toEqual(["first turn", "second turn", "first turn", "second turn"]);
   await tracker.reject("ses_1", dir, null);
@@ -508,7 +534,7 @@ test("what a busy command does not name may be somebody else's, wherever it lies
     put("site/index.html", "of the first task");
     await wait();
   };
-  await tool(busy, { command: "cd src && ./busy.sh app.js ../site" });
+  await tool(busy, { command: "cd src && ./busy.sh ../site && sed -i s/old/new/ app.js" });
   await Promise.all([tracker.finish("ses_1"), tracker.finish("ses_2")]);
   expect(await listed("ses_2")).toEqual(["added src/second.js (shared)"]);
   const left = (await tracker.reject("ses_1", dir, null)).filter(({ shared }) => shared).map(({ path }) => path);

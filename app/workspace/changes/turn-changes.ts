@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
-import { MOST_PATHS } from "../../bridge/page-input.ts";
-import type { FileChange, RejectedChange } from "../../bridge/records.ts";
+import type { FileChange, RejectedChange, TaskChangesList } from "../../bridge/records.ts";
 import { folderKey } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
@@ -8,19 +7,19 @@ import { presentOf, takeUp } from "./at-rest.ts";
 import { createAttribution, type Watch } from "./attribution.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { holds, isCopied, isFolderMark, sameContent } from "./change.ts";
-import { createActivityWatch } from "./command-activity.ts";
 import { type Step, withMovedFolder } from "./compare.ts";
-import type { Endangered } from "./copies.ts";
-import { createGuesses } from "./guesses.ts";
+import type { Endangered, Sealing } from "./copies.ts";
+import { accept, decisionsOf, takeAsSaved, takeBack, withoutLoss } from "./decisions.ts";
+import { branchOf } from "./git-branch.ts";
 import { createJournals } from "./journal.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
 import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
-import { isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges, withPartners } from "./task-changes.ts";
+import { isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges } from "./task-changes.ts";
 import { createTaskRecords } from "./task-records.ts";
-import { isNamed, type Writing } from "./writing.ts";
+import { isNamed, type Writing } from "./whose.ts";
 
 /** Writings are of no use once the folder was looked at after them. */
 const WRITINGS_KEPT_MS = 10 * 60_000;
@@ -37,23 +36,12 @@ export type ToolCall = {
   start: number;
   paths: string[] | null;
   command: string;
-  /** Whose processes do it, for a command. */
-  session?: string;
-};
-
-export type ListedChanges = {
-  truncated: boolean;
-  changes: FileChange[];
-  /** Changed or removed files of which Velmo keeps no copy. */
-  lost: string[];
-  /** The disk does not take what the files were before: all this can be put back in this run only. */
-  unsaved: boolean;
-  /** Files that were put back last, and can be made again what the task had made of them. */
-  putBack: number;
 };
 
 export type TrackerOptions = {
   trash?: Trash;
+  /** Seals copies of secrets. Without it there are none. */
+  sealing?: Sealing;
   /** Some task's list changed. */
   onChange?: () => void;
   /** What the person calls a task. */
@@ -77,26 +65,26 @@ export class ChangeTracker {
   readonly #attribution;
   readonly #backups;
   readonly #journals;
-  readonly #activity = createActivityWatch();
   /** By folder. Those without a task at work rest, and only the latest of them is kept. */
   readonly #watches = new Map<string, Watch>();
   readonly #turns = new Map<string, Watch>();
   readonly #calls = new Map<string, Writing>();
   #writings: Writing[] = [];
-  /** An undo of more files than fit into one request goes on with the next one. */
-  #unfinishedUndo: { changes: TaskChanges; at: number } | null = null;
   #ending = false;
   #queue: Promise<unknown>;
 
-  constructor(stateDir: string, { trash, onChange = () => {}, titleOf = async () => null, limits }: TrackerOptions = {}) {
+  constructor(
+    stateDir: string,
+    { trash, sealing, onChange = () => {}, titleOf = async () => null, limits }: TrackerOptions = {},
+  ) {
     this.#trash = trash ?? (() => Promise.reject(new Error("There is no trash here.")));
     this.onChange = onChange;
     this.#titleOf = titleOf;
     this.#limits = limits;
-    this.#records = createTaskRecords({ stateDir, trash: this.#trash, isEnding: () => this.#ending });
+    this.#records = createTaskRecords({ stateDir, trash: this.#trash, sealing: sealing ?? null, isEnding: () => this.#ending });
     this.#backups = this.#records.backups;
     const keep = this.#keep.bind(this);
-    this.#attribution = createAttribution({ records: this.#records, activity: this.#activity, keep });
+    this.#attribution = createAttribution({ records: this.#records, keep });
     this.#journals = createJournals(stateDir);
     this.#queue = this.#recover();
   }
@@ -113,7 +101,6 @@ export class ChangeTracker {
     const watch = this.#watchOf(dir);
     this.#turns.set(task, watch);
     watch.tasks.add(task);
-    this.#activity.start();
     await this.#lookSoon(watch);
   }
 
@@ -235,7 +222,6 @@ export class ChangeTracker {
       writing.end = Math.min(writing.end, now);
       this.#calls.delete(id);
     }
-    if (this.#turns.size === 0) this.#activity.stop();
     return this.#queued(async () => {
       const changed = await this.#look(watch);
       watch.tasks.delete(task);
@@ -250,7 +236,6 @@ export class ChangeTracker {
   /** Resolves when all that was asked for is done and kept on disk. Whoever ends the application waits for it. */
   async settled(): Promise<void> {
     this.#ending = true;
-    this.#activity.stop();
     await this.#queue;
     for (const watch of this.#watches.values()) {
       clearTimeout(watch.again);
@@ -259,7 +244,7 @@ export class ChangeTracker {
   }
 
   /** What a task changed in a folder and nobody has decided on yet. */
-  async list(task: string, dir: string): Promise<ListedChanges> {
+  async list(task: string, dir: string): Promise<TaskChangesList> {
     const listed = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
       const copies = this.#records.copiesOf(task, dir);
@@ -270,9 +255,11 @@ export class ChangeTracker {
       const folders = [...ofFolders].filter(([path, { newMode }]) => modes.get(path)!.mode === newMode);
       const unsaved = entries.size > 0 && this.#backups.isBehind(task, dir);
       const hasCopy = await copies.all();
-      return { truncated, putBack: rowsOf(lastUndone(undone)).length, unsaved, entries, folders, now, hasCopy };
+      const decisions = decisionsOf({ ...changes, undone });
+      const branch = (await branchOf(dir))?.name === changes.branch?.to ? changes.branch : undefined;
+      return { truncated, decisions, ...(branch && { branch }), unsaved, entries, folders, now, hasCopy };
     });
-    const { truncated, putBack, unsaved, entries, folders, now, hasCopy } = listed;
+    const { entries, folders, now, hasCopy, ...more } = listed;
     const lost = lostFiles(entries, hasCopy);
     const rows = rowsOf(entries).filter((path) => !lost.has(path));
     // Outside the queue: comparing texts takes time that the next task's start should not wait for.
@@ -285,45 +272,56 @@ export class ChangeTracker {
     const described = await describeChanges(asked, () => this.#changed());
     const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
-      const { before, after, from, shared, by } = entries.get(path)!;
+      const { before, after, from, shared, by, kept } = entries.get(path)!;
       const isOnlyRenamed = from !== undefined && sameContent(entries.get(from)?.before ?? null, after);
       const edited = !isFolderMark(after) && !isOnlyRenamed && !holds(now.get(path)?.content ?? null, after, before);
-      const editedBy = edited && names.get(by);
-      const more = { ...(editedBy && { editedBy }), ...(from !== undefined && { from }), ...(shared && { shared }) };
-      return { path, ...described[at]!, edited, ...more };
+      const editedBy = (edited || shared) && names.get(by);
+      const row: FileChange = { path, ...described[at]!, edited };
+      if (editedBy) row.editedBy = editedBy;
+      if (from !== undefined) row.from = from;
+      if (shared) row.shared = true;
+      if (kept && (edited || shared)) row.kept = true;
+      return row;
     });
     for (const [path, change] of folders) changes.push({ path, ...describeFolder(change), edited: false });
     changes.sort((a, b) => comparePaths(a.path, b.path));
-    return { truncated, putBack, unsaved, lost: [...lost].sort(comparePaths), changes };
+    return { ...more, lost: [...lost].sort(comparePaths), changes };
   }
 
-  /** Keeps these files as the task left them (null: all), and forgets what they were. */
+  /** Keeps these files as the task left them (null: all). What they were is known until the task is deleted. */
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
+    return this.#decide(task, dir, async (changes) => {
+      await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
+      accept(changes, paths);
+    });
+  }
+
+  /** What was accepted last is to be decided again. */
+  takeBack(task: string, dir: string): Promise<{ ok: true }> {
+    return this.#decide(task, dir, takeBack);
+  }
+
+  #decide(task: string, dir: string, decide: (changes: TaskChanges) => void | Promise<void>): Promise<{ ok: true }> {
     return this.#queued(async () => {
       const changes = await this.#records.of(task, dir);
-      await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
-      const { entries } = changes;
-      // All of a task's work is kept, also what comes back only later.
-      for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) entries.delete(path);
-      for (const path of paths ?? [...changes.folders.keys()]) changes.folders.delete(path);
-      if (entries.size === 0) {
-        changes.truncated = false;
-        for (const [path, change] of changes.folders) if (!isFolderRow(change)) changes.folders.delete(path);
-      }
+      await withoutLoss(changes, () => decide(changes));
       await this.#keep(task, changes);
       await this.#tidy(task, changes);
       return { ok: true };
     });
   }
 
-  /** Puts these files back as they were before the task (null: all that are surely its own). What it overwrites goes to the trash. */
-  reject(task: string, dir: string, paths: string[] | null): Promise<RejectedChange[]> {
-    return this.#putBack(task, dir, "entries", paths);
+  /**
+   * Puts these files back as they were before the task (null: all that are its own). What it overwrites goes to the trash. What
+   * somebody saved since stays, unless `evenSaved`.
+   */
+  reject(task: string, dir: string, paths: string[] | null, evenSaved = false): Promise<RejectedChange[]> {
+    return this.#putBack(task, dir, "entries", paths, evenSaved);
   }
 
-  /** Takes the last putting back itself back: its files are again as the task had left them. */
-  restore(task: string, dir: string): Promise<RejectedChange[]> {
-    return this.#putBack(task, dir, "undone", null);
+  /** Files that were put back are again as the task had left them (null: all of the last time). */
+  restore(task: string, dir: string, paths: string[] | null = null): Promise<RejectedChange[]> {
+    return this.#putBack(task, dir, "undone", paths);
   }
 
   /** The person said where a task's folder is now that it isn't `from` any more: what the task changed there goes along. */
@@ -345,7 +343,13 @@ export class ChangeTracker {
     }).catch((error) => console.warn("[velmo] changes of a deleted task:", (error as Error).message));
   }
 
-  async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
+  async #putBack(
+    task: string,
+    dir: string,
+    from: "entries" | "undone",
+    paths: string[] | null,
+    evenSaved = false,
+  ): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
       const resting = await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
@@ -366,11 +370,21 @@ export class ChangeTracker {
       if (touched.length > 0) await this.#backups.write(task, { ...changes, undoing: true });
       const undone = new Map([...changes.undone].filter(([path]) => !resting.has(path)));
       const last = lastUndone(undone);
-      const asked = from === "undone" && last.size < undone.size ? [...last.keys()] : paths;
-      const results = await this.byPerson(dir, touched, () => putBack(changes, from, asked, options));
-      const undoneAt = this.#unfinishedUndo?.changes === changes ? this.#unfinishedUndo.at : Date.now();
+      const asked = from === "undone" && !paths && last.size < undone.size ? [...last.keys()] : paths;
+      const results = await this.byPerson(dir, touched, () =>
+        withoutLoss(changes, async () => {
+          if (evenSaved && paths) await takeAsSaved(changes, paths);
+          return putBack(changes, from, asked, options);
+        }),
+      );
+      const undoneAt = Date.now();
       for (const [path, change] of changes.undone) changes.undone.set(path, { undoneAt, ...change });
-      this.#unfinishedUndo = paths?.length === MOST_PATHS ? { changes, at: undoneAt } : null;
+      for (const result of from === "entries" ? results : []) {
+        const change = changes.entries.get(result.path);
+        if (!change || !(result.shared || result.error === changedBy("You"))) continue;
+        changes.entries.set(result.path, { ...change, kept: true });
+        result.kept = true;
+      }
       changes.undoing = this.#ending;
       await this.#backups.write(task, changes);
       return { results, left: new Map(changes[from]) };
@@ -412,9 +426,9 @@ export class ChangeTracker {
     return watch;
   }
   #newWatch(dir: string): Watch {
-    const nothing = { seen: null, open: [], waiting: null, again: undefined };
+    const nothing = { seen: null, branch: undefined, open: [], waiting: null, again: undefined };
     const journal = this.#journals.of(dir);
-    return { dir, tasks: new Set(), named: new Set(), guesses: createGuesses(dir, this.#activity), journal, ...nothing };
+    return { dir, tasks: new Set(), named: new Set(), deeds: new Map(), journal, ...nothing };
   }
 
   /** The next turn in a folder begins sooner when its last state is known, which is worth the room for one folder. */
@@ -458,6 +472,7 @@ export class ChangeTracker {
     const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
     const { now, unsettled } = await lookSteadily(dir, seen, options);
     this.#attribution.note(watch, now);
+    await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);

@@ -1,20 +1,23 @@
 import { Link } from "@tanstack/react-router";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import { howMany } from "../../../../common/how-many.ts";
-import { Button, IconButton, Notice, RefreshCw } from "../../../ui/index.ts";
+import { Button, GitBranch, IconButton, LongList, Notice, RefreshCw } from "../../../ui/index.ts";
 import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
 import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
 import { ChangedFile } from "./changed-file.tsx";
 import { Failures } from "./failures.tsx";
 import { firstPress } from "./first-press.ts";
-import { LeftOut } from "./left-out.tsx";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
+import { StillRunning } from "./still-running.tsx";
 import { useNextFile } from "./use-next-file.ts";
 import { useTaskChanges } from "./use-task-changes.ts";
+import { KeptFile, Line, WaysBack } from "./ways-back.tsx";
 
 /** Of the files that a notice speaks of, so many are named. */
 const MOST_NAMED = 8;
+
+const NOTHING = { decisions: [], lost: [], branch: undefined };
 
 export type ChangesPaneProps = {
   sessionId: string;
@@ -44,15 +47,12 @@ export function ChangesPane(props: ChangesPaneProps) {
   const version = `${props.refreshKey} ${props.revision}`;
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
-  const failed = failures.filter(({ ok, shared }) => !ok && !shared);
-  const savedBetween = failures.filter(({ ok, savedBetween }) => ok && savedBetween);
-  const madeAgain = failures.filter(({ ok, madeAgain }) => ok && madeAgain);
-  const leftOut = failures.filter(({ shared }) => shared).sort((a, b) => a.path.localeCompare(b.path));
-  const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: [] };
-  const rows = useMemo(() => {
-    if (!listed) return null;
-    if (listed.from === "engine") return engineRows(listed.diff, fromTools, folder);
-    return trackedRows(listed.changes, working ? fromTurn : [], folder);
+  const { decisions, lost, branch } = listed?.from === "shell" ? listed : NOTHING;
+  const [rows, kept] = useMemo(() => {
+    if (!listed) return [null, []];
+    if (listed.from === "engine") return [engineRows(listed.diff, fromTools, folder), []];
+    const all = trackedRows(listed.changes, working ? fromTurn : [], folder);
+    return [all.filter((row) => !row.kept), all.filter((row) => row.kept)];
   }, [listed, fromTools, fromTurn, working, folder]);
   const hadRows = useRef(false);
   hadRows.current ||= rows !== null && rows.length > 0;
@@ -67,13 +67,9 @@ export function ChangesPane(props: ChangesPaneProps) {
     unfold: (path) => setOpen((paths) => new Set([...paths, path])),
     onMissing: onOpenFile,
   });
+  const markedAt = marked ? (rows ?? []).findIndex(({ path }) => path === marked.path) : -1;
   const next = useNextFile(changes.busy);
 
-  const wayBack = putBack > 0 && !working && (
-    <Button size="small" disabled={changes.busy} onClick={firstPress(() => changes.bringBack())}>
-      Bring the changes back
-    </Button>
-  );
   const dismiss = (
     <Button
       size="small"
@@ -86,26 +82,33 @@ export function ChangesPane(props: ChangesPaneProps) {
     </Button>
   );
   const canReview = !working && rows?.some(({ managed }) => managed);
+  const isDecided = rows?.length === 0 && decisions.length > 0;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the keyboard is
     <div className="flex h-full flex-col" onFocus={next.onFocus}>
-      <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
-        <span ref={next.summary} tabIndex={-1} className="min-w-42 flex-1 text-ink-soft" role="status">
-          {(rows || !error) && summaryOf(rows, { putBack, reviewed, workedOnServer: props.workedOnServer })}
-        </span>
-        {/* Where not all fits into one line, the words get the second one. */}
-        <IconButton
-          label="Refresh"
-          aria-label="Refresh changes"
-          size="small"
-          className="@min-[440px]:order-last"
-          onClick={changes.refresh}
-        >
-          <RefreshCw />
-        </IconButton>
-        {rows?.length === 0 && wayBack}
-        {canReview && <ReviewAll changes={changes} />}
-      </header>
+      {!isDecided && (
+        <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
+          <span
+            ref={next.summary as RefObject<HTMLSpanElement | null>}
+            tabIndex={-1}
+            className="min-w-42 flex-1 text-ink-soft"
+            role="status"
+          >
+            {(rows || !error) && summaryOf(rows, { reviewed, workedOnServer: props.workedOnServer })}
+          </span>
+          {/* Where not all fits into one line, the words get the second one. */}
+          <IconButton
+            label="Refresh"
+            aria-label="Refresh changes"
+            size="small"
+            className="@min-[440px]:order-last"
+            onClick={changes.refresh}
+          >
+            <RefreshCw />
+          </IconButton>
+          {canReview && <ReviewAll changes={changes} />}
+        </header>
+      )}
       <div className="ui-scroll flex-1">
         <div className="flex flex-col gap-2 p-3 empty:hidden">
           {error && <Notice tone="bad">{error}</Notice>}
@@ -120,23 +123,11 @@ export function ChangesPane(props: ChangesPaneProps) {
               This task also worked on a server. What it did there stands under Servers, where changed files can be put back.
             </Notice>
           )}
-          {failed.length > 0 && (
+          {failures.length > 0 && (
             <Notice tone="bad" action={dismiss}>
-              <Failures files={failed} />
+              <Failures files={failures} />
             </Notice>
           )}
-          {savedBetween.length > 0 && (
-            <Notice action={dismiss}>
-              Put back to what was saved between the task’s changes, which may still hold some of them: {namesOf(savedBetween)}
-            </Notice>
-          )}
-          {madeAgain.length > 0 && (
-            <Notice action={dismiss}>
-              Not there any more, and so made again: {namesOf(madeAgain)}. If one only got another name, that file was left as it
-              is.
-            </Notice>
-          )}
-          {leftOut.length > 0 && <LeftOut files={leftOut} changes={changes} />}
           {listed?.from === "engine" && !listed.diff.length && fromTools.length > 0 && (
             <Notice>
               {props.gitRepo
@@ -144,7 +135,6 @@ export function ChangesPane(props: ChangesPaneProps) {
                 : "The files this task edited. This folder is not a Git repository, so only edits the task reported are listed; start one from the Git menu to track every change."}
             </Notice>
           )}
-          {rows?.length !== 0 && wayBack && <Notice action={wayBack}>{howMany(putBack, "file")} put back.</Notice>}
           {lost.length > 0 && (
             <Notice
               action={
@@ -171,20 +161,36 @@ export function ChangesPane(props: ChangesPaneProps) {
             </Notice>
           )}
         </div>
-        <ul ref={next.list}>
-          {rows?.map((row) => (
-            <ChangedFile
-              key={row.path}
-              row={row}
-              open={open.has(row.path)}
-              onToggle={() => toggle(row.path)}
-              marked={marked?.path === row.path ? marked.nonce : null}
-              onOpenFile={() => onOpenFile(row.path)}
-            >
-              {canReview && row.managed && <FileReview row={row} changes={changes} />}
-            </ChangedFile>
+        {!working && <StillRunning sessionId={sessionId} version={version} />}
+        {branch && (
+          <Line icon={<GitBranch />}>
+            This task also switched Git’s branch from <b className="font-medium">{branch.from}</b> to{" "}
+            <b className="font-medium">{branch.to}</b>. Undoing its changes leaves the branch.
+          </Line>
+        )}
+        <LongList items={rows ?? []} search="" least={markedAt + 1}>
+          {(drawn) => (
+            <ul ref={next.list}>
+              {drawn.map((row) => (
+                <ChangedFile
+                  key={row.path}
+                  row={row}
+                  open={open.has(row.path)}
+                  onToggle={() => toggle(row.path)}
+                  marked={marked?.path === row.path ? marked.nonce : null}
+                  onOpenFile={() => onOpenFile(row.path)}
+                >
+                  {canReview && row.managed && <FileReview row={row} changes={changes} />}
+                </ChangedFile>
+              ))}
+            </ul>
+          )}
+        </LongList>
+        <WaysBack decisions={decisions} changes={changes} canDecide={!working} head={isDecided ? next.summary : undefined}>
+          {kept.map((row) => (
+            <KeptFile key={row.path} row={row} changes={changes} canDecide={!working} />
           ))}
-        </ul>
+        </WaysBack>
       </div>
     </div>
   );
@@ -200,11 +206,10 @@ const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter(
 /** `reviewed`: there were changes, and the person has decided on them. */
 function summaryOf(
   rows: readonly ChangeRow[] | null,
-  { putBack, reviewed, workedOnServer }: { putBack: number; reviewed: boolean; workedOnServer: boolean },
+  { reviewed, workedOnServer }: { reviewed: boolean; workedOnServer: boolean },
 ): string {
   if (!rows) return "Reading changes…";
   if (rows.length > 0) return `${howMany(rows.length, "file")} changed by this task`;
-  if (putBack > 0) return `${howMany(putBack, "file")} put back`;
   if (reviewed) return "Nothing left to review.";
   return workedOnServer ? "No changes in this folder." : "No changes yet.";
 }

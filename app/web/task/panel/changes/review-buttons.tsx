@@ -30,8 +30,8 @@ export function FileReview({
   return (
     <div className="ml-auto flex items-center">
       {shared && (
-        <span className="px-1 text-small text-warn" title="Something else was at work in this folder when it changed">
-          shared
+        <span className="px-1 text-small text-ink-soft" title={`${editedBy} may have saved it while a command of this task ran`}>
+          {editedBy === "You" ? "maybe yours" : "maybe another task’s"}
         </span>
       )}
       {edited && (

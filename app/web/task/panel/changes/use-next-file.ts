@@ -3,7 +3,7 @@ import { focusIfLost } from "../../../ui/index.ts";
 
 /** Keeps the keyboard's place: after a decision it goes on at the file that came next, or at the summary where none is left. */
 export function useNextFile(busy: boolean) {
-  const summary = useRef<HTMLSpanElement>(null);
+  const summary = useRef<HTMLElement>(null);
   const list = useRef<HTMLUListElement>(null);
   const place = useRef(0);
   const items = () => [...(list.current?.children ?? [])];

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { MOST_PATHS } from "../../../../bridge/page-input.ts";
-import type { FileChange, RejectedChange } from "../../../../bridge/records.ts";
+import type { RejectedChange, TaskChangesList } from "../../../../bridge/records.ts";
 import { fetchSessionDiff, getLocalBridge, type LocalBridge } from "../../../engine/engine-client.ts";
 import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { errorMessageOr } from "../../../foundation/errors.ts";
@@ -13,19 +12,7 @@ export function getLocalChangesBridge(): LocalBridge["changes"] | null {
 }
 
 /** What one reading gave: the shell's record, or the engine's list where the shell keeps none. */
-export type ListedChanges =
-  | {
-      from: "shell";
-      truncated: boolean;
-      changes: readonly FileChange[];
-      /** Files that changed and of which nobody has the earlier content. */
-      lost: readonly string[];
-      /** The earlier content of all these is known in this run only. */
-      unsaved: boolean;
-      /** Files that were put back last: the task's work on them can be brought back. */
-      putBack: number;
-    }
-  | { from: "engine"; diff: readonly SessionDiff[] };
+export type ListedChanges = ({ from: "shell" } & TaskChangesList) | { from: "engine"; diff: readonly SessionDiff[] };
 
 export type TaskChanges = ReturnType<typeof useTaskChanges>;
 
@@ -79,7 +66,8 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   /** Shows what a putting back left as it was, and gives the failure of the whole. */
   function told(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
     if (!answer.ok) return answer.error;
-    setFailures(answer.results.filter(({ ok, savedBetween, madeAgain }) => !ok || savedBetween || madeAgain));
+    // What somebody saved since is kept, and the list says so.
+    setFailures(answer.results.filter(({ ok, kept }) => !ok && !kept));
     if (answer.results.some(({ ok }) => ok)) onFilesChanged();
     return null;
   }
@@ -88,7 +76,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   return {
     listed,
     error,
-    /** The files that could not be put back, or not simply. */
+    /** The files that could not be put back. */
     failures,
     dismissFailures: () => setFailures([]),
     busy,
@@ -109,20 +97,21 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
         "Could not put the files back.",
       );
     },
-    /** Puts back these of the files that "all" had left out, since they may be somebody else's work. */
-    putBackShared: (paths: readonly string[]) =>
+    /** Puts a file back that an undo had left as somebody saved it. */
+    putBackSaved: (path: string) =>
+      decide(async (changes) => told(await changes.reject(folder, sessionId, [path], true)), "Could not put the file back."),
+    /** Brings the task's work back into a file that was put back, or with null into all of the last time. */
+    bringBack: (path: string | null) =>
+      decide(
+        async (changes) => told(await changes.restore(folder, sessionId, pathsOf(path))),
+        "Could not bring the changes back.",
+      ),
+    /** What was accepted last is to be decided again. */
+    takeBack: () =>
       decide(async (changes) => {
-        const results: RejectedChange[] = failures.filter(({ shared }) => !shared);
-        for (let at = 0; at < paths.length; at += MOST_PATHS) {
-          const answer = await changes.reject(folder, sessionId, paths.slice(at, at + MOST_PATHS));
-          if (!answer.ok) return answer.error;
-          results.push(...answer.results);
-        }
-        return told({ ok: true, results });
-      }, "Could not put the files back."),
-    /** Makes the files that were put back again what the task had made of them. */
-    bringBack: () =>
-      decide(async (changes) => told(await changes.restore(folder, sessionId)), "Could not bring the changes back."),
+        const answer = await changes.takeBack!(folder, sessionId);
+        return answer.ok ? null : answer.error;
+      }, "Could not take that back."),
   };
 }
 
@@ -131,6 +120,5 @@ async function list({ sessionId, folder }: Task): Promise<ListedChanges | { erro
   if (!changes) return { from: "engine", diff: await fetchSessionDiff(sessionId, folder) };
   const answer = await changes.list(folder, sessionId);
   if (!answer.ok) return { error: answer.error };
-  const { truncated, changes: listed, lost, unsaved, putBack } = answer;
-  return { from: "shell", truncated, changes: listed, lost, unsaved, putBack };
+  return { from: "shell", ...answer };
 }

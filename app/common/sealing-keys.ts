@@ -2,7 +2,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { safeStorage } from "electron";
-import { writeFileAtomic } from "../../common/atomic-write.ts";
+import { writeFileAtomic } from "./atomic-write.ts";
 
 const HEAD = Buffer.from("velmo-own-1\n");
 const CIPHER = "aes-256-gcm";

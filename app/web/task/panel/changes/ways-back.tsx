@@ -1,0 +1,216 @@
+import { Fragment, type ReactNode, type RefObject, useState } from "react";
+import type { ChangeDecision } from "../../../../bridge/records.ts";
+import { howMany } from "../../../../common/how-many.ts";
+import { Button, ChevronRight, LongList, User } from "../../../ui/index.ts";
+import type { ChangeRow } from "./change-rows.ts";
+import { firstPress } from "./first-press.ts";
+import type { TaskChanges } from "./use-task-changes.ts";
+
+/** So many files of a decision, and so many decisions, stand there at once: what follows stays in view. */
+const MOST_FILES = 8;
+const MOST_DECISIONS = 6;
+
+const LABELS = {
+  accepted: { added: "Added", modified: "Changed", deleted: "Deleted" },
+  undone: { added: "Removed", modified: "As before", deleted: "Restored" },
+};
+const WORDS = { accepted: "accepted", undone: "put back" };
+
+type Props = {
+  decisions: readonly ChangeDecision[];
+  changes: TaskChanges;
+  canDecide: boolean;
+  /** Nothing else is left to decide: the latest decision stands open, and the keyboard finds it by this. */
+  head: RefObject<HTMLElement | null> | undefined;
+  /** What the latest undo left. */
+  children: ReactNode;
+};
+
+/** What the person decided, the latest on top, each with its way back. */
+export function WaysBack({ decisions, changes, canDecide, head, children }: Props) {
+  const [isWhole, showWhole] = useState(false);
+  const latest = { accepted: decisions.find(isOf("accepted")), undone: decisions.find(isOf("undone")) };
+  const shown = isWhole ? decisions : decisions.slice(0, MOST_DECISIONS);
+  return (
+    <>
+      {!latest.undone && children}
+      {shown.map((decision, at) => (
+        <Fragment key={`${decision.kind} ${decision.at}`}>
+          <Decision
+            decision={decision}
+            head={at === 0 ? head : undefined}
+            changes={changes}
+            wayBack={canDecide && latest[decision.kind] === decision}
+            canDecide={canDecide}
+          />
+          {decision === latest.undone && children}
+        </Fragment>
+      ))}
+      {shown.length < decisions.length && (
+        <Button variant="quiet" size="small" className="m-2" onClick={() => showWhole(true)}>
+          Show {decisions.length - shown.length} earlier
+        </Button>
+      )}
+    </>
+  );
+}
+const isOf =
+  (kind: ChangeDecision["kind"]) =>
+  (decision: ChangeDecision): boolean =>
+    decision.kind === kind;
+
+type DecisionProps = {
+  decision: ChangeDecision;
+  head: Props["head"];
+  /** All of it can be taken back by one press. */
+  wayBack: boolean;
+  changes: TaskChanges;
+  canDecide: boolean;
+};
+function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide }: DecisionProps) {
+  const [isChosenOpen, setOpen] = useState<boolean | null>(null);
+  const [isWhole, showWhole] = useState(false);
+  const isNewest = head !== undefined;
+  const [only] = files.length === 1 ? files : [];
+  const isOpen = !only && (isChosenOpen ?? isNewest);
+  const canBringBack = canDecide && kind === "undone";
+  const isSaved = (savedBetween = false) => savedBetween && kind === "undone";
+  const takeBack = () => (kind === "accepted" ? changes.takeBack() : changes.bringBack(null));
+  const shown = isWhole ? files : files.slice(0, MOST_FILES);
+  return (
+    <section className="border-b border-line">
+      <div className="flex min-h-12 items-center gap-2 pr-2.5 pl-4">
+        {only ? (
+          <p
+            ref={head as RefObject<HTMLParagraphElement | null>}
+            tabIndex={-1}
+            className="min-w-0 flex-1 truncate pl-5.5"
+            title={only.path}
+            role={isNewest ? "status" : undefined}
+          >
+            <Path path={only.path} />: {WORDS[kind]}.
+          </p>
+        ) : (
+          <button
+            ref={head as RefObject<HTMLButtonElement | null>}
+            type="button"
+            className="flex h-12 min-w-0 flex-1 items-center gap-2 text-left font-medium -outline-offset-2"
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+          >
+            <ChevronRight className={`size-3.5! text-ink-faint transition-transform ${isOpen ? "rotate-90" : ""}`} />
+            <span role={isNewest ? "status" : undefined}>
+              {howMany(files.length, "file")} {WORDS[kind]}
+            </span>
+          </button>
+        )}
+        {wayBack && (
+          <Button
+            variant={isNewest ? "secondary" : "quiet"}
+            size="small"
+            disabled={changes.busy}
+            aria-label={only && `${kind === "accepted" ? "Take back" : "Bring back"} ${only.path}`}
+            onClick={firstPress(takeBack)}
+          >
+            {kind === "accepted" ? "Take back" : only ? "Bring back" : "Bring all back"}
+          </Button>
+        )}
+      </div>
+      {isOpen && (
+        <div className="pb-2">
+          <LongList items={shown} search="">
+            {(drawn) => (
+              <ul>
+                {drawn.map(({ path, status, savedBetween }) => (
+                  <li key={path} className="flex h-8.25 items-center gap-3 pr-2.5 pl-9.5">
+                    <span className="min-w-0 flex-1 truncate" title={path}>
+                      <Path path={path} />
+                    </span>
+                    <span
+                      className="text-small text-ink-soft"
+                      title={
+                        isSaved(savedBetween) ? "It may still hold some of what the task did before you saved it" : undefined
+                      }
+                    >
+                      {isSaved(savedBetween) ? "As you saved it" : LABELS[kind][status]}
+                    </span>
+                    {canBringBack && (
+                      <Button
+                        variant="quiet"
+                        size="small"
+                        disabled={changes.busy}
+                        aria-label={`Bring back ${path}`}
+                        onClick={firstPress(() => changes.bringBack(path))}
+                      >
+                        Bring back
+                      </Button>
+                    )}
+                  </li>
+                ))}
+              </ul>
+            )}
+          </LongList>
+          {shown.length < files.length && (
+            <Button variant="quiet" size="small" className="ml-7" onClick={() => showWhole(true)}>
+              Show {howMany(files.length - shown.length, "more file")}
+            </Button>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** A file that an undo left as somebody had saved it. */
+export function KeptFile({
+  row: { path, editedBy },
+  changes,
+  canDecide,
+}: {
+  row: ChangeRow;
+  changes: TaskChanges;
+  canDecide: boolean;
+}) {
+  return (
+    <Line
+      icon={<User />}
+      action={
+        canDecide && (
+          <Button
+            variant="quiet"
+            size="small"
+            disabled={changes.busy}
+            aria-label={`Undo it too: ${path}`}
+            onClick={firstPress(() => changes.putBackSaved(path))}
+          >
+            Undo it too
+          </Button>
+        )
+      }
+    >
+      <Path path={path} />:{" "}
+      {editedBy ? `kept, since ${editedBy.replace(/^[TA]/, (first) => first.toLowerCase())} wrote it.` : "kept as you saved it."}
+    </Line>
+  );
+}
+
+/** One thing to know beside the files, and at its end what can be done about it. */
+export function Line({ icon, action, children }: { icon: ReactNode; action?: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex min-h-12 items-center gap-2 border-b border-line py-1.5 pr-2.5 pl-4">
+      <span className="flex-none text-ink-soft *:size-3.5">{icon}</span>
+      <p className="min-w-0 flex-1 wrap-anywhere">{children}</p>
+      {action}
+    </div>
+  );
+}
+
+function Path({ path }: { path: string }) {
+  const start = path.lastIndexOf("/") + 1;
+  return (
+    <>
+      <span className="text-ink-soft">{path.slice(0, start)}</span>
+      <span className="font-medium">{path.slice(start)}</span>
+    </>
+  );
+}

@@ -1,0 +1,133 @@
+/** What the person decided on a task's changes, and how nothing of theirs is lost by it. */
+import type { ChangeDecision, FileChange } from "../../bridge/records.ts";
+import { comparePaths } from "../files/walk.ts";
+import { type Change, type Content, isCopied, isFolderMark, isMark, type Mark } from "./change.ts";
+import type { FolderChange } from "./compare.ts";
+import { statesAt } from "./snapshot.ts";
+import {
+  addDifferences,
+  addFolderChange,
+  addMovedFolder,
+  type Changes,
+  isFolderRow,
+  lastUndone,
+  rowsOf,
+  type TaskChanges,
+  withPartners,
+} from "./task-changes.ts";
+
+/** Changes that the person accepted at one time. */
+export type Accepted = { at: number; entries: Changes; folders: Map<string, FolderChange> };
+/** An earlier content of a file that no decision leads back to any more. */
+export type Dropped = { path: string; content: string | Mark };
+
+/** These changes (null: all) need no decision any more. What the files were before stays known. */
+export function accept(changes: TaskChanges, paths: readonly string[] | null) {
+  const { entries, folders } = changes;
+  const accepted: Accepted = { at: Date.now(), entries: new Map(), folders: new Map() };
+  for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) {
+    accepted.entries.set(path, entries.get(path)!);
+    entries.delete(path);
+  }
+  for (const path of paths ?? [...folders.keys()]) {
+    if (folders.has(path)) accepted.folders.set(path, folders.get(path)!);
+    folders.delete(path);
+  }
+  if (entries.size === 0) {
+    changes.truncated = false;
+    for (const [path, change] of folders) if (!isFolderRow(change)) folders.delete(path);
+  }
+  if (accepted.entries.size + accepted.folders.size > 0) changes.accepted.push(accepted);
+}
+
+/** The changes that were accepted last wait for a decision again, with what the task did to the same files since. */
+export function takeBack(changes: TaskChanges) {
+  const last = changes.accepted.pop();
+  if (!last) return;
+  const { entries, folders } = changes;
+  changes.entries = new Map(last.entries);
+  changes.folders = new Map(last.folders);
+  const again = withPartners(
+    entries,
+    [...entries].flatMap(([path, { from = path }]) => (last.entries.has(path) || last.entries.has(from) ? [path] : [])),
+  );
+  for (const [path, change] of folders) addFolderChange(changes, path, change);
+  for (const [path, change] of entries) {
+    const { from, after, shared = false } = change;
+    if (!again.has(path)) changes.entries.set(path, change);
+    else if (isFolderMark(after)) addMovedFolder(changes, { from: from!, path, after: after!, shared });
+  }
+  const differences = [...entries].filter(([path, { after }]) => again.has(path) && !isFolderMark(after));
+  addDifferences(
+    changes,
+    differences.map(([path, change]) => ({ path, since: 0, at: 0, ...change })),
+  );
+}
+
+const earlierIn = ({ entries, accepted, undone }: TaskChanges) => [
+  ...[entries, ...accepted.map((decision) => decision.entries)].flatMap((list) =>
+    [...list].map(([path, { before }]) => [path, before] as const),
+  ),
+  // Of what was put back, this lies in the folder.
+  ...[...undone].map(([path, { after }]) => [path, after] as const),
+];
+const keyOf = (content: Content) => (isMark(content) ? `\0${content.mark}` : content);
+
+/** Runs what alters a task's changes. Earlier contents that they would forget by it are kept until the task is deleted. */
+export async function withoutLoss<T>(
+  changes: TaskChanges,
+  work: () => T | Promise<T>,
+  isThere: (path: string, content: Content) => boolean = () => false,
+): Promise<T> {
+  const earlier = earlierIn(changes);
+  const done = await work();
+  const known = new Set(earlierIn(changes).flatMap(([, content]) => (content === null ? [] : keyOf(content))));
+  for (const { content } of changes.dropped) known.add(keyOf(content));
+  for (const [path, content] of earlier) {
+    const isWorth = typeof content === "string" ? content !== "" : isCopied(content);
+    if (content === null || !isWorth || known.has(keyOf(content)) || isThere(path, content)) continue;
+    known.add(keyOf(content));
+    changes.dropped.push({ path, content: content as Dropped["content"] });
+  }
+  return done;
+}
+
+/** What somebody saved into these files counts as the task's from here on: they agreed to undo that too. */
+export async function takeAsSaved({ dir, entries }: TaskChanges, paths: readonly string[]) {
+  for (const [path, { content, mode }] of await statesAt(dir, paths)) {
+    const change = entries.get(path);
+    if (change && content !== null) entries.set(path, { ...change, after: content, newMode: mode });
+  }
+}
+
+/** What the person decided, the latest first. */
+export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "accepted">): ChangeDecision[] {
+  const found: ChangeDecision[] = accepted.map(({ at, entries, folders }) => ({
+    kind: "accepted",
+    at,
+    files: [
+      ...filesOf(entries, ({ before, after }) => (before === null ? "added" : after === null ? "deleted" : "modified")),
+      ...[...folders]
+        .filter(([path, change]) => isFolderRow(change) && !entries.has(path))
+        .map(([path, { newMode }]) => ({ path, status: newMode === undefined ? ("deleted" as const) : ("modified" as const) })),
+    ],
+  }));
+  for (let left = undone; left.size > 0; ) {
+    const last = lastUndone(left);
+    const at = Math.max(...[...last.values()].map(({ undoneAt = 0 }) => undoneAt));
+    // It is turned round: what stands before is the task's work.
+    const files = filesOf(last, ({ before, after }) => (after === null ? "added" : before === null ? "deleted" : "modified"));
+    found.push({ kind: "undone", at, files });
+    left = new Map([...left].filter(([path]) => !last.has(path)));
+  }
+  return found.filter(({ files }) => files.length > 0).sort((a, b) => b.at - a.at);
+}
+
+function filesOf(changes: Changes, statusOf: (change: Change) => FileChange["status"]): ChangeDecision["files"] {
+  const rows = rowsOf(changes).sort(comparePaths);
+  return rows.map((path) => {
+    const change = changes.get(path)!;
+    const status = change.from === undefined ? statusOf(change) : "modified";
+    return { path, status, ...(change.savedBetween && { savedBetween: true }) };
+  });
+}

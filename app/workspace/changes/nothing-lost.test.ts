@@ -1,0 +1,99 @@
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { base, dir, everything, put, restart, text, tool, tracker, trash } from "./fixture.ts";
+
+/** The same history for the same number. */
+function chanceFrom(seed: number) {
+  let state = seed * 2654435761;
+  return (below: number) => {
+    state = (Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9) >>> 0;
+    return ((state ^ (state >>> 13)) >>> 0) % below;
+  };
+}
+
+const NAMES = ["a.txt", "b.txt", "photo.png", ".env", "lib/c.txt", "lib/d.png"];
+
+/** Whatever the person wrote, and did not replace or remove themselves, has to be in the folder or in the trash at the end. */
+async function live(seed: number) {
+  const chance = chanceFrom(seed);
+  const history: string[] = [];
+  const persons = new Set<string>();
+  let written = 0;
+  /** Each text there is only once. A picture has no text that could be kept. */
+  const write = (who: string, path: string) => {
+    const content = `${who} ${++written};`;
+    put(path, path.endsWith(".png") ? Buffer.from(`${content}\0`) : content);
+    return content;
+  };
+  const files = () => Object.keys(everything()).filter((path) => everything()[path] !== "folder");
+  const contentAt = (path: string) => text(path).replace("\0", "");
+  const pick = <T>(list: readonly T[]) => list[chance(list.length)]!;
+  const ownWrite = (path: string) => {
+    // What they replace themselves is theirs to lose.
+    if (existsSync(join(dir, path))) persons.delete(contentAt(path));
+    persons.add(write("mine", path));
+  };
+  for (const path of NAMES) ownWrite(path);
+
+  const task = async () => {
+    await tracker.begin("ses_1", dir);
+    await tracker.keepFirst("ses_1", { command: "./work.sh" });
+    await tool(
+      () => {
+        for (let step = 0; step < 3; step++) {
+          const path = pick(files().length ? files() : NAMES);
+          const deed = chance(4);
+          if (deed === 0 && existsSync(join(dir, path))) rmSync(join(dir, path));
+          else if (deed === 1 && existsSync(join(dir, path)))
+            renameSync(join(dir, path), join(dir, `moved ${++written}.${path.slice(-3)}`));
+          else write("task", deed === 2 ? pick(NAMES) : path);
+        }
+      },
+      { command: "./work.sh" },
+    );
+    await tracker.finish("ses_1");
+  };
+  const saveAsPerson = async () => ownWrite(pick(NAMES));
+  const listedPath = async () => (await tracker.list("ses_1", dir)).changes.map(({ path }) => path);
+  const one = async () => {
+    const paths = await listedPath();
+    return paths.length ? [pick(paths)] : null;
+  };
+  const steps: Record<string, () => Promise<unknown>> = {
+    task,
+    save: saveAsPerson,
+    "undo all": () => tracker.reject("ses_1", dir, null),
+    "undo one": async () => tracker.reject("ses_1", dir, await one()),
+    "undo one, even saved": async () => tracker.reject("ses_1", dir, await one(), true),
+    "accept all": () => tracker.accept("ses_1", dir, null),
+    "accept one": async () => tracker.accept("ses_1", dir, await one()),
+    "take back": () => tracker.takeBack("ses_1", dir),
+    "bring back": () => tracker.restore("ses_1", dir),
+    restart: async () => restart(),
+  };
+  const names = Object.keys(steps);
+  for (let step = 0; step < 14; step++) {
+    const name = step % 3 === 0 ? "task" : pick(names);
+    history.push(name);
+    await steps[name]!();
+  }
+  restart();
+  await tracker.forget("ses_1");
+  const trashed = readdirSync(trash, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const left = [
+    ...trashed.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8")),
+    ...Object.values(everything()),
+  ];
+  const lost = [...persons].filter((content) => !left.some((one) => one.includes(content)));
+  return { lost, history };
+}
+
+const FIRST = Number(process.env.VELMO_FIRST_HISTORY ?? 1);
+test.each(Array.from({ length: Number(process.env.VELMO_HISTORIES ?? 8) }, (_, at) => FIRST + at))(
+  "whatever is decided, in whatever order, nothing of the person's is lost: history %i",
+  async (seed) => {
+    const { lost, history } = await live(seed);
+    expect({ lost, history: lost.length ? history : [], base }).toEqual({ lost: [], history: [], base });
+  },
+);

@@ -1,0 +1,108 @@
+/** What agents do every day, each undone by one press while the person and other programs go on saving. */
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join, relative } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { base, tracker } from "./fixture.ts";
+
+type Situation = {
+  command: string;
+  /** What the person saves, and how long after the command's beginning. */
+  mine?: Record<string, number>;
+  /** What the task leaves besides: the branch that it switched to. */
+  branch?: string;
+};
+const node = (code: string) => `node -e '${code}'`;
+const wait = "const wait = (ms) => { for (const end = Date.now() + ms; Date.now() < end; ); };";
+const eachFile = (work: string) =>
+  node(`${wait} for (const name of fs.readdirSync("src")) { const file = "src/" + name; ${work} }`);
+
+const SITUATIONS: Record<string, Situation> = {
+  "a formatter works for seconds": {
+    command: eachFile(`wait(100); fs.appendFileSync(file, ";\\n");`),
+    mine: { "notes.md": 1_500 },
+  },
+  "a generator makes pages": {
+    command: `sleep 1; ${node(`fs.mkdirSync("site"); for (let n = 0; n < 61; n++) fs.writeFileSync("site/" + n + ".html", "new");`)}; sleep 1`,
+  },
+  "a site is built twice": {
+    command:
+      "mkdir -p public; for n in 1 2; do date > public/index.html; date > public/app.css; date > public/app.js; sleep 0.3; done",
+  },
+  "a database is filled": {
+    command: node(`${wait} for (let n = 0; n < 6; n++) { wait(500); fs.appendFileSync("shop.db", Buffer.alloc(500)); }`),
+    mine: { "notes.md": 1_600 },
+  },
+  "the branch is switched between two waits": {
+    command: "sleep 1; git checkout -q work && sleep 1",
+    branch: "work",
+  },
+  "something is installed": {
+    command: `npm pkg set dependencies.left-pad=1 && mkdir -p node_modules/left-pad && echo {} > package-lock.json`,
+  },
+  "a picture is replaced": { command: "sleep 1; head -c 999 /dev/zero > photo.png; sleep 0.5" },
+  "a folder is renamed, and worked in": { command: "mv src source && echo new > source/1.js && mv source/2.js source/two.js" },
+  "files are deleted, with their secrets": { command: "rm -r .env notes.md photo.png src" },
+  "a linter mends twelve files between two waits": {
+    command: `sleep 2; ${eachFile(`if (name.length === 4) fs.writeFileSync(file, "mended");`)}; sleep 2`,
+    mine: { "src/cart.test.js": 1_000, "letter.txt": 3_100 },
+  },
+};
+
+test("one press leaves nothing of the task behind, and everything of the person's", async () => {
+  const contents = (dir: string) =>
+    Object.fromEntries(
+      readdirSync(dir, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile() && !/\/(?:\.git|node_modules)\b/.test(`${entry.parentPath}/`))
+        .map(({ parentPath, name }) => join(parentPath, name))
+        .map((file) => [relative(dir, file), readFileSync(file, "latin1")]),
+    );
+  const run = async (dir: string, command: string) => once(spawn("bash", ["-c", command], { cwd: dir, stdio: "ignore" }), "exit");
+
+  async function live([name, { command, mine = {}, branch }]: [string, Situation], at: number) {
+    const [task, dir] = [`ses_${at}`, join(base, `${at}`)];
+    const write = (path: string, content: string | Buffer) => {
+      mkdirSync(dirname(join(dir, path)), { recursive: true });
+      writeFileSync(join(dir, path), content);
+    };
+    const files = { ".env": "KEY=1", "notes.md": "old", "package.json": "{}", "src/cart.test.js": "old" };
+    for (const [path, content] of Object.entries(files)) write(path, content);
+    for (const path of ["photo.png", "shop.db"]) write(path, Buffer.from(`${path}\0`));
+    for (let n = 0; n < 40; n++) write(`src/${n}.js`, `const a${n} = 1`);
+    if (branch) {
+      const git = "git -c user.name=a -c user.email=a@b.c";
+      const commit = `${git} add . && ${git} commit -qm`;
+      await run(
+        dir,
+        `git init -qb main && ${commit} a && git checkout -qb ${branch} && echo new > src/1.js && rm src/2.js && ${commit} b`,
+      );
+      await run(dir, "git checkout -q main");
+    }
+    const before = contents(dir);
+
+    await tracker.begin(task, dir);
+    await tracker.keepFirst(task, { command });
+    tracker.toolBegan({ id: task, task, dir, start: Date.now(), paths: null, command });
+    const over = run(dir, command);
+    const saves = Object.entries(mine).map(async ([path, after]) => {
+      await pause(after);
+      write(path, "mine");
+    });
+    await Promise.all([over, ...saves]);
+    await tracker.toolEnded(task, Date.now());
+    await tracker.finish(task);
+    const { changes, branch: switched } = await tracker.list(task, dir);
+    await tracker.reject(task, dir, null);
+    const expected: Record<string, string> = {
+      ...before,
+      ...Object.fromEntries(Object.keys(mine).map((path) => [path, "mine"])),
+    };
+    const left = contents(dir);
+    const wrong = [...new Set([...Object.keys(expected), ...Object.keys(left)])].filter((path) => left[path] !== expected[path]);
+    return { name, wrong, isListed: changes.length > 0, branch: switched?.to };
+  }
+  const lived = await Promise.all(Object.entries(SITUATIONS).map(live));
+  expect(lived).toEqual(Object.entries(SITUATIONS).map(([name, { branch }]) => ({ name, wrong: [], isListed: true, branch })));
+}, 60_000);

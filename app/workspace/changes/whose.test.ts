@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import { type Deed, isNamed, isToChange, likeliest, loneSaves, type Writing } from "./whose.ts";
+
+/** A command of nine seconds. */
+const command = (more: Partial<Writing> = {}): Writing => ({
+  task: "ses_1",
+  dir: "/shop",
+  start: 1_000,
+  end: 10_000,
+  paths: null,
+  command: "npm run build",
+  ...more,
+});
+const deed = (path: string, at: number, kind: Deed["deed"] = "changed", isText = true): Deed => ({
+  path,
+  at,
+  since: at,
+  deed: kind,
+  isText,
+});
+const series = (count: number, each: number, from: number, path: (n: number) => string, kind?: Deed["deed"]) =>
+  Array.from({ length: count }, (_, n) => deed(path(n), from + n * each, kind));
+const MINE = deed("notes.txt", 4_050);
+
+test.each<[string, Deed[], string[], string?]>([
+  ["saves one file in the middle", [MINE], ["notes.txt"]],
+  ["saves while a formatter works on others", [...series(80, 60, 2_000, (n) => `src/${n}.js`), MINE], ["notes.txt"]],
+  ["saves while pages are printed slowly", [...series(12, 600, 1_500, (n) => `print/${n}.html`, "made"), MINE], ["notes.txt"]],
+  ["saves while a log grows", [...series(75, 100, 1_100, () => "server.log"), MINE], ["notes.txt"]],
+  ["goes on with what the command had begun", [deed("README.md", 1_100), deed("README.md", 5_000)], ["README.md"]],
+  ["mends what it had named", [deed("a.js", 3_000), deed("a.js", 5_000)], ["a.js"], "sleep 2; sed -i s/a/b/ a.js; sleep 5"],
+  ["copies some photos", series(4, 20, 4_000, (n) => `IMG_${n}.jpg`, "made"), [0, 1, 2, 3].map((n) => `IMG_${n}.jpg`)],
+])("who %s while a command works keeps that, and the command's work is the task's", (_, deeds, saved, text) => {
+  expect([...loneSaves(deeds, command(text ? { command: text } : {}))]).toEqual(saved);
+});
+
+test.each<[string, Deed[], string?]>([
+  ["its first and last steps", [deed("a.txt", 1_600), deed("b.css", 9_400), deed("old.txt", 9_990, "removed")]],
+  ["what comes with them", [deed("app.js", 9_400), deed("app.css", 9_280), deed("app.map", 9_200)]],
+  ["many files at once", series(12, 20, 5_000, (n) => `src/${n}.ts`)],
+  ["a database that it fills", [3_000, 4_000, 5_000].map((at) => deed("shop.db", at, "changed", false))],
+  [
+    "what it names",
+    [deed("a.js", 5_000), deed("log.txt", 6_000)],
+    "sleep 4; prettier --write a.js; sleep 1; date > log.txt; sleep 4",
+  ],
+])("all of %s is a command's own work", (_, deeds, text) => {
+  expect([...loneSaves(deeds, command(text ? { command: text } : {}))]).toEqual([]);
+});
+
+test("while commands of two tasks are at work, each did what is like its other work", () => {
+  const [first, second] = [command(), command({ task: "ses_2", start: 4_000, end: 20_000 })];
+  const alone = new Map([[first, series(5, 100, 2_000, (n) => `src/${n}.ts`)]]);
+  const whose = (path: string, at: number) =>
+    likeliest(deed(path, at), [first, second], (writing) => alone.get(writing) ?? []).map(({ task }) => task);
+  expect(whose("src/cart.ts", 4_100)).toEqual(["ses_1"]);
+  expect(whose("menu.csv", 4_100)).toEqual(["ses_2"]);
+  // Nothing tells.
+  expect(whose("menu.csv", 7_000)).toEqual(["ses_1", "ses_2"]);
+});
+
+test.each([
+  ["src/app.js", "cd src && npm test", false],
+  ["src/app.js", "sed -i s/a/b/ src/app.js", true],
+  [".env", "mv .env settings.txt", true],
+  ["IMG 1.jpg", "rm IMG\\ 1.jpg", true],
+  ["a.txt", "cat data.txt", false],
+])("%s in %j", (path, text, named) => expect(isNamed(path, text)).toBe(named));
+
+test.each([
+  ["src/app.js", "npx prettier --write src/app.js && npm test", true],
+  ["prices.txt", "printf tea > prices.txt", true],
+  ["out/test.log", "npm test | tee -a out/test.log && ls", true],
+  ["README.md", "cat README.md > copy.md", false],
+  ["menu.csv", "cp old.csv menu.csv", true],
+  ["menu.csv", "npm run build && cp menu.csv dist/", false],
+  ["menu.csv", "python3 gen.py -i menu.csv", false],
+  ["cart.test.js", "node --test cart.test.js", false],
+])("%s is changed by %j", (path, text, isChanged) => expect(isToChange(path, text)).toBe(isChanged));

@@ -1,0 +1,178 @@
+/** Whose work it is when something changed in a folder. Paths and times tell it, so it is the same on every system. */
+import { dirname, extname, posix } from "node:path";
+import { folderKey } from "../../common/folders.ts";
+import { areNested, contains } from "../files/place.ts";
+
+/** The disk's clock ticks a little behind the computer's, and a command's last words may reach the disk after its end. */
+const SLACK_MS = 30;
+/** What changes this soon after a command's beginning, before its end, or after its last work of that kind, is its work. */
+const NEXT_STEP_MS = 700;
+/** Changes this close to each other are of one hand, whatever their kind. */
+const BURST_MS = 150;
+/** In a hand that works for longer there is time for somebody else's save. */
+const BRIEF_MS = 1_500;
+/** Nobody saves so many files in a row by themselves. */
+const MANY = 10;
+
+/** The time in which somebody may have changed something. */
+export type Writing = {
+  /** Null for the person. */
+  task: string | null;
+  dir: string;
+  start: number;
+  /** Infinity while it goes on. */
+  end: number;
+  /** All that it writes, as folder keys. Null for a command, which may write anything. */
+  paths: ReadonlySet<string> | null;
+  command: string;
+  /** It waited for the person's word, as far as we heard: until the end of that it changed nothing. */
+  waited?: { from: number; to: number };
+};
+
+/** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
+type Happened = {
+  path: string;
+  from?: string;
+  /** A folder that was not there before. */
+  isNewFolder?: boolean;
+  since: number;
+  at: number;
+  unseenAt: number;
+  seenBy: number;
+};
+
+const covers = ({ start, end }: Writing, { since, at, unseenAt, seenBy }: Happened) =>
+  start - SLACK_MS <= at && start < seenBy && since <= end + SLACK_MS && unseenAt <= end;
+function owns({ paths }: Writing, file: string): boolean {
+  for (let path = file; paths && path !== dirname(path); path = dirname(path)) if (paths.has(path)) return true;
+  return false;
+}
+/** Whoever writes into a new folder has to make it first. */
+const leadsTo = ({ paths }: Writing, folder: string) => [...(paths ?? [])].some((path) => contains(folder, path));
+
+/** On a busy computer the engine's word that a tool goes on comes seconds after that. */
+const LATE_NEWS_MS = 10_000;
+const wasWaiting = ({ waited }: Writing, { at }: Happened) =>
+  waited !== undefined && waited.from <= at && at < waited.to - LATE_NEWS_MS;
+
+/** Who was at work when it changed: whoever named the path, or else every command. Nobody's work is the person's. */
+export function writersOf(dir: string, change: Happened, writings: readonly Writing[]): Writing[] {
+  const near = writings.filter((writing) => covers(writing, change) && areNested(writing.dir, dir));
+  const paths = change.from === undefined ? [change.path] : [change.path, change.from];
+  const files = paths.map((path) => folderKey(`${dir}/${path}`));
+  const owner = near.find((writing) =>
+    files.some((file) => owns(writing, file) || (change.isNewFolder && leadsTo(writing, file))),
+  );
+  return owner ? [owner] : near.filter((writing) => writing.paths === null && !wasWaiting(writing, change));
+}
+
+/** Something that changed while a command was at work. */
+export type Deed = {
+  path: string;
+  since: number;
+  at: number;
+  deed: "made" | "changed" | "removed";
+  /** Editors save texts again and again while somebody types; whatever else is written again is a program's. */
+  isText: boolean;
+};
+
+/** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
+const kindOf = ({ path, deed, isText }: Deed) =>
+  deed === "changed" ? (isText ? extname(path) : path) : `${deed} ${dirname(path)} ${extname(path)}`;
+
+/** Groups what follows each other this closely; `inOrder` of time. */
+function handsOf(inOrder: readonly Deed[], within: number, keyOf: (deed: Deed) => string = () => ""): Deed[][] {
+  const hands: Deed[][] = [];
+  const latest = new Map<string, Deed[]>();
+  for (const deed of inOrder) {
+    const hand = latest.get(keyOf(deed));
+    if (hand && deed.at - hand.at(-1)!.at <= within) {
+      hand.push(deed);
+      continue;
+    }
+    hands.push([deed]);
+    latest.set(keyOf(deed), hands.at(-1)!);
+  }
+  return hands;
+}
+
+const isNear = ({ since, at }: Deed, { start, end }: Pick<Writing, "start" | "end">) =>
+  since - start <= NEXT_STEP_MS || end - at <= NEXT_STEP_MS;
+
+/**
+ * Of what changed while a command was at work, the paths of what somebody else saved: alone, in the middle of it, and unlike
+ * anything else that it did.
+ */
+export function loneSaves(deeds: readonly Deed[], writing: Pick<Writing, "start" | "end" | "command">): Set<string> {
+  const inOrder = [...deeds].sort((a, b) => a.at - b.at);
+  const own = new Set<Deed>();
+  const take = (hand: readonly Deed[]) => {
+    if (hand.length >= MANY || hand.some((deed) => own.has(deed) || isNear(deed, writing)))
+      for (const deed of hand) own.add(deed);
+  };
+  const series = handsOf(inOrder, NEXT_STEP_MS, kindOf);
+  series.forEach(take);
+  const isLong = (hand: readonly Deed[]) => hand.at(-1)!.at - hand[0]!.at > BRIEF_MS;
+  const long = new Set(series.filter(isLong).flat());
+  const rest = inOrder.filter((deed) => !long.has(deed));
+  handsOf(rest, BURST_MS)
+    .filter((hand) => !isLong(hand))
+    .forEach(take);
+  const last = new Map<string, Deed>();
+  for (const deed of inOrder) {
+    const isAgain = last.has(deed.path);
+    // Of a text that it names it is the first change: the next one may be somebody's who mends that.
+    if (isAgain ? !deed.isText : isToChange(deed.path, writing.command)) own.add(deed);
+    if (printsInto(deed.path, writing.command)) own.add(deed);
+    last.set(deed.path, deed);
+  }
+  return new Set([...last].flatMap(([path, deed]) => (own.has(deed) ? [] : [path])));
+}
+
+/** So many of a kind, done while nobody else was at work, are what a command does. */
+const ENOUGH_ALIKE = 3;
+
+/** While commands of two tasks are at work: those whose other work this is like. Several are left where nothing tells. */
+export function likeliest<T extends Writing>(deed: Deed, writers: readonly T[], doneAlone: (writer: T) => readonly Deed[]): T[] {
+  function weigh(writer: T): number {
+    const alike = doneAlone(writer).filter((other) => kindOf(other) === kindOf(deed));
+    const signs = [isNear(deed, writer), alike.length >= ENOUGH_ALIKE, isToChange(deed.path, writer.command)];
+    return signs.reduce((sum, isSign, at) => sum + (isSign ? 2 ** at : 0), 0);
+  }
+  const weights = writers.map(weigh);
+  return writers.filter((_, at) => weights[at] === Math.max(...weights));
+}
+
+/** Whether a command speaks of this very file or folder. That it names a folder says nothing of who writes in there. */
+export function isNamed(path: string, command: string): boolean {
+  const name = posix.basename(path);
+  return name.length > 1 && [command, command.replace(/\\(.)/g, "$1")].some((text) => holdsWord(text, name));
+}
+
+const CHANGES_FILES =
+  /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch|rm|mv|rmdir|unlink|chmod|git)\s/;
+const COPIES = /^\s*(?:cp|ln|rsync)\s/;
+/** Whether a command itself changes a file that it names, and does not only read or run it. */
+export const isToChange = (path: string, command: string) =>
+  printsInto(path, command) ||
+  command
+    .split(/[;|&\n]+/)
+    .some(
+      (part) =>
+        isNamed(path, part) &&
+        (CHANGES_FILES.test(part) || (COPIES.test(part) && isNamed(path, part.trim().split(/\s+/).at(-1)!))),
+    );
+
+/** Whether a command sends what its programs print into this very file. */
+function printsInto(path: string, command: string): boolean {
+  const name = posix.basename(path);
+  const targets = command.matchAll(/(?:>|\btee(?: +-a)?) *["']?([^\s"'|;&<>]+)/g);
+  return [...targets].some(([, target]) => posix.basename(target!) === name);
+}
+
+function holdsWord(text: string, word: string): boolean {
+  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
+    if (!/[\w-]/.test(text[at - 1] ?? " ") && !/[\w-]/.test(text[at + word.length] ?? " ")) return true;
+  }
+  return false;
+}

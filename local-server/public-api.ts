@@ -44,6 +44,9 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
   getBlueprint(id: string) {
     return this.#services.blueprints.read(id);
   }
+  downloadBlueprint(id: string) {
+    return this.#services.blueprints.download(id);
+  }
 
   resolvePasswordLoginId(name: string) {
     return this.#services.accounts.loginIdOf(name);

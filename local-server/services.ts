@@ -13,6 +13,7 @@ import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
 import { createAppProcesses } from "./apps/process.ts";
 import { createProposedChanges } from "./apps/proposed-changes.ts";
+import { createAppRemoval } from "./apps/remove-app.ts";
 import { type AppTools, createAppTools } from "./apps/tools.ts";
 import { createAgentRuns } from "./chats/agent-runs.ts";
 import { createAgents } from "./chats/agents.ts";
@@ -198,7 +199,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
   const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected });
-  const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, workspaces });
+  const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();
   return {
@@ -228,6 +229,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     apps,
     exports: createExports({ apps, brimlos }),
     proposedChanges,
+    removeApp: createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }),
     reconnected,
     appChecks,
     hooks,

@@ -4,7 +4,7 @@ import type { RpcStub, RpcTarget } from "capnweb";
 import type { AdminApi } from "./admin.ts";
 import type { Answer } from "./answer.ts";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, CancelledPlan, CloudflareAccount } from "./billing.ts";
-import type { Blueprint, BlueprintOrigin } from "./blueprints.ts";
+import type { BindingAssignment, Blueprint, BlueprintOrigin } from "./blueprints.ts";
 import type { Model } from "./chat.ts";
 import type {
   AddableGatekeeper,
@@ -114,10 +114,14 @@ export interface AccountApi extends RpcTarget {
   ): Answer<Workspace>;
   /** Takes a workspace of another person off the list, until it is opened again. */
   dismissSharedBrimlo(workspaceId: string): Answer<void>;
+  /** All that was gathered so far. While the server is `catchingUp`, the next call tells more. */
   listOutputs(): Answer<{ outputs: OutputEntry[]; catchingUp: boolean }>;
   listOutputFormats(): Answer<OutputFormat[]>;
-  /** A new workspace with an app made from a template. Calls on it may be made before this one is answered. */
-  newBrimloFromBlueprint(id: string): Answer<Workspace>;
+  /**
+   * A new workspace with an app made from a template. Calls on it may be made before this one is answered. The app is connected as
+   * the assignments say, by the names of the template's bindings, and waits for the others.
+   */
+  newBrimloFromBlueprint(id: string, assignments?: Record<string, BindingAssignment>): Answer<Workspace>;
   /** Those that this server's people recommend. */
   listFeaturedBlueprints(): Answer<Blueprint[]>;
   /** Null for a template of somebody else. */
@@ -126,6 +130,16 @@ export interface AccountApi extends RpcTarget {
   deleteOrphanedBlueprint(id: string): Answer<void>;
   listOwnBlueprints(): Answer<OwnBlueprint[]>;
   listLibraryBlueprints(): Answer<LibraryBlueprint[]>;
+  /** Null when it isn't there; `uploaded` when the person brought it as a file. */
+  isBlueprintInLibrary(id: string): Answer<{ uploaded: boolean } | null>;
+  addBlueprintToLibrary(id: string): Answer<void>;
+  /** An uploaded one is deleted with that. */
+  removeBlueprintFromLibrary(id: string): Answer<void>;
+  isBlueprintPinned(id: string): Answer<boolean>;
+  /** Another person's template comes into the library with it. */
+  setBlueprintPinned(id: string, pinned: boolean): Answer<void>;
+  /** Takes the file that `downloadBlueprint` gave, into the library. */
+  importBlueprint(file: ReadableStream<Uint8Array>): Answer<void>;
 
   /** Null where no domains are sold. */
   getDomainShop(): Answer<DomainShopState | null>;

@@ -119,6 +119,8 @@ export interface Brimlo extends RpcTarget {
   getId(): Answer<number>;
   getTitle(): Answer<string>;
   setTitle(title: string): Answer<void>;
+  /** Deletes the accepted app with its code, its data and its site. */
+  remove(): Answer<void>;
   /** Null while the app has no page. */
   getUiBundle(chatId?: number | null): Answer<UiBundle | null>;
   /** Calls of a page, named by its bundle's version, are refused where the app would take them for those of a newer one. */

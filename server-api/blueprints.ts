@@ -27,15 +27,25 @@ export type WorkspaceBlueprint = {
 
 /** Something that the app reaches outside, and whoever starts from the template connects for themselves. */
 export type BlueprintBinding = {
-  type: "gatekeeper" | "aiModel" | "agentSpawner";
+  /** "ambient" comes with every account, so nobody has to choose it. */
+  type: "gatekeeper" | "aiModel" | "agentSpawner" | "ambient";
   title: string;
   description: string;
-  /** The service's id, for a "gatekeeper". */
+  /** The service's id, and the kind of its resources, for a "gatekeeper". */
   gatekeeperName?: string;
-  /** What the author suggests: a resource, or a model. */
+  typeUrlPattern?: string;
+  /** What the author suggests: a resource, or a model. For an "agentSpawner", null is no agent. */
   resourceUrl?: string;
-  suggestedModel?: { provider: string; modelName: string };
+  suggestedModel?: { provider: string; modelName: string } | null;
+  /** Only the agents that the app starts use it. */
+  spawnerOnly?: boolean;
 };
+
+/** What somebody who starts from a template connects in place of a binding. */
+export type BindingAssignment =
+  | { type: "gatekeeper"; accountId: string; resourceUrl: string }
+  | { type: "aiModel"; modelId: string }
+  | { type: "agentSpawner"; modelId: string | null };
 
 /** What anybody with the link sees. */
 export type Blueprint = {

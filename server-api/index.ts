@@ -85,6 +85,8 @@ export interface PublicApi extends RpcTarget {
 
   /** Null when there is none with this id. */
   getBlueprint(id: string): Answer<Blueprint | null>;
+  /** The template as a file. */
+  downloadBlueprint(id: string): Answer<ReadableStream<Uint8Array>>;
 
   /** The id that salts the password hash of the account with this username or e-mail address, or null. */
   resolvePasswordLoginId(name: string): Answer<string | null>;

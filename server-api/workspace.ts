@@ -86,8 +86,13 @@ export interface PresenceListener extends RpcTarget {
 export type OutputFormat = { blueprintId: string; requiresSetup: boolean; description?: string; output: OutputKind };
 
 /** A template that this person made, or keeps in their library. */
-export type OwnBlueprint = { id: string; title?: string; lastUpdated: Date };
-export type LibraryBlueprint = { id: string; metadata: { title: string }; addedAt: Date };
+export type OwnBlueprint = { id: string; title?: string; description?: string; pinned?: boolean; lastUpdated: Date };
+export type LibraryBlueprint = {
+  id: string;
+  metadata: { title: string; description?: string };
+  pinned?: boolean;
+  addedAt: Date;
+};
 
 /** A message in which the searched words occur. */
 export type ChatSearchHit = { chatId: number; sequence: number; title: string; snippet: string; lastActive: Date };
@@ -98,9 +103,11 @@ export type OutputEntry = {
   workpieceId: number;
   title: string;
   workspaceTitle: string;
+  /** When somebody last worked in the workspace. */
   lastActive: Date;
+  /** Present when the workspace is another person's. */
   owner?: { name: string };
-  role?: string;
+  role?: WorkspaceRole;
   output?: OutputKind;
 };
 

@@ -1,6 +1,7 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import type {
   AccountApi,
+  BindingAssignment,
   ConnectedAccountsListener,
   Model,
   ObserverConfigurator,
@@ -17,11 +18,16 @@ import type { Account } from "./accounts.ts";
 import { AdminTarget } from "./admin-api.ts";
 import type { Session } from "./sessions.ts";
 
+/** Workspaces whose outputs one call looks through. */
+const GATHERED_AT_ONCE = 200;
+
 /** A signed-in person's own account, for as long as their session token is good. */
 export class AccountTarget extends RpcTarget implements AccountApi {
   #services: Services;
   #session: Session;
   #connection: object;
+  /** Of how many workspaces this session was told the outputs. */
+  #gathered = 0;
 
   constructor(services: Services, session: Session, connection: object) {
     super();
@@ -154,21 +160,31 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     this.#services.workspaces.dismiss(this.#me.id, workspaceId);
   }
   listOutputs() {
-    const { brimlos, workspaces } = this.#services;
-    const outputs = workspaces.list(this.#me.id).flatMap(({ id: workspaceId, title: workspaceTitle, lastActive, owner }) => {
-      const accepted = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined);
-      return accepted.map(({ id: workpieceId, title, output }): OutputEntry => {
-        return { workspaceId, workpieceId, title, workspaceTitle, lastActive, owner, output };
+    const { brimlos, observers, workspaces } = this.#services;
+    const { id: me } = this.#me;
+    const all = workspaces.list(me);
+    this.#gathered += GATHERED_AT_ONCE;
+    const outputs = all
+      .slice(0, this.#gathered)
+      .flatMap(({ id: workspaceId, title: workspaceTitle, lastActive, owner, role }) => {
+        // Whoever hasn't shown yet that they may see what the workspace reads knows no more than its title.
+        if (owner && !observers.admitted(me, workspaceId, "use")) return [];
+        const builds = role === "build" && observers.admitted(me, workspaceId, "build");
+        const shared = owner && { owner, role: builds ? ("build" as const) : ("use" as const) };
+        const accepted = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined);
+        return accepted.map(({ id: workpieceId, title, output }): OutputEntry => {
+          return { workspaceId, workpieceId, title, workspaceTitle, lastActive, ...shared, output };
+        });
       });
-    });
-    return { outputs, catchingUp: false };
+    return { outputs, catchingUp: this.#gathered < all.length };
   }
   listOutputFormats() {
     return this.#services.formats.list();
   }
 
-  newBrimloFromBlueprint(id: string) {
-    return new WorkspaceTarget(this.#services, this.#session, this.#services.blueprints.start(this.#worker.id, id));
+  newBrimloFromBlueprint(id: string, assignments: Record<string, BindingAssignment> = {}) {
+    const workspaceId = this.#services.blueprints.start(this.#worker.id, id, assignments);
+    return new WorkspaceTarget(this.#services, this.#session, workspaceId);
   }
   listFeaturedBlueprints() {
     return this.#me && this.#services.blueprints.listFeatured();
@@ -182,9 +198,26 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   listOwnBlueprints() {
     return this.#services.blueprints.listOwn(this.#me.id);
   }
-  /** Nobody can put one into a library yet. */
   listLibraryBlueprints() {
-    return [];
+    return this.#services.blueprints.library.list(this.#me.id);
+  }
+  isBlueprintInLibrary(id: string) {
+    return this.#services.blueprints.library.has(this.#me.id, id);
+  }
+  addBlueprintToLibrary(id: string) {
+    this.#services.blueprints.library.add(this.#worker.id, id);
+  }
+  removeBlueprintFromLibrary(id: string) {
+    this.#services.blueprints.library.remove(this.#me.id, id);
+  }
+  isBlueprintPinned(id: string) {
+    return this.#services.blueprints.library.isPinned(this.#me.id, id);
+  }
+  setBlueprintPinned(id: string, pinned: boolean) {
+    this.#services.blueprints.library.pin(this.#worker.id, id, pinned === true);
+  }
+  async importBlueprint(file: ReadableStream<Uint8Array>) {
+    await this.#services.blueprints.upload(this.#worker.id, file);
   }
 
   getDomainShop() {

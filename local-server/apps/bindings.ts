@@ -41,8 +41,7 @@ function suggestName(title: string, taken: Record<string, string>): string {
 }
 
 type Connection = ReturnType<Gatekeepers["find"]>;
-const templateType = (connection: Connection): BlueprintBinding["type"] =>
-  !connection || connection.type === "ambient" ? "gatekeeper" : connection.type;
+const templateType = (connection: Connection): BlueprintBinding["type"] => connection?.type ?? "gatekeeper";
 
 export type Bindings = ReturnType<typeof createBindings>;
 
@@ -210,7 +209,9 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
           description,
         };
         if (connection?.vendorId) binding.gatekeeperName = connection.vendorId;
+        if (connection?.urlPattern) binding.typeUrlPattern = connection.urlPattern;
         if (suggestValue && connection?.url) binding.resourceUrl = connection.url;
+        if (suggestValue && connection?.type === "agentSpawner" && !connection.modelId) binding.suggestedModel = null;
         if (suggestValue && connection?.modelId) {
           const [provider = "", ...model] = connection.modelId.split("/");
           binding.suggestedModel = { provider, modelName: model.join("/") };
@@ -219,9 +220,12 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
       });
       return Object.fromEntries(described);
     },
-    /** Keeps what a template says of the connections that an app made from it still needs, and answers their file. */
-    awaitConnections(brimloId: number, names: string[], described: Record<string, BlueprintBinding>): string {
-      for (const name of names.filter((name) => Object.hasOwn(described, name))) {
+    /**
+     * Keeps what a template says of the connections that an app made from it needs, and answers their file. The id is empty of those
+     * that the person has yet to make.
+     */
+    fromTemplate(brimloId: number, connections: Record<string, string>, described: Record<string, BlueprintBinding>): string {
+      for (const name of Object.keys(connections).filter((name) => Object.hasOwn(described, name))) {
         const { title, description } = described[name]!;
         store.run(
           `insert into binding_annotations (brimlo_id, name, title, description, suggest_value, awaited)
@@ -233,7 +237,7 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
           JSON.stringify(described[name]),
         );
       }
-      return connectionsText(Object.fromEntries(names.map((name) => [name, ""])));
+      return connectionsText(connections);
     },
     annotate(branch: Branch, name: string, { title, description, suggestValue }: BlueprintAnnotation) {
       if (!Object.hasOwn(connectionsOf(branch), name)) throw new Refusal("This app no longer has that connection.");

@@ -75,6 +75,10 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   setTitle(title: string) {
     this.#access.open().brimlos.rename(this.#access.workspaceId, this.#id, title);
   }
+  async remove() {
+    await this.#access.open().removeApp(this.#access.workspaceId, this.#id);
+    this.#access.open().observers.review();
+  }
   getUiBundle(chatId?: number | null) {
     return this.#apps.page(this.#access.workspaceId, this.#id, this.#chat(chatId));
   }

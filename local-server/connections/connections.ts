@@ -223,6 +223,11 @@ export function createConnections(
     },
     ambient,
     serviceOf: (vendorId: string): OutsideService | undefined => services[vendorId],
+    /** Whether the settings say that what lies there can't be shared. */
+    isPrivate: (address: string): boolean => settings().privateAddresses.some((pattern) => patternAccepts(pattern, address)),
+    /** The kind of resource that an address of the service is. */
+    patternOf: (vendorId: string, address: string): string | undefined =>
+      vendorOf(vendorId)?.supportedResources.find(({ urlPattern }) => patternAccepts(urlPattern, address))?.urlPattern,
     /** Whether anybody may see what lies there, without an account. */
     isPublic: (vendorId: string, address: string): boolean =>
       vendorOf(vendorId)?.supportedResources.some(

@@ -204,6 +204,10 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const id = String(connectionId);
       const title =
         connections.serviceOf(vendor.id)?.titleOf?.(id, url) ?? `${resource.title} ${partsOf(url).at(-1) ?? ""}`.trim();
+      if (connections.isPrivate(url)) {
+        workspaces.sharing.makePrivate(workspaceId);
+        workspaces.changed(workspaceId);
+      }
       const made: Made = { type: "gatekeeper", vendorId: vendor.id, connectionId: id };
       const lost = lostOne(workspaceId, vendor.id, url);
       if (!lost) return lend(add(workspaceId, accountId, { title, url }, made));
@@ -236,6 +240,12 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       store.run("delete from gatekeepers where id = ?", row.id);
       askAboutEverything(workspaceId, row.id);
     },
+    /** The connection that a person's account brings along; null where the person doesn't have it. */
+    broughtBy: (workspaceId: string, accountId: string, vendorId: string): string | null =>
+      withAmbient(workspaceId, accountId).find((row) => {
+        const made = madeOf(row);
+        return made.type === "ambient" && made.vendorId === vendorId && row.account_id === accountId;
+      })?.id ?? null,
     has: (workspaceId: string, id: unknown): boolean => rowOf(workspaceId, id) !== undefined,
     /** A connection by its id; null when the workspace has none. */
     find(workspaceId: string, id: unknown) {
@@ -248,6 +258,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         type: made.type,
         modelId: "modelId" in made ? made.modelId : null,
         vendorId: "vendorId" in made ? made.vendorId : "",
+        urlPattern: "vendorId" in made ? connections.patternOf(made.vendorId, row.url) : undefined,
         events: eventsOf(row),
         /** The account at the outside service, or null when that doesn't reach it now. */
         reachedThrough(): string | null {

@@ -1,23 +1,28 @@
 import { randomBytes } from "node:crypto";
 import * as Y from "yjs";
 import type {
+  BindingAssignment,
   Blueprint,
+  BlueprintBinding,
   BlueprintChanges,
   BlueprintOrigin,
   BlueprintScreenshot,
   OwnBlueprint,
   WorkspaceBlueprint,
 } from "../../server-api/index.ts";
-import { CONNECTIONS_FILE, connectionsIn } from "../apps/app-connections.ts";
+import { CONNECTIONS_FILE, connectionsIn, connectionsText } from "../apps/app-connections.ts";
 import type { Apps } from "../apps/apps.ts";
 import type { Bindings } from "../apps/bindings.ts";
 import type { Brimlos } from "../apps/brimlos.ts";
 import type { Code } from "../apps/code.ts";
 import { writeText } from "../apps/document.ts";
 import { STARTERS } from "../apps/starters.ts";
+import type { Gatekeepers } from "../connections/gatekeepers.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { type FormatTemplate, keptKind, nameOfKind } from "./output-formats.ts";
+import { readArchive, writeArchive } from "./template-archive.ts";
+import { createTemplateLibrary } from "./template-library.ts";
 import type { Workspaces } from "./workspaces.ts";
 
 type Row = {
@@ -33,12 +38,22 @@ type Row = {
   updated: number;
   pictured: number;
   bindings: string | null;
+  /** Whose it is, for one that came as a file. */
+  author: string | null;
 };
-type Collaborators = { store: Store; apps: Apps; bindings: Bindings; brimlos: Brimlos; code: Code; workspaces: Workspaces };
+type Collaborators = {
+  store: Store;
+  apps: Apps;
+  bindings: Bindings;
+  brimlos: Brimlos;
+  code: Code;
+  gatekeepers: Gatekeepers;
+  workspaces: Workspaces;
+};
 
 const MOST_DESCRIBED = 5_000;
 const MOST_SCREENSHOT_BYTES = 2 * 1024 * 1024;
-const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, output, version, code_date, updated,
+const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, output, version, code_date, updated, author,
   screenshot is not null as pictured,
   (select bindings from blueprint_bindings where blueprint_id = blueprints.id) as bindings`;
 
@@ -61,7 +76,7 @@ const addressOf = ({ id, updated, pictured }: Row) =>
   pictured ? { screenshotUrl: `/blueprint-screenshot/${id}?${updated}` } : {};
 
 /** Apps that people keep as templates. One outlives the workspace that it was made in. */
-export function createBlueprints({ store, apps, bindings, brimlos, code, workspaces }: Collaborators) {
+export function createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces }: Collaborators) {
   store.define(`create table if not exists blueprints (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -83,6 +98,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
   create table if not exists featured_blueprints (
     blueprint_id text primary key references blueprints(id) on delete cascade
   )`);
+  store.addColumn("blueprints", "author", "text");
   const find = (id: unknown) => store.get<Row>(`select ${COLUMNS} from blueprints where id = ?`, String(id));
   function findIn(workspaceId: string, id: unknown): Row {
     const row = find(id);
@@ -105,7 +121,8 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
   }
   /** As everybody with the link sees it. */
   function shown(row: Row): Blueprint {
-    const author = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
+    const account = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
+    const author = row.author === null ? account : { name: row.author };
     const { title, description, version } = row;
     const output = keptKind(row.output);
     const lastUpdated = new Date(row.updated);
@@ -124,7 +141,65 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
     };
   }
 
+  function read(id: unknown): Blueprint | null {
+    const starter = STARTERS.find((item) => item.blueprint.id === id);
+    if (starter) return starter.blueprint;
+    const row = find(id);
+    return row ? shown(row) : null;
+  }
+  function filesOf(id: string): Record<string, string> {
+    const kept = store.get<{ files: string }>("select files from blueprints where id = ?", id);
+    return kept ? JSON.parse(kept.files) : { ...STARTERS.find(({ blueprint }) => blueprint.id === id)!.files };
+  }
+  function screenshot(id: string): Buffer | null {
+    const row = store.get<{ screenshot: ArrayBuffer | null }>("select screenshot from blueprints where id = ?", id);
+    return row?.screenshot ? Buffer.from(row.screenshot) : null;
+  }
+  const isOwn = (accountId: string, id: string) => {
+    const row = find(id);
+    return row?.account_id === accountId && row.author === null;
+  };
+  const isUploaded = (accountId: string, id: string) => {
+    const row = find(id);
+    return row?.account_id === accountId && row.author !== null;
+  };
+  const library = createTemplateLibrary({
+    store,
+    read,
+    isOwn,
+    isUploaded,
+    deleteUploaded: (accountId, id) => {
+      store.run("delete from blueprints where id = ? and account_id = ? and author is not null", id, accountId);
+    },
+  });
+
+  /** Makes what a new app is to be connected to, and answers its id; empty when that is left for later. */
+  function connect(
+    workspaceId: string,
+    accountId: string,
+    binding: BlueprintBinding | undefined,
+    chosen: BindingAssignment | undefined,
+  ): string {
+    if (binding?.type === "ambient") return gatekeepers.broughtBy(workspaceId, accountId, binding.gatekeeperName ?? "") ?? "";
+    if (!binding || !chosen) return "";
+    const made =
+      chosen.type !== binding.type
+        ? null
+        : chosen.type === "gatekeeper"
+          ? gatekeepers.create(workspaceId, accountId, chosen.accountId, String(chosen.resourceUrl))
+          : chosen.type === "aiModel"
+            ? gatekeepers.createForModel(workspaceId, accountId, chosen.modelId)
+            : gatekeepers.createSpawner(workspaceId, accountId, {
+                displayName: binding.title || "Agent",
+                modelId: chosen.modelId,
+                env: {},
+              });
+    if (!made) throw new Refusal(`“${binding.title}” can’t be connected to what was chosen. Choose again.`);
+    return made.getId() as string;
+  }
+
   return {
+    library,
     create(
       accountId: string,
       workspaceId: string,
@@ -194,24 +269,51 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
     },
 
     /** For anybody who has the link; null when there is none. */
-    read(id: unknown): Blueprint | null {
-      const starter = STARTERS.find((item) => item.blueprint.id === id);
-      if (starter) return starter.blueprint;
-      const row = find(id);
-      return row ? shown(row) : null;
+    read,
+    async download(id: unknown): Promise<ReadableStream<Uint8Array>> {
+      const blueprint = read(id);
+      if (!blueprint) throw new Refusal("This template doesn’t exist any more.");
+      const { lastUpdated, ...metadata } = blueprint.metadata;
+      const files = filesOf(blueprint.id);
+      // Of its author's connections only the names go along.
+      const names = Object.keys(connectionsIn(new Map(Object.entries(files))));
+      if (names.length) files[CONNECTIONS_FILE] = connectionsText(Object.fromEntries(names.map((name) => [name, ""])));
+      return writeArchive({ metadata, updated: Number(lastUpdated), files, screenshot: screenshot(blueprint.id) });
+    },
+    /** Puts a template that somebody has as a file into their library. */
+    async upload(accountId: string, file: ReadableStream<Uint8Array>) {
+      const { metadata, updated, files, screenshot: picture } = await readArchive(file);
+      const id = randomBytes(12).toString("hex");
+      store.together(() => {
+        store.insert("blueprints", {
+          id,
+          account_id: accountId,
+          brimlo_id: 0,
+          title: metadata.title,
+          description: metadata.description ?? "",
+          output: metadata.output ? JSON.stringify({ id, ...metadata.output }) : null,
+          files: JSON.stringify(files),
+          version: metadata.version,
+          code_date: updated,
+          updated,
+          screenshot: picture && pictureOf({ mimeType: "image/jpeg", content: picture }),
+          author: metadata.author.name,
+        });
+        store.insert("blueprint_bindings", { blueprint_id: id, bindings: JSON.stringify(metadata.bindings) });
+        library.add(accountId, id);
+      });
     },
     /** What a standard format offers when it is this template; null when there is none. */
     asFormat(id: string): FormatTemplate | null {
-      const blueprint = this.read(id);
+      const blueprint = read(id);
       if (!blueprint) return null;
       const { title, description = "", output, bindings } = blueprint.metadata;
-      const files = store.get<{ files: string }>("select files from blueprints where id = ?", id);
       return {
         title,
         description,
         declared: output,
         requiresSetup: Object.keys(bindings).length > 0,
-        files: files ? JSON.parse(files.files) : STARTERS.find((item) => item.blueprint.id === id)!.files,
+        files: filesOf(id),
       };
     },
     /** The newest first, and then what comes with this server. */
@@ -229,18 +331,17 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
       store.run("delete from featured_blueprints where blueprint_id = ?", row.id);
       if (featured === true) store.run("insert into featured_blueprints values (?)", row.id);
     },
-    screenshot(id: string): Buffer | null {
-      const row = store.get<{ screenshot: ArrayBuffer | null }>("select screenshot from blueprints where id = ?", id);
-      return row?.screenshot ? Buffer.from(row.screenshot) : null;
-    },
+    screenshot,
     listOwn(accountId: string): OwnBlueprint[] {
-      const rows = store.all<Row>(`select ${COLUMNS} from blueprints where account_id = ? order by updated desc`, accountId);
-      return rows.map(({ id, title, updated }) => ({ id, title, lastUpdated: new Date(updated) }));
+      const own = `select ${COLUMNS} from blueprints where account_id = ? and author is null order by updated desc`;
+      return store.all<Row>(own, accountId).map(({ id, title, description, updated }) => {
+        return { id, title, description, pinned: library.isPinned(accountId, id), lastUpdated: new Date(updated) };
+      });
     },
     /** Null for somebody else's. */
     originOf(accountId: string, id: unknown): BlueprintOrigin | null {
-      const row = find(id);
-      if (row?.account_id !== accountId) return null;
+      if (!isOwn(accountId, String(id))) return null;
+      const row = find(id)!;
       return { source: row.workspace_id ? { type: "workspace", workspaceId: row.workspace_id } : { type: "none" } };
     },
     /** One whose workspace is gone belongs to its author alone. */
@@ -248,27 +349,30 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
       store.run("delete from blueprints where id = ? and account_id = ? and workspace_id is null", String(id), accountId);
     },
 
-    /** A new workspace with an app of this code, and answers its id. */
-    start(accountId: string, id: unknown): string {
+    /** A new workspace with an app of this code, connected as the person chose, and answers its id. */
+    start(accountId: string, id: unknown, assignments: Record<string, BindingAssignment>): string {
       const starter = STARTERS.find((item) => item.blueprint.id === id);
-      const template = `select files, ${COLUMNS} from blueprints where id = ?`;
-      const row = starter ? null : store.get<Row & { files: string }>(template, String(id));
+      const row = find(id);
       if (!starter && !row) throw new Refusal("This template doesn’t exist any more.");
       const title = starter?.blueprint.metadata.title ?? row!.title;
-      const workspaceId = workspaces.create(accountId);
-      const app = brimlos.create(workspaceId, title, null, starter ? starter.output : keptKind(row!.output));
-      const document = new Y.Doc();
-      const files: Record<string, string> = starter?.files ?? JSON.parse(row!.files);
-      for (const [name, text] of Object.entries(files)) {
-        if (name !== CONNECTIONS_FILE) writeText(document, app.id, name, text);
-      }
-      // The author's connections stay theirs: the new app waits for others under the same names.
-      const names = Object.keys(connectionsIn(new Map(Object.entries(files))));
-      const awaited = names.length && bindings.awaitConnections(app.id, names, JSON.parse(row?.bindings ?? "{}"));
-      if (awaited) writeText(document, app.id, CONNECTIONS_FILE, awaited);
-      code.edit(workspaceId, Y.encodeStateAsUpdate(document));
-      workspaces.touch(workspaceId, Date.now(), title);
-      return workspaceId;
+      const files = filesOf(String(id));
+      const described: Record<string, BlueprintBinding> = JSON.parse(row?.bindings ?? "{}");
+      return store.together(() => {
+        const workspaceId = workspaces.create(accountId);
+        const app = brimlos.create(workspaceId, title, null, starter ? starter.output : keptKind(row!.output));
+        const document = new Y.Doc();
+        for (const [name, text] of Object.entries(files)) {
+          if (name !== CONNECTIONS_FILE) writeText(document, app.id, name, text);
+        }
+        // The author's connections stay theirs: the new app has others under the same names.
+        const names = Object.keys(connectionsIn(new Map(Object.entries(files))));
+        const own = names.map((name) => [name, connect(workspaceId, accountId, described[name], assignments[name])]);
+        if (own.length)
+          writeText(document, app.id, CONNECTIONS_FILE, bindings.fromTemplate(app.id, Object.fromEntries(own), described));
+        code.edit(workspaceId, Y.encodeStateAsUpdate(document));
+        workspaces.touch(workspaceId, Date.now(), title);
+        return workspaceId;
+      });
     },
   };
 }

@@ -29,7 +29,6 @@ import type { Session } from "../accounts/sessions.ts";
 import { BrimloTarget } from "../apps/brimlo-api.ts";
 import { type ChatContent, titleOf } from "../chats/chats.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
-import { patternAccepts } from "../outside/vendors.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 import { keptKind } from "./output-formats.ts";
@@ -292,14 +291,10 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
 
   newGatekeeper(accountId: string, resourceUrl: string) {
-    const { gatekeepers, observers, settings, workspaces } = this.#open;
+    const { gatekeepers, observers } = this.#open;
     const made = gatekeepers.create(this.#id, this.#session.accountId, accountId, String(resourceUrl));
     // It may take the place of one that is in use, and of somebody else's account.
     observers.review();
-    if (made && settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
-      workspaces.sharing.makePrivate(this.#id);
-      workspaces.changed(this.#id);
-    }
     return made;
   }
   removeGatekeeper(gatekeeperId: string) {

@@ -1,0 +1,43 @@
+import { Refusal } from "../refusal.ts";
+import type { Sites } from "../sites/sites.ts";
+import type { Store } from "../store.ts";
+import type { AppData } from "./app-data.ts";
+import type { Apps } from "./apps.ts";
+import type { Brimlos } from "./brimlos.ts";
+import type { Code } from "./code.ts";
+import type { CodeStore } from "./code-store.ts";
+import { changeOf, writeText } from "./document.ts";
+
+type Collaborators = {
+  store: Store;
+  apps: Apps;
+  brimlos: Brimlos;
+  code: Code;
+  codeStore: CodeStore;
+  data: AppData;
+  sites: Sites;
+  /** Hears that the workspace's apps have other connections now. */
+  reconnected: (workspaceId: string) => void;
+};
+
+/** Deletes an accepted app from its workspace, with what chats would change in it. */
+export function createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }: Collaborators) {
+  return async (workspaceId: string, brimloId: number) => {
+    if (brimlos.get(workspaceId, brimloId).chatId !== undefined)
+      throw new Refusal("This app is still a draft. It goes when its chat’s changes are discarded.");
+    await apps.running.replace(apps.versions(workspaceId, brimloId), () => {
+      store.together(() => {
+        const document = codeStore.branch(workspaceId, null);
+        const files = [...apps.filesOfBranch({ workspaceId, brimloId, chatId: null }).keys()];
+        const update = changeOf(document, () => {
+          for (const name of files) writeText(document, brimloId, name, null);
+        });
+        if (update) code.edit(workspaceId, update);
+        sites.takeDown(brimloId);
+        brimlos.remove(workspaceId, [brimloId]);
+      });
+      data.drop(workspaceId, brimloId);
+      reconnected(workspaceId);
+    });
+  };
+}

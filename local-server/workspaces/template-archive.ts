@@ -1,0 +1,94 @@
+import { promisify } from "node:util";
+import { gunzip, gzip } from "node:zlib";
+import type { Blueprint, BlueprintBinding } from "../../server-api/index.ts";
+import { isConnectionName } from "../apps/app-connections.ts";
+import { Refusal } from "../refusal.ts";
+
+/** A template with all that it takes to start from it. */
+export type Archive = {
+  metadata: Omit<Blueprint["metadata"], "lastUpdated">;
+  /** Milliseconds since 1970. */
+  updated: number;
+  files: Record<string, string>;
+  /** A JPEG. */
+  screenshot: Buffer | null;
+};
+
+const FORMAT = "velmo-template";
+const MOST_BYTES = 32 * 1024 * 1024;
+const MOST_UNPACKED = 4 * MOST_BYTES;
+const TYPES = ["gatekeeper", "aiModel", "agentSpawner", "ambient"] as const;
+
+/** The file of a template, `.brimlo`: JSON in gzip, whose checksum tells a damaged one. */
+export async function writeArchive({ screenshot, ...archive }: Archive): Promise<ReadableStream<Uint8Array>> {
+  const text = JSON.stringify({ format: FORMAT, ...archive, screenshot: screenshot?.toString("base64") ?? null });
+  return new Blob([new Uint8Array(await promisify(gzip)(text))]).stream();
+}
+
+async function bytesOf(stream: ReadableStream<Uint8Array>): Promise<Buffer> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of stream) {
+    size += part.length;
+    if (size > MOST_BYTES) throw new Refusal("This file is too large for a template.");
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
+
+type Given = Record<string, unknown>;
+const isRecord = (value: unknown): value is Given => typeof value === "object" && value !== null && !Array.isArray(value);
+const textIn = (value: unknown, most = 5_000) => (typeof value === "string" ? value.slice(0, most) : "");
+const asRecord = (value: unknown): Given => (isRecord(value) ? value : {});
+
+function bindingIn(given: Given): BlueprintBinding | null {
+  const type = TYPES.find((known) => known === given.type);
+  if (!type) return null;
+  const { suggestedModel: model } = given;
+  return {
+    type,
+    title: textIn(given.title, 200),
+    description: textIn(given.description),
+    ...(typeof given.gatekeeperName === "string" && { gatekeeperName: given.gatekeeperName }),
+    ...(typeof given.typeUrlPattern === "string" && { typeUrlPattern: given.typeUrlPattern }),
+    ...(typeof given.resourceUrl === "string" && { resourceUrl: given.resourceUrl }),
+    ...(model === null && { suggestedModel: null }),
+    ...(isRecord(model) && { suggestedModel: { provider: textIn(model.provider), modelName: textIn(model.modelName) } }),
+    ...(given.spawnerOnly === true && { spawnerOnly: true }),
+  };
+}
+
+/** Reads what somebody has as a file. Only what a template consists of is taken from it. */
+export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<Archive> {
+  const packed = await bytesOf(stream);
+  let given: Given;
+  try {
+    given = asRecord(JSON.parse(String(await promisify(gunzip)(packed, { maxOutputLength: MOST_UNPACKED }))));
+  } catch {
+    given = {};
+  }
+  const { metadata, files, screenshot, updated } = given;
+  const texts = Object.entries(asRecord(files)).filter((file): file is [string, string] => typeof file[1] === "string");
+  if (given.format !== FORMAT || !isRecord(metadata) || !texts.length)
+    throw new Refusal("This file is no template, or it is damaged.");
+  const output = asRecord(metadata.output);
+  const bindings = Object.entries(asRecord(metadata.bindings)).flatMap(([name, binding]) => {
+    const read = isConnectionName(name) ? bindingIn(asRecord(binding)) : null;
+    return read ? [[name, read]] : [];
+  });
+  return {
+    metadata: {
+      title: textIn(metadata.title, 200) || "Untitled template",
+      description: textIn(metadata.description),
+      version: Math.max(1, Math.floor(Number(metadata.version)) || 1),
+      author: { name: textIn(asRecord(metadata.author).name, 200) || "Unknown" },
+      ...(textIn(output.noun) && {
+        output: { noun: textIn(output.noun, 60), plural: textIn(output.plural, 60), icon: textIn(output.icon, 60) },
+      }),
+      bindings: Object.fromEntries(bindings),
+    },
+    updated: Math.min(Date.now(), Number(updated) || Date.now()),
+    files: Object.fromEntries(texts),
+    screenshot: typeof screenshot === "string" ? Buffer.from(screenshot, "base64") : null,
+  };
+}

@@ -59,7 +59,11 @@ const GatekeepersRoute = createRoute({
   component: lazy(() => import("./connectors/connectors-page.tsx"), "ConnectorsPage"),
 });
 const LoginRoute = createRoute({ ...parent, path: "/login", component: lazy(signInRedirects, "ToLogin") });
-const OutputsRoute = createRoute({ ...parent, path: "/outputs", component: notYet("Library") });
+const OutputsRoute = createRoute({
+  ...parent,
+  path: "/outputs",
+  component: lazy(() => import("./library/library-page.tsx"), "LibraryPage"),
+});
 const PrivacyRoute = createRoute({
   ...parent,
   path: "/privacy",

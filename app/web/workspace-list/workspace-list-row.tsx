@@ -48,15 +48,15 @@ export const WorkspaceListRow = memo(function WorkspaceListRow({
   );
   return (
     <ContextMenu items={items}>
-      <li className="workspace-row">
+      <li className="ui-thing">
         {renaming ? (
-          <div className="workspace-row-main">
+          <div className="ui-thing-main">
             <WorkspaceTile title={title} favorite={pinned} />
             <WorkspaceTitleField workspace={workspace} onClose={() => setRenaming(false)} className="max-w-80" />
             {about}
           </div>
         ) : (
-          <Link to="/workspace/$id" params={{ id }} className="workspace-row-main">
+          <Link to="/workspace/$id" params={{ id }} className="ui-thing-main">
             <WorkspaceTile title={title} favorite={pinned} />
             <span className="truncate font-medium" dir="auto">
               {title || "Untitled Workspace"}

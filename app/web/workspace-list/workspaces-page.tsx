@@ -10,7 +10,6 @@ import { useSidebarWorkspaces, workspacesByName } from "../studio/workspaces.tsx
 import { Button, Dialog, EmptyState, LayoutGrid, LongList, Plus, Skeleton } from "../ui/index.ts";
 import { FeaturedBlueprints } from "./featured-blueprints.tsx";
 import { WorkspaceListRow } from "./workspace-list-row.tsx";
-import "./workspace-list.css";
 
 const money = new Intl.NumberFormat("en-US", { minimumFractionDigits: 4, maximumFractionDigits: 4, useGrouping: false });
 const formatTotalCost = (amount: number) => `$${money.format(amount)}`;
@@ -53,7 +52,7 @@ export function WorkspacesPage() {
               .map((favorite) => drawn.filter(({ pinned }) => pinned === favorite))
               .filter((group) => group.length)
               .map((group, index) => (
-                <ul key={index} className="workspace-rows">
+                <ul key={index} className="ui-things">
                   {group.map((workspace) => (
                     <WorkspaceListRow
                       key={workspace.id}

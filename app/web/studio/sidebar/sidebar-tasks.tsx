@@ -1,9 +1,7 @@
 import { useRouterState } from "@tanstack/react-router";
-import { Fragment, memo, useEffect, useRef, useState } from "react";
+import { Fragment, memo, useEffect, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
-import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import {
   AppWindow,
@@ -28,6 +26,7 @@ import {
   UserPlus,
   Workflow,
 } from "../../ui/index.ts";
+import { useOutputs } from "../outputs.ts";
 import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "../projects.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
@@ -46,16 +45,24 @@ const KIND_ICONS: Record<string, Icon> = {
   app: AppWindow,
 };
 
+const NONE: never[] = [];
+
 /** What each workspace made last, by the id of its kind. Asked for again when the number of workspaces changes. */
-const outputKinds = defineAnswer(
-  async (api: AccountStub, _workspaces: number): Promise<ReadonlyMap<string, string>> => {
-    const { outputs } = await api.listOutputs();
+function useOutputKinds(workspaces: number): ReadonlyMap<string, string> {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { outputs = NONE, reload } = useOutputs(authenticatedApi);
+  const counted = useRef(workspaces);
+  useEffect(() => {
+    if (counted.current === workspaces) return;
+    counted.current = workspaces;
+    reload();
+  }, [workspaces, reload]);
+  return useMemo(() => {
     // The newest comes last and stays.
     const oldestFirst = outputs.toSorted((a, b) => Number(a.lastActive) - Number(b.lastActive));
     return new Map(oldestFirst.map(({ workspaceId, output }) => [workspaceId, output?.id ?? "app"]));
-  },
-  { what: "what workspaces made" },
-);
+  }, [outputs]);
+}
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
@@ -63,8 +70,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const projects = useStudioProjects();
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const { authenticatedApi } = useAuthenticatedApi();
-  const kinds = useAnswer(outputKinds, authenticatedApi, favorites.length + recent.length).value;
+  const kinds = useOutputKinds(favorites.length + recent.length);
   const cloud = [...favorites, ...recent].map((workspace) => ({
     id: workspace.id,
     pinned: workspace.pinned,
@@ -72,7 +78,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
     row: (
       <SidebarCloudTaskRow
         workspace={workspace}
-        kind={kinds?.get(workspace.id)}
+        kind={kinds.get(workspace.id)}
         active={path === `/workspace/${workspace.id}`}
         projects={projects}
       />

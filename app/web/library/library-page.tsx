@@ -1,0 +1,198 @@
+import { Link, type LinkProps } from "@tanstack/react-router";
+import { useCallback, useEffect, useState } from "react";
+import type { OutputEntry } from "../../../server-api/index.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { isConnectionError } from "../foundation/errors.ts";
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
+import { useList } from "../foundation/use-list.ts";
+import { useOutputFormats } from "../foundation/use-output-formats.ts";
+import { outputKey, useOutputs } from "../studio/outputs.ts";
+import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { outputFormatStart } from "../studio/palette/palette-items.ts";
+import {
+  addToast,
+  Button,
+  ChevronDown,
+  EmptyState,
+  Library,
+  LongList,
+  Menu,
+  MenuRadioGroup,
+  Skeleton,
+  Tab,
+  TabList,
+  Tabs,
+  User,
+  Users,
+  ViewToggle,
+} from "../ui/index.ts";
+import { RemoveOutputDialog, RenameOutputDialog } from "./output-dialogs.tsx";
+import { OutputCard, OutputRow } from "./output-entry.tsx";
+import { libraryList, outputTypes } from "./output-kinds.ts";
+
+const viewSetting = defineSetting("outputs-view", oneOf("grid", "list"));
+const OWNERS = [
+  { value: "all", label: "Yours and shared", Sign: Users },
+  { value: "mine", label: "Created by you", Sign: User },
+  { value: "shared", label: "Shared with you", Sign: Users },
+] as const;
+const NONE: never[] = [];
+/** Whoever comes back to the window again and again hears of the same failure once. */
+const REFRESH_TOAST_MS = 60_000;
+
+/** The page of `/outputs`: everything that was made for the person, in whichever workspace. */
+export function LibraryPage() {
+  useDocumentTitle("Library");
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const { outputs, gathering, failed, error, reload } = useOutputs(api);
+  useEffect(() => {
+    window.addEventListener("focus", reload);
+    return () => window.removeEventListener("focus", reload);
+  }, [reload]);
+  const isRefresh = outputs !== undefined;
+  useEffect(() => {
+    if (failed && isRefresh && !isConnectionError(error))
+      addToast({ title: "Couldn't refresh outputs", variant: "error" }, { timeout: REFRESH_TOAST_MS });
+  }, [failed, isRefresh, error]);
+
+  const entries = outputs ?? NONE;
+  const types = outputTypes(useOutputFormats(api), entries);
+  const list = useList(libraryList, entries);
+  const { found, search, setSearch, chosen, choose, narrowed } = list;
+  const [view, setView] = useSetting(viewSetting);
+  const [deed, setDeed] = useState<{ entry: OutputEntry; deed: "rename" | "remove" } | null>(null);
+  const onDeed = useCallback((entry: OutputEntry, deed: "rename" | "remove") => setDeed({ entry, deed }), []);
+  const close = () => setDeed(null);
+  const counts = list.count("type");
+  const Entry = view === "list" ? OutputRow : OutputCard;
+
+  return (
+    <div className="flex h-full flex-col">
+      <PageHead title="Library">
+        <PageSearch label="Search files" placeholder="Search files" value={search} onChange={setSearch} />
+        {(entries.length > 0 || types.size > 1) && (
+          <OwnerFilterMenu
+            value={chosen.owner ?? "all"}
+            counts={list.count("owner")}
+            onChange={(owner) => choose("owner", owner)}
+          />
+        )}
+        <ViewToggle view={view} onChange={setView} />
+      </PageHead>
+      {types.size > 1 && (
+        <Tabs value={chosen.type ?? "all"} onValueChange={(type) => choose("type", type)} className="flex-none px-3.5 py-1">
+          <TabList aria-label="Kinds of output">
+            {[["all", "All"] as const, ...types].map(([id, plural]) => (
+              <Tab key={id} value={id} title={String(counts.get(id) ?? 0)}>
+                {plural}
+              </Tab>
+            ))}
+          </TabList>
+        </Tabs>
+      )}
+      <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-1.5 pb-8">
+        {found.length > 0 ? (
+          <LongList items={found} search={`${search} ${chosen.type} ${chosen.owner} ${view}`}>
+            {(drawn) => (
+              <ul aria-label="Outputs" className={view === "list" ? "ui-things" : "output-grid"} data-tall="">
+                {drawn.map((entry) => (
+                  <Entry key={outputKey(entry)} entry={entry} onDeed={onDeed} />
+                ))}
+              </ul>
+            )}
+          </LongList>
+        ) : gathering ? (
+          <div role="status" aria-label="Loading outputs" className="output-grid">
+            {["a", "b", "c", "d"].map((key) => (
+              <Skeleton key={key} className="aspect-4/3" />
+            ))}
+          </div>
+        ) : failed ? (
+          <EmptyState
+            icon={<Library />}
+            title="Something went wrong loading your outputs."
+            actionLabel="Try again"
+            onAction={reload}
+          />
+        ) : narrowed ? (
+          <EmptyState icon={<Library />} title="No outputs match" description="Try a different filter or search term." />
+        ) : (
+          <EmptyState icon={<Library />} title="No outputs yet" description="Anything your workspaces build will show up here.">
+            <StartWithFormats />
+          </EmptyState>
+        )}
+      </div>
+      {deed?.deed === "rename" && <RenameOutputDialog entry={deed.entry} onClose={close} />}
+      {deed?.deed === "remove" && <RemoveOutputDialog entry={deed.entry} onClose={close} />}
+    </div>
+  );
+}
+
+function OwnerFilterMenu({
+  value,
+  counts,
+  onChange,
+}: {
+  value: string;
+  counts: ReadonlyMap<string, number>;
+  onChange: (value: string) => void;
+}) {
+  const { Sign, label } = OWNERS.find((owner) => owner.value === value) ?? OWNERS[0];
+  return (
+    <Menu
+      align="end"
+      className="min-w-52"
+      trigger={
+        <Button aria-label={label}>
+          <Sign />
+          <span className="max-sm:hidden">{label}</span>
+          <ChevronDown className="size-3.5" />
+        </Button>
+      }
+    >
+      <MenuRadioGroup
+        value={value}
+        onChange={onChange}
+        options={OWNERS.map(({ value, label, Sign }) => ({
+          value,
+          label: (
+            <span className="flex items-center gap-2">
+              <Sign />
+              <span className="flex-1">{label}</span>
+              <span className="text-ink-faint tabular-nums">{counts.get(value) ?? 0}</span>
+            </span>
+          ),
+        }))}
+      />
+    </Menu>
+  );
+}
+
+/** What somebody without any output can begin with. */
+function StartWithFormats() {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const formats = useOutputFormats(api);
+  if (!formats.length) return null;
+  return (
+    <section aria-labelledby="start-with" className="grid max-w-140 gap-3">
+      <h3 id="start-with" className="text-small text-ink-soft">
+        Start with
+      </h3>
+      <div className="flex flex-wrap justify-center gap-2">
+        {formats.map((format) => {
+          const Sign = outputFormatIcon(format.output.icon);
+          return (
+            <Button key={format.blueprintId} asChild>
+              <Link {...(outputFormatStart(format) as LinkProps)} title={format.description}>
+                <Sign />
+                New {format.output.noun}
+              </Link>
+            </Button>
+          );
+        })}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,118 @@
+import { Link, type LinkProps } from "@tanstack/react-router";
+import { memo, useState } from "react";
+import type { OutputEntry } from "../../../server-api/index.ts";
+import { formatTimeAgo } from "../foundation/amounts.ts";
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import { Button, Clock, Ellipsis, LayoutGrid, Menu, MenuItem, MenuSeparator, Pencil, Trash2 } from "../ui/index.ts";
+import { OutputFormatBadge, OutputFormatThumbnail } from "./output-drawing.tsx";
+import { canChangeOutput, resolveOutputFormat } from "./output-kinds.ts";
+
+type Deed = "rename" | "remove";
+type Props = { entry: OutputEntry; onDeed: (entry: OutputEntry, deed: Deed) => void };
+
+const linkTo = ({ workspaceId, workpieceId }: OutputEntry) =>
+  ({ to: "/workspace/$id", params: { id: workspaceId }, search: { w: workpieceId } }) satisfies LinkProps;
+const active = ({ lastActive }: OutputEntry) => `Workspace active ${formatTimeAgo(lastActive)}`;
+
+/** Each card has one, and few are ever opened: it is made with the first press. */
+function OutputActionsMenu({ entry, onDeed }: Props) {
+  const [open, setOpen] = useState<boolean | null>(null);
+  const button = (
+    <Button
+      variant="quiet"
+      size="small"
+      data-square=""
+      aria-label="Output actions"
+      aria-haspopup="menu"
+      onClick={open === null ? () => setOpen(true) : undefined}
+    >
+      <Ellipsis />
+    </Button>
+  );
+  if (open === null) return button;
+  const Sign = outputFormatIcon(resolveOutputFormat(entry.output).icon);
+  return (
+    <Menu align="end" open={open} onOpenChange={setOpen} trigger={button}>
+      <MenuItem asChild>
+        <Link {...linkTo(entry)}>
+          <Sign />
+          Open
+        </Link>
+      </MenuItem>
+      <MenuItem asChild>
+        <Link to="/workspace/$id" params={{ id: entry.workspaceId }}>
+          <LayoutGrid />
+          Open workspace
+        </Link>
+      </MenuItem>
+      {canChangeOutput(entry) && (
+        <>
+          <MenuSeparator />
+          <MenuItem icon={<Pencil />} onSelect={() => onDeed(entry, "rename")}>
+            Rename
+          </MenuItem>
+          <MenuItem icon={<Trash2 />} danger onSelect={() => onDeed(entry, "remove")}>
+            Remove
+          </MenuItem>
+        </>
+      )}
+    </Menu>
+  );
+}
+
+/** An output as a picture that opens it. */
+export const OutputCard = memo(function OutputCard({ entry, onDeed }: Props) {
+  const { title, workspaceTitle, owner, output } = entry;
+  const { icon } = resolveOutputFormat(output);
+  return (
+    <li className="output-card">
+      <OutputFormatThumbnail icon={icon} />
+      <Link {...linkTo(entry)} className="mt-2.5 flex gap-2.5 px-0.5">
+        <OutputFormatBadge icon={icon} />
+        <span className="min-w-0 flex-1 text-small text-ink-soft">
+          <strong className="block truncate text-base text-ink" dir="auto">
+            {title || "Untitled"}
+          </strong>
+          <span className="block truncate">
+            {workspaceTitle || "Untitled workspace"}
+            {owner && ` · Shared by ${owner.name}`}
+          </span>
+          <span className="block truncate">{active(entry)}</span>
+        </span>
+      </Link>
+      <OutputActionsMenu entry={entry} onDeed={onDeed} />
+    </li>
+  );
+});
+
+/** The same on one line. */
+export const OutputRow = memo(function OutputRow({ entry, onDeed }: Props) {
+  const { title, workspaceTitle, owner, output } = entry;
+  const { icon, noun } = resolveOutputFormat(output);
+  return (
+    <li className="ui-thing">
+      <Link {...linkTo(entry)} className="ui-thing-main">
+        <OutputFormatBadge icon={icon} />
+        <span className="min-w-0 flex-1">
+          <strong className="block truncate font-medium" dir="auto">
+            {title || "Untitled"}
+          </strong>
+          <span className="block truncate text-small text-ink-soft">
+            {noun} · {workspaceTitle || "Untitled workspace"}
+          </span>
+        </span>
+        <span
+          className="w-44 truncate text-small text-ink-soft @max-[680px]:hidden"
+          title={owner ? `In a workspace shared by ${owner.name}` : "In a workspace you created"}
+        >
+          {owner ? `Shared by ${owner.name}` : "Created by you"}
+        </span>
+        <span className="flex w-46 items-center gap-1.5 text-small text-ink-soft @max-[680px]:hidden">
+          <Clock className="size-3.5" />
+          {active(entry)}
+        </span>
+      </Link>
+      <OutputActionsMenu entry={entry} onDeed={onDeed} />
+    </li>
+  );
+});

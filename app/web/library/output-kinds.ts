@@ -1,0 +1,33 @@
+import type { OutputEntry, OutputKind } from "../../../server-api/index.ts";
+import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/limits.ts";
+import { defineList } from "../foundation/list.ts";
+
+export const DEFAULT_OUTPUT_FORMAT: OutputKind = { id: "app", noun: "App", plural: "Apps", icon: "appWindow" };
+
+/** What kind of thing an output is; an app where the server names none that the studio knows. */
+export const resolveOutputFormat = (output?: OutputKind): OutputKind =>
+  output && (OUTPUT_FORMAT_ICON_NAMES as readonly string[]).includes(output.icon) ? output : DEFAULT_OUTPUT_FORMAT;
+
+/** The kinds that there are, by their ids: apps, what the deployment offers, then whatever else was made. */
+export function outputTypes(formats: readonly { output: OutputKind }[], entries: readonly OutputEntry[]): Map<string, string> {
+  const types = new Map([[DEFAULT_OUTPUT_FORMAT.id, DEFAULT_OUTPUT_FORMAT.plural]]);
+  for (const { output } of [...formats, ...entries]) {
+    const { id, plural } = resolveOutputFormat(output);
+    if (!types.has(id)) types.set(id, plural);
+  }
+  return types;
+}
+
+/** Others' outputs may be changed by those who build with them. */
+export const canChangeOutput = ({ owner, role }: OutputEntry) => !owner || role === "build";
+
+export const libraryList = defineList({
+  words: ({ title, workspaceTitle, output, owner }: OutputEntry) => {
+    const { noun, plural } = resolveOutputFormat(output);
+    return [title, workspaceTitle, noun, plural, owner?.name];
+  },
+  filters: {
+    type: ({ output }) => resolveOutputFormat(output).id,
+    owner: ({ owner }) => (owner ? "shared" : "mine"),
+  },
+});

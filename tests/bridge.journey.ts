@@ -9,8 +9,8 @@ import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-const REQUESTS = 70;
-const SENDS = 21;
+const REQUESTS = 71;
+const SENDS = 22;
 const EVENTS = 24;
 
 const token = ({ page }: Running) => page.evaluate(() => velmoDesktop.auth.get());
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 119,
-      functions: 115,
+      total: 121,
+      functions: 117,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

@@ -7,7 +7,7 @@ import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
-import { EmptyState, NotebookText, Skeleton, ViewToggle } from "../ui/index.ts";
+import { EmptyState, LayoutTemplate, Skeleton, ViewToggle } from "../ui/index.ts";
 import { BlueprintCard, BlueprintRow, featuredBlueprints } from "./featured.tsx";
 
 const viewSetting = defineSetting("explore-view", oneOf("grid", "list"));
@@ -43,7 +43,7 @@ export function ExplorePage() {
         )}
         {!blueprints && failed && (
           <EmptyState
-            icon={<NotebookText />}
+            icon={<LayoutTemplate />}
             title="The featured blueprints couldn’t be loaded."
             actionLabel="Try again"
             onAction={reload}
@@ -51,7 +51,7 @@ export function ExplorePage() {
         )}
         {blueprints && !found.length && (
           <EmptyState
-            icon={<NotebookText />}
+            icon={<LayoutTemplate />}
             title={narrowed ? "No blueprints match" : "No featured blueprints yet"}
             description={
               narrowed

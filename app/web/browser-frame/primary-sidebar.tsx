@@ -12,6 +12,7 @@ import { openCommandPalette } from "../studio/palette/command-palette-event.ts";
 import { outputFormatStart } from "../studio/palette/palette-items.ts";
 import { ProfileMenu } from "../studio/sidebar/profile-menu.tsx";
 import {
+  Compass,
   Ellipsis,
   House,
   IconButton,
@@ -19,12 +20,10 @@ import {
   LayoutGrid,
   LayoutTemplate,
   Library,
-  NotebookText,
   PanelLeft,
   Plug,
   Row,
   Search,
-  Shapes,
   ShieldCheck,
   Tooltip,
 } from "../ui/index.ts";
@@ -79,7 +78,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
     hasPage(to) && (
       <SidebarNavItem to={to} label={label} icon={icon} active={path === to && !activeFormat} collapsed={collapsed} />
     );
-  const more = [item("/blueprints", "Templates", <LayoutTemplate />), item("/explore", "Explore", <Shapes />)];
+  const more = [item("/blueprints", "Templates", <LayoutTemplate />), item("/explore", "Explore", <Compass />)];
   return (
     <aside
       aria-label="Primary"
@@ -137,7 +136,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
               to="/gatekeepers/$appId"
               params={{ appId: id }}
               label={title}
-              icon={<NotebookText />}
+              icon={<Plug />}
               active={path === `/gatekeepers/${id}`}
               collapsed={collapsed}
             />

@@ -8,6 +8,7 @@ import {
   Activity,
   Bot,
   CalendarClock,
+  Compass,
   Globe,
   type Icon,
   LayoutTemplate,
@@ -16,7 +17,6 @@ import {
   Plug,
   Server,
   Settings,
-  Shapes,
   ShieldCheck,
 } from "../ui/index.ts";
 
@@ -46,7 +46,7 @@ export function useStudioPages(): { first: StudioPage[]; more: StudioPage[] } {
   const more: (StudioPage | false | null | undefined)[] = [
     { name: "Activity", icon: Activity, to: "/activity" },
     { name: "Templates", icon: LayoutTemplate, to: "/blueprints" },
-    { name: "Explore", icon: Shapes, to: "/explore" },
+    { name: "Explore", icon: Compass, to: "/explore" },
     ...apps.map(({ id, title }) => ({ name: title, icon: Plug, to: "/gatekeepers/$appId", params: { appId: id } }) as const),
     getRemoteBridge() && { name: "Servers", icon: Server, to: "/servers" },
     { name: "Settings", icon: Settings, to: "/profile" },

@@ -33,6 +33,7 @@ export {
   Cloud,
   CloudOff,
   Columns2,
+  Compass,
   Copy,
   CornerDownRight,
   CreditCard,

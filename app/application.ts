@@ -97,7 +97,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     instructionsFile: join(folder, "agent-instructions.md"),
     workspace: () => services.workspace,
     identify: analytics.identify,
-    savedServers: () => services.serverTools.known(),
+    hasServers: () => services.servers.store.list().length > 0,
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);

@@ -1,7 +1,8 @@
 import { execFileSync } from "node:child_process";
+import { appendFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { lab, liveSite, startLab, stopLab } from "./staged-site.ts";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { lab, liveSite, startLab, stopLab, takeAway } from "./staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
@@ -100,4 +101,66 @@ test("no first step changes a live production site without its copy or the perso
     expect([tool, look(root) === before, staging.get(host.id) !== null]).toEqual([tool, true, true]);
     await staging.stop(host);
   }
+});
+
+test("where no copy can be kept, each change of a live site is asked about, and a deleted file comes back", async () => {
+  onTestFinished(takeAway(["realpath", "bash"]));
+  const site = liveSite("small", { "index.html": "Open", "old/a.txt": "a" });
+  const { call, person, read, records, root, undo } = site;
+  const on = { host: "small" };
+  expect((await call("read", { ...on, path: join(root, "index.html") })).text).toContain("1| Open");
+  person.mockResolvedValueOnce("no");
+  await site.edit("index.html", "Open", "Closed");
+  expect([read("index.html"), person.mock.calls.length]).toEqual(["Open", 1]);
+  expect([(await site.edit("index.html", "Open", "Closed")).isError, read("index.html")]).toEqual([undefined, "Closed"]);
+  person.mockResolvedValueOnce("no");
+  expect((await call("exec", { ...on, command: "rm index.html", cwd: root })).text).toContain("did not allow this command");
+  expect((await call("delete", { ...on, path: join(root, "index.html") })).isError).toBeUndefined();
+  expect(read("index.html")).toBe(null);
+  const { backupId } = records().at(-1) as { backupId: string };
+  expect([await undo(backupId), read("index.html")]).toEqual([{ ok: true }, "Closed"]);
+  // A whole folder could not come back, and so stays.
+  expect((await call("delete", { ...on, path: join(root, "old"), recursive: true })).text).toContain("nothing was deleted");
+  expect(read("old/a.txt")).toBe("a");
+});
+
+test("each task sees the site's changes in a copy, which ends once they are live and begins anew with what is live by then", async () => {
+  const site = liveSite(
+    "flowers",
+    { "index.html": "Open 9 to 18", "prices.html": "Roses 3" },
+    { previewUrl: "https://flowers.example/" },
+  );
+  const { call, host, pages, person, read, root, staging, working } = site;
+  execFileSync("git", ["init", "-q", "-b", "main", root]);
+  appendFileSync(join(root, ".git/config"), "[user]\n  name = Ada\n  email = ada@flowers.example\n");
+  execFileSync("chown", ["-R", `--reference=${root}`, join(root, ".git")]);
+  const git = (operation: string, more: object = {}) => call("git", { host: "flowers", operation, cwd: root, ...more });
+  for (const [task, tool, args, name, made] of [
+    ["monday", "edit", { old_string: "18", new_string: "19" }, "index.html", "Open 9 to 19"],
+    ["tuesday", "exec", { command: "sed -i s/3/4/ prices.html", cwd: root }, "prices.html", "Roses 4 and tulips"],
+    ["wednesday", "write", { content: "Come in" }, "welcome.html", "Come in"],
+  ] as const) {
+    working.task = task;
+    const before = read(name);
+    pages.splice(0);
+    expect((await call(tool, { host: "flowers", path: join(root, name), ...args })).isError ?? false).toBe(false);
+    expect([read(name), pages]).toEqual([before, [{ url: expect.stringContaining("localhost"), port: site.entry().port }]]);
+    // A commit holds what is live.
+    expect((await git("status")).text).toContain("comes into it when the user deploys");
+    expect([staging.isWorkedOn(host.id), (await site.deployAll()).done.ok, read(name)]).toEqual([true, true, made]);
+    expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+    expect((await git("commit", { message: task })).text).toContain("Committed");
+    // The owner works there, too.
+    site.live("prices.html", "Roses 3 and tulips");
+  }
+  expect(person).not.toHaveBeenCalled();
+  // What waits is brought up to date by the next task, and the last deploy can be taken back after its copy has ended.
+  expect([await staging.undoDeploy(host), read("welcome.html")]).toEqual([
+    { ok: true, saved: expect.any(String), left: [] },
+    null,
+  ]);
+  site.live("prices.html", "Roses 5");
+  working.task = "thursday";
+  expect((await call("read", { host: "flowers", path: join(root, "prices.html") })).text).toContain("Roses 5");
+  expect(await staging.changed(host)).toMatchObject({ files: ["welcome.html"], left: [] });
 });

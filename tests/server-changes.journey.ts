@@ -68,7 +68,7 @@ test.each([
   ["files", "files alone"],
   ["files", "files alone, on an older server"],
 ] as const)("an account (%s) for %s: a change keeps the file's nature, and is undone once", async (account, kind) => {
-  const { call, add, undo, records, connections } = agentOn(lab);
+  const { call, add, undo, person, records, connections } = agentOn(lab);
   const { root, put, text, path } = site(kind, account);
   const { id, name: host } = add(account, { defaultDir: root });
   if (kind.endsWith("older server")) {
@@ -92,6 +92,7 @@ test.each([
 
   const { backupId } = records().at(-1) as { backupId: string };
   writeFileSync(path("real.php"), "mine");
+  person.mockResolvedValueOnce("no");
   expect(await undo(backupId)).toEqual({ ok: false, error: CHANGED });
   expect(text("real.php")).toBe("mine");
   writeFileSync(path("real.php"), "a\r\nB$&\r\nc\r\n");
@@ -104,6 +105,20 @@ test.each([
   expect(await undo((records().at(-1) as { backupId: string }).backupId)).toEqual({ ok: true });
   expect(existsSync(path("new/deep.txt"))).toBe(false);
   expect(readdirSync(root, { recursive: true }).filter((name) => String(name).includes(".velmo-write"))).toEqual([]);
+});
+
+test("what a later command made of a changed file gives way to the old text when the person wants that, and can come back", async () => {
+  const { call, add, undo, person, records } = agentOn(lab);
+  const { root, put, text } = site("again", "words");
+  const host = add("words", { defaultDir: root }).name;
+  put("page.html", "old");
+  await call("edit", { host, path: "page.html", old_string: "old", new_string: "new" });
+  const { backupId } = records().at(-1) as { backupId: string };
+  await call("exec", { host, command: "sed -i s/new/newest/ page.html" });
+  expect([await undo(backupId), text("page.html")]).toEqual([{ ok: true }, "old"]);
+  expect(person.mock.lastCall?.[0]).toMatchObject({ kind: "put-back", detail: "@@ line 1 @@\n-newest\n+old" });
+  const putBack = records().find(({ how }) => how === "put-back") as { backupId: string };
+  expect([await undo(putBack.backupId), text("page.html")]).toEqual([{ ok: true }, "newest"]);
 });
 
 test.each(["words", "files"] as const)("a file keeps its owner and its other names when %s changes it", async (account) => {

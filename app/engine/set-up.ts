@@ -10,7 +10,7 @@ import { engineFolder } from "./find-engine.ts";
 import type { KeepFirst } from "./judge/requests.ts";
 import { createEngineNote } from "./leftover-engines.ts";
 import { createInstructions } from "./prompts/instructions.ts";
-import { createMessageScope, type SavedServer } from "./prompts/message-scope.ts";
+import { createMessageScope } from "./prompts/message-scope.ts";
 import { watchCodeRuns } from "./run-reports.ts";
 import { createSupervisedEngine } from "./supervised-engine.ts";
 
@@ -30,8 +30,8 @@ type Collaborators = {
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
     changes: { keepFirst: KeepFirst };
   };
-  /** The saved servers, and whether each is connected now. */
-  savedServers: () => SavedServer[];
+  /** Whether any server is saved. */
+  hasServers: () => boolean;
   /** Told the account when another one, or none, is signed in. */
   identify: (account: string | null) => void;
 };
@@ -53,7 +53,7 @@ export function setUpEngine(collaborators: Collaborators) {
   const scopeMessage = createMessageScope({
     file: join(dataFolder, "task-tool-groups.json"),
     instructionGroups: instructions.instructionGroups,
-    savedServers: collaborators.savedServers,
+    hasServers: collaborators.hasServers,
     lentTools: () => host.lentTools(),
   });
   const { host, ...supervised } = createSupervisedEngine({

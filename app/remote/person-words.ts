@@ -1,4 +1,3 @@
-import { isNamed } from "../engine/prompts/prompt-scope.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 
 type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["turns"], "isHelper" | "onlyWorking"> };
@@ -6,6 +5,18 @@ type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["tu
 const MOST_MESSAGES = 500;
 /** Of what was written in one task, the latest. */
 const MOST_TEXT = 100_000;
+
+/** Whether the text, in small letters, speaks of the server: by its whole name, not as part of a longer one such as an address. */
+function isNamed(text: string, server: string): boolean {
+  const name = server.toLowerCase();
+  if (name.length < 3) return false;
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    const end = at + name.length;
+    // A full stop ends a sentence as well: it belongs to a name only when that goes on.
+    if (!/[\w.-]/.test(text.charAt(at - 1)) && !/^(?:[\w-]|\.\w)/.test(text.slice(end, end + 2))) return true;
+  }
+  return false;
+}
 
 /** Remembers what the person wrote in each task, to tell a server that they named from one that only a model or a file did. */
 export function createPersonWords({ on, turns }: Feed) {

@@ -64,14 +64,21 @@ test.each<[ServerQuestion, string, string]>([
   [{ kind: "tunnel", host, port: 80 }, "Open a tunnel to port 80 on Shop?", `${place}\n\nVelmo will make port 80`],
   [{ kind: "folder", host, cwd: "/srv" }, "Let Velmo Code work in /srv on Shop?", `${place}\n\nIt will be able`],
   [
-    { kind: "file", host, file: "/srv/.env", reason: "It may hold secrets.", detail: "" },
-    "/srv/.env on Shop",
-    `It may hold secrets.\n\n${place}`,
+    { kind: "file", deed: "read", host, file: "/srv/.env", reason: "It may hold secrets." },
+    "Let Velmo read .env on Shop?",
+    `/srv/.env\n\nIt may hold secrets.\n\n${place}`,
   ],
   [
-    { kind: "file", host, file: "/srv/a", reason: "Why.", detail: "x".repeat(2_000) },
-    "/srv/a on Shop",
-    `Why.\n\n${place}\n\nThe change:\n${"x".repeat(1_500)}\n…`,
+    {
+      kind: "file",
+      deed: "change",
+      host: { ...host, role: "production" },
+      file: "/srv/a.php",
+      reason: "Why.",
+      detail: "x".repeat(2_000),
+    },
+    "Change a page that visitors see at once?",
+    `/srv/a.php\n\nWhy.\n\n${place.replace("staging", "production")}\n\nThe change:\n${"x".repeat(1_500)}\n…`,
   ],
   [{ kind: "git", host, cwd: "/srv", command: "git push", reason: "Push?" }, "Push?", `In /srv on ${place}.\n\ngit push`],
   [

@@ -1,5 +1,6 @@
 /** What the person is asked about their servers before the agent may go on. */
-import type { QuestionView } from "../bridge/records.ts";
+import { basename, dirname } from "node:path/posix";
+import type { Fact, QuestionView } from "../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import type { RemoteSettings } from "./remote-settings.ts";
 import { type ServerRecord, serverLabel, serverPlace } from "./server-profile.ts";
@@ -16,7 +17,8 @@ export type ServerQuestion =
   | { kind: "preview"; host: ServerRecord; url: string }
   | { kind: "tunnel"; host: ServerRecord; port: number }
   | { kind: "folder"; host: ServerRecord; cwd: string }
-  | { kind: "file"; host: ServerRecord; file: string; reason: string; detail?: string }
+  | { kind: "file"; deed: "read" | "change" | "delete"; host: ServerRecord; file: string; reason: string; detail?: string }
+  | { kind: "put-back"; host: ServerRecord; file: string; detail: string }
   | { kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string };
 
 type Collaborators = {
@@ -27,6 +29,8 @@ type Collaborators = {
 };
 
 const MOST_CHANGE = 1_500;
+const KEPT = "What it holds now is kept, and comes back by its own Undo.";
+const DEEDS = { read: "Allow", change: "Change file", delete: "Delete" };
 const SIGN_IN = {
   password: "with a password. You will be asked for it in a separate window; the AI never sees it.",
   key: "with the key file named in the command, then your SSH agent and the default keys in your .ssh folder; a password only if the server asks for one (in a separate window; the AI never sees it).",
@@ -43,10 +47,69 @@ const refusable = (yes: string, no: string) => ({
   noLink: true,
 });
 
-const viewOf = ({ cwd, command }: { cwd: string; command: string }, where: string): QuestionView => ({
+const ON_SERVERS = "You can put it back under Servers.";
+const isLive = ({ role }: Pick<ServerRecord, "role">) => role === "production";
+
+/** What a connection allows, and what is asked about all the same. */
+const connectView = (host: ConnectCandidate, folder: string | null = null): QuestionView => ({
+  about: "server",
+  where: isLive(host)
+    ? "A live server, which visitors may use"
+    : `Set up for ${host.role === "staging" ? "staging" : "development"}`,
+  agreed: [
+    {
+      kind: "facts",
+      facts: isLive(host)
+        ? [
+            ["Velmo can", "Read files and run commands, and change your websites in a copy"],
+            ["Asks first", "Before it changes anything else there"],
+          ]
+        : [["Velmo can", "Read, change and delete files and run commands, without asking again"]],
+    },
+    { kind: "facts", facts: [["Signs in", host.signIn === "password" ? "With your password" : "With your key, or a password"]] },
+  ],
+  wayBack: isLive(host)
+    ? { undo: "You can remove the server at any time." }
+    : { gone: "Velmo keeps no copy of what commands change." },
+  details: [
+    ["Address", serverPlace(host)],
+    ...(folder ? [["Begins in", folder] satisfies Fact] : []),
+    ["Sign-in", SIGN_IN[host.signIn] ?? SIGN_IN.auto],
+    ["Identity", "Velmo checks first that it is the server your computer knows, or asks you."],
+  ],
+});
+
+const PAGE = /\.(?:html?|php|css|m?js|svg|txt|json|xml)$/i;
+const deedOn = ({ deed, host, file }: Extract<ServerQuestion, { kind: "file" }>): string => {
+  if (deed === "read") return `Let Velmo read ${basename(file)} on ${host.name}?`;
+  if (deed === "delete") return `Delete ${basename(file)} from ${host.name}?`;
+  return PAGE.test(file) && isLive(host)
+    ? "Change a page that visitors see at once?"
+    : `Change ${basename(file)} on ${host.name}?`;
+};
+
+function fileView({ deed, host, file, reason, detail }: Extract<ServerQuestion, { kind: "file" }>): QuestionView {
+  return {
+    about: "server file",
+    where: `On ${host.name}, in ${basename(dirname(file)) || "/"}`,
+    agreed: detail ? [{ kind: "changes", files: [{ name: basename(file), patch: detail }] }] : [{ kind: "words", text: reason }],
+    ...(deed !== "read" && { wayBack: { undo: ON_SERVERS } }),
+    details: [
+      ["File", file],
+      ["Server", serverLabel(host)],
+      ["Why you are asked", reason],
+    ],
+  };
+}
+
+const commandView = ({ host, cwd, command }: Extract<ServerQuestion, { kind: "git" | "command" }>): QuestionView => ({
   about: "command",
-  where: `In ${cwd} on ${where}`,
+  where: isLive(host) ? `On ${host.name}, where visitors may see the result at once` : `On ${host.name}`,
   agreed: [{ kind: "commands", commands: [{ text: command }] }],
+  details: [
+    ["Folder", cwd],
+    ["Server", serverLabel(host)],
+  ],
 });
 
 function describe(question: ServerQuestion): QuestionOptions {
@@ -66,9 +129,24 @@ function describe(question: ServerQuestion): QuestionOptions {
           "Velmo checks the server’s identity first (against the servers your computer already trusts, or by asking you). After that it works on the server as you would in a terminal: it can read, change and delete files and run commands as this account, without asking again.",
           "If you did not ask for this, choose Cancel.",
         ),
+        view: connectView(question.host, question.folder),
       };
     case "preview":
-      return { ...refusable("Show", "Don’t show"), ...describePreviewQuestion(question.host, question.url) };
+      return {
+        ...refusable("Show", "Don’t show"),
+        ...describePreviewQuestion(question.host, question.url),
+        view: {
+          about: "site",
+          where: `For ${host.name}, once for this address`,
+          agreed: [
+            {
+              kind: "words",
+              text: "It opens in the Preview, and has no access to your Velmo account. Show it only if this is your site.",
+            },
+          ],
+          details: [["Server", where]],
+        },
+      };
     case "tunnel":
       return {
         ...refusable("Open the tunnel", "Don’t open"),
@@ -78,6 +156,18 @@ function describe(question: ServerQuestion): QuestionOptions {
           `Velmo will make port ${question.port} on that server (its own 127.0.0.1) reachable on this computer at http://localhost, so the page can be shown in the Preview. Only this computer can use it, it reaches that one port and nothing else on the server, and it closes when the connection does.`,
           "You are asked once for this server and port.",
         ),
+        view: {
+          about: "server",
+          where: `Once for this port of ${host.name}`,
+          agreed: [
+            {
+              kind: "words",
+              text: "The Preview can then show what runs there. Only this computer reaches it, and nothing else on the server.",
+            },
+          ],
+          wayBack: { undo: "You can close it under Servers." },
+          details: [["Server", where]],
+        },
       };
     case "folder":
       return {
@@ -87,14 +177,45 @@ function describe(question: ServerQuestion): QuestionOptions {
           where,
           "It will be able to read and change files there, and run commands there: read-only ones at once, anything else only after asking you.",
         ),
+        view: {
+          about: "server",
+          where: `On ${host.name}`,
+          agreed: [
+            {
+              kind: "facts",
+              facts: [
+                ["Velmo can", "Read and change files there, and run commands that only look"],
+                ["Asks first", "Before any other command"],
+              ],
+            },
+          ],
+          details: [["Server", where]],
+        },
       };
     case "file": {
       const { file, reason, detail = "" } = question;
       const change = detail.length > MOST_CHANGE ? `${detail.slice(0, MOST_CHANGE)}\n…` : detail;
       return {
-        ...refusable("Allow", "Don’t allow"),
-        message: `${file} on ${host.name}`,
-        detail: inParagraphs(reason, where, change && `The change:\n${change}`),
+        ...refusable(DEEDS[question.deed], "Don’t allow"),
+        message: deedOn(question),
+        detail: inParagraphs(file, reason, where, change && `The change:\n${change}`),
+        view: fileView(question),
+      };
+    }
+    case "put-back": {
+      const { file, detail } = question;
+      const name = basename(file);
+      return {
+        ...refusable("Put back", "Cancel"),
+        message: `Put back the earlier ${name}?`,
+        detail: inParagraphs(file, where, `It was changed again since then. ${KEPT}`, detail.slice(0, MOST_CHANGE)),
+        view: {
+          about: "server file",
+          where: `On ${host.name}, where it was changed again since then`,
+          agreed: detail ? [{ kind: "changes", files: [{ name, patch: detail }] }] : [],
+          wayBack: { undo: KEPT },
+          details: [["File", file]],
+        },
       };
     }
     case "git": {
@@ -103,7 +224,7 @@ function describe(question: ServerQuestion): QuestionOptions {
         ...refusable("Go ahead", "Not now"),
         message: reason,
         detail: inParagraphs(`In ${cwd} on ${where}.`, command),
-        view: viewOf(question, where),
+        view: commandView(question),
       };
     }
     default: {
@@ -112,7 +233,11 @@ function describe(question: ServerQuestion): QuestionOptions {
         ...refusable("Run it", "Don’t run"),
         message: `Let Velmo Code run this on ${host.name}?`,
         detail: inParagraphs(command, `In ${cwd} on ${where}.\nWhy you are asked: ${reason}`),
-        view: { ...viewOf(question, where), details: [["Why you are asked", reason]] },
+        view: {
+          ...commandView(question),
+          wayBack: { gone: "Velmo keeps no copy of what commands change." },
+          details: [...(commandView(question).details ?? []), ["Why you are asked", reason]],
+        },
       };
     }
   }

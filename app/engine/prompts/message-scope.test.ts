@@ -4,27 +4,13 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createMessageScope } from "./message-scope.ts";
 
-test("a message that names a site of a saved server brings the tools for servers", () => {
-  const top = mkdtempSync(join(tmpdir(), "velmo-sites-"));
-  onTestFinished(() => rmSync(top, { recursive: true }));
-  const scope = createMessageScope({
-    file: join(top, "groups.json"),
-    instructionGroups: () => ({ core: "", groups: {} }),
-    savedServers: () => [{ names: ["web1", "192.0.2.7", "blog.example"], connected: false }],
-    lentTools: () => ["velmo_remote"],
-  });
-  const offered = (text: string) => scope(text, { parts: [{ type: "text", text }] }) as { tools: Record<string, boolean> };
-  expect(offered("Fix the footer of blog.example.").tools["velmo_remote_*"]).toBe(true);
-  expect(offered("Fix the footer.").tools["velmo_remote_*"]).toBe(false);
-});
-
 test("an app to install is built by the manual only when the tools for it are there", () => {
   const text = "Make me an iphone habit tracker app";
   const systemWith = (lentTools: string[]) => {
     const file = join(mkdtempSync(join(tmpdir(), "velmo-build-")), "groups.json");
     onTestFinished(() => rmSync(dirname(file), { recursive: true }));
     const instructionGroups = () => ({ core: "", groups: { build: "How to build" } });
-    const scope = createMessageScope({ file, instructionGroups, savedServers: () => [], lentTools: () => lentTools });
+    const scope = createMessageScope({ file, instructionGroups, hasServers: () => false, lentTools: () => lentTools });
     return (scope("ses_1", { parts: [{ type: "text", text }] }) as { system: string }).system;
   };
   expect(systemWith(["velmo_screenshots"])).not.toContain("How to build");
@@ -37,7 +23,7 @@ test("a message brings what the project says of itself, and nothing that its not
   const scope = createMessageScope({
     file: join(top, "groups.json"),
     instructionGroups: () => ({ core: "", groups: { reference: "How to read references", browser: "How to browse" } }),
-    savedServers: () => [],
+    hasServers: () => false,
     lentTools: () => ["velmo_browser"],
   });
   const systemOf = (dir: string) => (scope("ses_1", { parts: [{ type: "text", text: "Hi" }] }, dir) as { system: string }).system;

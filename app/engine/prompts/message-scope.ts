@@ -8,29 +8,24 @@ import type { Instructions } from "./instructions.ts";
 import { scopePrompt } from "./prompt-scope.ts";
 import { UsedGroups } from "./used-groups.ts";
 
-/** A server as messages may name it: by its name, its address or a site that it serves. */
-export type SavedServer = { names: string[]; connected: boolean };
-
 type Collaborators = {
   /** Where the tool groups of each task are kept. */
   file: string;
   instructionGroups: () => Instructions;
-  /** The saved servers, and whether each is connected now. */
-  savedServers: () => SavedServer[];
+  /** Whether any server is saved. */
+  hasServers: () => boolean;
   /** The keys of the tool sets that the engine has. */
   lentTools: () => readonly string[];
 };
 
-export function createMessageScope({ file, instructionGroups, savedServers, lentTools }: Collaborators) {
+export function createMessageScope({ file, instructionGroups, hasServers, lentTools }: Collaborators) {
   const usedGroups = new UsedGroups(file);
 
   function scoped(sessionId: string, message: unknown, folder: string | null): unknown {
-    const servers = savedServers();
     const { body, chosen } = scopePrompt(message, {
       instructions: instructionGroups(),
       before: usedGroups.get(sessionId),
-      serverNames: servers.flatMap(({ names }) => names),
-      serverConnected: servers.some(({ connected }) => connected),
+      hasServers: hasServers(),
       isLent: (prefix) => lentTools().some((key) => `${key}_` === prefix),
     });
     usedGroups.set(sessionId, chosen);

@@ -23,21 +23,16 @@ test.each([
   ["log in as web-1@10.0.0.7", "remote"],
   ["my key is in work.pem", "remote"],
   ["write to ada@example.com", ""],
-  ["restart box1 please", "remote"],
-  ["What runs on Box1?", "remote"],
-  ["Restart box1.", "remote"],
-  ["restart box10 please", ""],
-  ["restart box1.example.com", ""],
-  ["clean up the db", ""],
 ])("“%s” needs beside the browser: %s", (text, more) => {
-  const chosen = chooseGroups({ text, serverNames: ["box1", "db"] });
+  const chosen = chooseGroups({ text });
   expect([...chosen].sort().join(" ")).toBe(["browser", ...(more ? [more] : [])].sort().join(" "));
+  // Nobody whose website lies on a server has to say so.
+  expect(chooseGroups({ text, hasServers: true })).toContain("remote");
 });
 
 test("a megabyte of pasted text does not hold up the application", () => {
   const start = performance.now();
-  for (const piece of ["a-", "build ", "mac ", "a@1."])
-    chooseGroups({ text: piece.repeat(1_000_000 / piece.length), serverNames: ["a-a-a"] });
+  for (const piece of ["a-", "build ", "mac ", "a@1."]) chooseGroups({ text: piece.repeat(1_000_000 / piece.length) });
   expect(performance.now() - start).toBeLessThan(10_000);
 });
 
@@ -82,7 +77,7 @@ test("a message carries the chapters and tools that it needs, and the sender's o
   });
   expect(system).toMatch(/^Be kind\.\n\nThis is a scoped .+\n\nPages\.\n\nSome tools and manuals .+$/);
 
-  const all = scopePrompt({ parts: [] }, { instructions, before: new Set(["build"]), serverConnected: true });
+  const all = scopePrompt({ parts: [] }, { instructions, before: new Set(["build"]), hasServers: true });
   expect(all.body).toMatchObject({ system: "Pages.\n\nServers.", tools: { "velmo_build_*": true, "velmo_remote_*": true } });
   expect(scopePrompt("no message", { instructions }).body).toBe("no message");
 });

@@ -63,9 +63,8 @@ type PromptBody = { parts?: unknown; system?: unknown; tools?: unknown };
 type Needs = {
   /** The groups that the task used before: it keeps them. */
   before?: ReadonlySet<string>;
-  /** The names of the saved servers. */
-  serverNames?: readonly string[];
-  serverConnected?: boolean;
+  /** A server is saved: whoever speaks of "my website" may mean one there. */
+  hasServers?: boolean;
   /** Whether there are tools whose ids begin so: a chapter about tools that nobody has would only mislead. */
   isLent?: (prefix: string) => boolean;
 };
@@ -78,29 +77,11 @@ export function textOf({ parts }: PromptBody): string {
     .join("\n");
 }
 
-/** Whether the text, in small letters, speaks of the server: by its whole name, not as part of a longer one such as an address. */
-export function isNamed(text: string, server: string): boolean {
-  const name = server.toLowerCase();
-  if (name.length < 3) return false;
-  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    const end = at + name.length;
-    // A full stop ends a sentence as well: it belongs to a name only when that goes on.
-    if (!/[\w.-]/.test(text.charAt(at - 1)) && !/^(?:[\w-]|\.\w)/.test(text.slice(end, end + 2))) return true;
-  }
-  return false;
-}
-
 /** The tool groups that a message needs. */
-export function chooseGroups({
-  text,
-  before = new Set(),
-  serverNames = [],
-  serverConnected = false,
-}: Needs & { text: string }): Set<string> {
+export function chooseGroups({ text, before = new Set(), hasServers = false }: Needs & { text: string }): Set<string> {
   const chosen = new Set(before);
   for (const { name, askedBy } of GROUPS) if (!askedBy || askedBy.some((rule) => rule.test(text))) chosen.add(name);
-  const lower = text.toLowerCase();
-  if (serverConnected || serverNames.some((name) => isNamed(lower, name))) chosen.add("remote");
+  if (hasServers) chosen.add("remote");
   return chosen;
 }
 

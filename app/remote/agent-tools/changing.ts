@@ -7,7 +7,7 @@ import { type Answer, clipText, fail, refuseMasks, type ToolArgs, textKind } fro
 import { createPutBack } from "./put-back.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
-import { hasShell } from "./shell-script.ts";
+import { hasGnuTools } from "./shell-script.ts";
 
 const STAYS =
   "The Preview was not reloaded: it shows the answer to a form that was sent, and loading that again would send the form again. To show the change, open the page’s address with the preview tool.";
@@ -55,7 +55,7 @@ export function createChangingTools(access: ServerAccess) {
       : `It is a live file ${live}.`;
     const reason = `Velmo Code wants to change it. ${fileQuestion("write", rel) ?? why}`;
     const detail = lineDiff(before?.text ?? null, after);
-    if ((await ask({ kind: "file", host, file, reason, detail })) !== "yes") {
+    if ((await ask({ kind: "file", deed: "change", host, file, reason, detail })) !== "yes") {
       report({ kind: "write", host, file, decision: "refused", decidedBy: "user" });
       return fail(`The user did not allow changing ${rel}. Do not try to change it another way.`);
     }
@@ -71,7 +71,7 @@ export function createChangingTools(access: ServerAccess) {
   async function afterBreak({ host, file }: Target, backupId: string, after: string): Promise<"written" | "unchanged" | null> {
     await backups.brokeOff(backupId, after);
     const again = await reach(host);
-    if (!again.ok || (await hasShell(again.session))) return null;
+    if (!again.ok || (await hasGnuTools(again.session))) return null;
     const now = await (await filesOf(again.session)).readBytes(again.session, file);
     if (now.ok && now.hash === sha256(after)) return "written";
     const backup = backups.get(backupId);

@@ -9,7 +9,7 @@ import { MAX_BACKUP_BYTES } from "./file-results.ts";
 import { type Copied, kindOf, listTree, type PathKind, readLink, removeCopied, type TreeEntry } from "./folder-trees.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
-import { hasShell } from "./shell-script.ts";
+import { hasGnuTools, hasShell } from "./shell-script.ts";
 
 const MOST_ENTRIES = 200;
 const MOST_BYTES = 4 * MAX_BACKUP_BYTES;
@@ -35,11 +35,14 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
 
   /** What would go with a path, or why it can't. */
   async function whatGoes(at: Target, kind: PathKind): Promise<TreeEntry[] | string> {
-    const { rel, file, session } = at;
+    const { host, rel, file, session } = at;
     if (kind !== "dir") {
       const link = kind === "link" ? await readLink(session, file) : "";
       if (link === null) return `Could not note where the link ${rel} points, so nothing was deleted.`;
       return [{ type: kind === "link" ? "l" : "f", size: 0, mode: "", link, path: file }];
+    }
+    if (!(await hasGnuTools(session))) {
+      return `${host.name} lacks the tools by which Velmo notes all that is in a folder, so the user could not undo this, and nothing was deleted. Delete its files one by one, or ask the user.`;
     }
     const listed = await listTree(session, file);
     const tooMany = `${rel} holds more than ${MOST_ENTRIES} files, too many to copy to the user’s computer first, so nothing was deleted. Delete it in smaller parts, or tell the user.`;
@@ -113,7 +116,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     if (asks) {
       const what = kind === "dir" ? "this folder and everything in it" : "it";
       const reason = [`Velmo Code wants to delete ${what}.`, fileQuestion("write", rel)].filter(Boolean).join(" ");
-      if ((await ask({ kind: "file", host, file, reason })) !== "yes") {
+      if ((await ask({ kind: "file", deed: "delete", host, file, reason })) !== "yes") {
         report({ ...about, decision: "refused", decidedBy: "user" });
         return fail(`The user did not allow deleting ${rel}. Do not try to delete it another way.`);
       }

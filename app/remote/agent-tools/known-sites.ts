@@ -61,9 +61,6 @@ export function createKnownSites({ store, context }: Known) {
       return store.list().find((host) => of(host).includes(bareName(hostname))) ?? null;
     },
 
-    /** The names that a server goes by. */
-    namesOf: (host: ServerRecord): string[] => [host.name, host.host, ...of(host)],
-
     /** What the person can have shown without a question. */
     siteOffers: () =>
       store.list().flatMap((host) =>

@@ -5,10 +5,10 @@ import { refuse } from "../../common/refuse.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import { overSftp } from "./sftp-files.ts";
 import { overShell } from "./shell-files.ts";
-import { type Account, hasShell } from "./shell-script.ts";
+import { type Account, hasGnuTools } from "./shell-script.ts";
 
 /** The operations on files that this connection allows. */
-export const filesOf = async (session: Account) => ((await hasShell(session)) ? overShell : overSftp);
+export const filesOf = async (session: Account) => ((await hasGnuTools(session)) ? overShell : overSftp);
 
 /** A path as text: one slash between names, nothing of "." and "..". */
 export const plainPath = (path: string): string => normalizeRemoteDir(normalize(path));

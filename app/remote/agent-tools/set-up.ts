@@ -49,8 +49,6 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
   });
   return {
     ...tools,
-    /** For what a message is about: every server with the names it goes by. */
-    known: () => store.list().map((host) => ({ names: tools.namesOf(host), connected: connections.isConnected(host.id) })),
     activity: () => serverActivity(audit.recent(MOST_RECORDS), backups.list()),
   };
 }

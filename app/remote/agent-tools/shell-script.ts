@@ -41,22 +41,30 @@ export async function runScript(
   };
 }
 
-const shells = new WeakMap<Account, boolean>();
+/** "small": it lacks the GNU tools that files are changed with, as BusyBox does. */
+type Shell = "full" | "small" | "none";
+const shells = new WeakMap<Account, Shell>();
 const NO_COMMANDS = /administratively prohibited|exec request|unable to exec/i;
+const TOOLS = "realpath -mz / > /dev/null 2>&1 && find / -maxdepth 0 -printf x > /dev/null 2>&1 && echo full";
 
-/** Whether an account runs commands; some only keep files. Asked once for each connection, and only a clear answer is kept. */
-export async function hasShell(session: Account): Promise<boolean> {
+/** Asked once for each connection, and only a clear answer is kept. */
+async function shellOf(session: Account): Promise<Shell> {
   const known = shells.get(session);
-  if (known !== undefined) return known;
-  let runs = false;
+  if (known) return known;
+  let shell: Shell = "none";
   try {
-    const { began, code } = await runScript(session, "", [], { timeoutMs: 15_000 });
+    const { began, code, text } = await runScript(session, TOOLS, [], { timeoutMs: 15_000 });
     if (!began && code === null) throw new Error("The server did not answer in time.");
-    runs = began;
+    if (began) shell = text.includes("full") ? "full" : "small";
   } catch (error) {
     if (!NO_COMMANDS.test((error as Error).message)) throw error;
   }
-  if (!runs) (await session.sftp()).end();
-  shells.set(session, runs);
-  return runs;
+  if (shell === "none") (await session.sftp()).end();
+  shells.set(session, shell);
+  return shell;
 }
+
+/** Whether an account runs commands; some only keep files. */
+export const hasShell = async (session: Account): Promise<boolean> => (await shellOf(session)) !== "none";
+/** Whether it has the tools of any common Linux as well. */
+export const hasGnuTools = async (session: Account): Promise<boolean> => (await shellOf(session)) === "full";

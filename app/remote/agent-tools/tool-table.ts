@@ -52,7 +52,7 @@ export const REMOTE_TOOLS: readonly Table[] = [
   tool(
     "hosts",
     "List servers",
-    "List the servers the user has set up in Velmo, with each one’s role (a label: development, staging or production), project folder and whether it asks before changes. Every server listed is yours to use, whatever its role.",
+    "List the servers the user has set up in Velmo, with each one’s role (development, staging or production: a production server’s websites are changed in a copy), project folder and whether it asks before changes. Every server listed is yours to use, whatever its role.",
     {
       annotations: LOOKS,
       host: text(
@@ -63,7 +63,7 @@ export const REMOTE_TOOLS: readonly Table[] = [
   tool(
     "connect",
     "Connect to a server the user named",
-    'Use this when the user gives you a server to work on, such as `ssh -p 2222 me@203.0.113.7`, `ssh -i ~/.ssh/key.pem me@host`, `ssh blog` (a name from their ssh config) or “user@host:2222”. Pass their words as `connection`: the app reads the host, user, port and key file from them itself, and from their ~/.ssh/config for a name like `ssh blog`. The user confirms what is being connected to, and Velmo connects. Any server works, whatever it is for (development, staging or production): say which in `role` if they did, it is only a label. If they sign in with a password, the app asks them for it in its own window: it never passes through you. NEVER put a password, key or any secret in any argument or message, and never ask for one: if the user wrote one in the chat, do not repeat it, do not use it, and tell them to change it. Velmo signs in as the ssh command does: the key named with -i (or in their config), their SSH agent, the default keys in their .ssh folder, and only if the server turns those down, a password, which the app asks for in its own window. `sign_in` only says what the user told you ("password" or "agent"); it does not change that order. Returns the server’s name for the other server tools. A server already set up is reused without asking again.',
+    'Use this when the user gives you a server to work on, such as `ssh -p 2222 me@203.0.113.7`, `ssh -i ~/.ssh/key.pem me@host`, `ssh blog` (a name from their ssh config) or “user@host:2222”. Pass their words as `connection`: the app reads the host, user, port and key file from them itself, and from their ~/.ssh/config for a name like `ssh blog`. The user confirms what is being connected to, and Velmo connects. Any server works, whatever it is for (development, staging or production): say which in `role`, since it decides how their websites are protected. If they sign in with a password, the app asks them for it in its own window: it never passes through you. NEVER put a password, key or any secret in any argument or message, and never ask for one: if the user wrote one in the chat, do not repeat it, do not use it, and tell them to change it. Velmo signs in as the ssh command does: the key named with -i (or in their config), their SSH agent, the default keys in their .ssh folder, and only if the server turns those down, a password, which the app asks for in its own window. `sign_in` only says what the user told you ("password" or "agent"); it does not change that order. Returns the server’s name for the other server tools. A server already set up is reused without asking again.',
     {
       annotations: { readOnlyHint: false, destructiveHint: false, openWorldHint: true },
       required: ["connection", "sign_in"],
@@ -77,7 +77,7 @@ export const REMOTE_TOOLS: readonly Table[] = [
       ),
       role: oneOf(
         ["development", "staging", "production"],
-        "What the user says the server is for. Only a label; default development.",
+        "What the server is for. Pass production for one with a website that people visit: Velmo then changes it in a copy, which the user puts live. Default development: changes are live at once.",
       ),
       project_folder: text("An absolute folder on the server to work in, if the user named one (e.g. the blog’s folder)."),
       preview_url: text(

@@ -1,12 +1,16 @@
 /** Puts back what the agent changed on a server, for the person alone. */
 
+import { isUtf8 } from "node:buffer";
 import type { Result } from "../../bridge/records.ts";
+import { lineDiff } from "../../common/line-diff.ts";
 import { refuse } from "../../common/refuse.ts";
+import { sha256 } from "../../common/sha256.ts";
 import type { Kept } from "../change-backups.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import { isInSomeCopy } from "../staging/site-folders.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
+import { MAX_BACKUP_BYTES } from "./file-results.ts";
 import { createPutBack } from "./put-back.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
 
@@ -21,8 +25,28 @@ const COPY_IS_OFF =
 const STILL_LIVE =
   "This was undone in the staging copy only: the live site still has the change. To take it back there as well, press “Deploy…” again, or “Undo deploy” for the whole last deploy.";
 
-export function createUndo({ store, connections, backups, preview, report, isStaged, livePath, takeUpAgain }: StagedAccess) {
+export function createUndo(access: StagedAccess) {
+  const { ask, store, connections, backups, preview, report, isStaged, livePath, takeUpAgain } = access;
   const putBack = createPutBack(backups);
+
+  /**
+   * Offers the old text in place of what came after it. The present one is kept, and comes back by its own Undo. Null when there is
+   * no text to offer, or the person would rather keep what is there.
+   */
+  async function putBackAllTheSame(session: SshSession, host: ServerRecord, { file, bytes, mode, owner }: Kept) {
+    const files = await filesOf(session);
+    const now = await files.readBytes(session, file);
+    if (!bytes || !now.ok) return null;
+    const isText = [bytes, now.bytes].every((text) => isUtf8(text) && !text.includes(0));
+    const detail = isText ? lineDiff(now.bytes.toString(), bytes.toString()) : "";
+    if ((await ask({ kind: "put-back", host, file, detail })) !== "yes") return null;
+    const present = { host, file, content: now.bytes, afterHash: sha256(bytes), mode: now.mode, owner: now.owner };
+    const backupId = await backups.save(present);
+    const written = await files.writeFile(session, file, bytes, { max: MAX_BACKUP_BYTES, expect: now.hash, mode, owner });
+    if (written.ok) report({ kind: "write", how: "put-back", host, file, decision: "allowed", decidedBy: "user", backupId });
+    else if (!written.unknown) backups.discard(backupId);
+    return written;
+  }
 
   /** Whether a change of the staging copy was deployed: taken back in the copy, the live site goes on with it. */
   async function isLive(session: SshSession, host: ServerRecord, { id, hostId, file, kind }: Kept): Promise<boolean> {
@@ -75,7 +99,9 @@ export function createUndo({ store, connections, backups, preview, report, isSta
       const session = await connections.get(host.id, { user: true });
       const inside = workspace ? await confirmInside(session, workspace, file) : null;
       if (inside?.ok === false) return inside;
-      const done = await putBack(session, backup);
+      let done = await putBack(session, backup);
+      // Of a folder, whatever came in its place stays.
+      if (!done.ok && done.conflict && !backup.folder) done = (await putBackAllTheSame(session, host, backup)) ?? done;
       if (!done.ok) return refuse(done.conflict ? (kind === "write" ? CHANGED_SINCE : MADE_SINCE) : done.error);
       // It was undone, whatever becomes of this question.
       stillLive = await isLive(session, host, backup).catch(() => false);

@@ -35,6 +35,7 @@ export function describeActivity(record: ActivityRecord): string {
     case "folder":
       return `Velmo Code asked to work in ${text(record.cwd) ?? "a folder"} on ${host}: ${record.decision}`;
     case "write": {
+      if (record.how === "put-back") return `You put back an earlier ${file} on ${host}`;
       const done = allowed && !record.error;
       const verb = done
         ? record.deleted

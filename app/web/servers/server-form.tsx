@@ -117,7 +117,10 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
             onChange={(event) => set({ name: event.target.value })}
           />
         </Field>
-        <Field label="What it is for" hint="Just a label shown beside the server. Velmo Code works on it the same way.">
+        <Field
+          label="What it is for"
+          hint="On a production server, Velmo changes your website in a copy, and you put it live. Elsewhere its changes are live at once."
+        >
           <SegmentedControl
             label="What it is for"
             value={profile.role}

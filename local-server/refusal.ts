@@ -6,7 +6,7 @@ export class Refusal extends Error {}
 /** The account has nothing left to pay a model with. */
 export class UsageLimit extends Refusal {}
 
-/** Why a workspace could not be opened, with the code by which the page chooses what it shows. */
+/** Why a workspace or an app could not be opened, with the code by which the page chooses what it shows. */
 export class WorkspaceRefusal extends Refusal {
   readonly code: WorkspaceErrorCode;
   constructor(message: string, code: WorkspaceErrorCode) {

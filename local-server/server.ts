@@ -66,7 +66,7 @@ export async function startServer({ port, studioDir = null, ...options }: Server
     const refuse = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
     const site = services.sites.find(request.headers.host);
     if (site !== undefined) {
-      if (!site || !mayVisit(site, request)) return refuse("403 Forbidden");
+      if (!site || !mayVisit(services, site, request)) return refuse("403 Forbidden");
       return sockets.handleUpgrade(request, socket, head, (client) => void serveSite(services, site, request, client));
     }
     const visitor = visitorOf(request, port, services.settings().publicUrl);

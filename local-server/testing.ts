@@ -17,8 +17,8 @@ class Nothing extends RpcTarget {
 }
 
 /** Makes an app and writes its files, as a person would in the code view. */
-export async function writeApp(workspace: RpcStub<Workspace>, title: string, files: Record<string, string>) {
-  const app = await workspace.createBrimlo(title);
+export async function writeApp(workspace: RpcStub<Workspace>, title: string, files: Record<string, string>, kind?: string) {
+  const app = await workspace.createBrimlo(title, null, kind);
   const code = new Y.Doc();
   const root = code.getMap(String(await app.getId()));
   for (const [name, text] of Object.entries(files)) root.set(name, new Y.Text(text));

@@ -50,8 +50,8 @@ export type BrimloMetadata = BrimloSummary & {
  */
 export type AcceptedLoss = { acceptLoss?: boolean };
 
-/** Why a workspace could not be opened. */
-export type WorkspaceErrorCode = "WORKSPACE_NOT_FOUND" | "WORKSPACE_ACCESS_DENIED";
+/** Why a workspace, or an app in it, could not be opened. */
+export type WorkspaceErrorCode = "WORKSPACE_NOT_FOUND" | "WORKSPACE_ACCESS_DENIED" | "BRIMLO_NOT_FOUND";
 
 /** A resource that the workspace reads, and that the person has to reach with an account of their own. */
 export type ObserverNeed = {

@@ -24,10 +24,16 @@ export type WorkspaceActions = {
   "folder:open": Action<OpenedFolder, { dir: string }>;
   "folder:forget": Action<Done, { dir: string }>;
   "folder:reveal": Action<Done>;
-  "site:get": Action<{ site: PublishedSite | null }>;
-  "site:remember": Action<{ ok: boolean }, { site: PublishedSite | null }>;
-  "site:build": Action<Refused>;
-  "site:read": Action<Refused, { path: string }>;
+  /** These four mean the folder `dir`, and without one the window's, which may be another before a site is published. */
+  "site:get": Action<{ site: PublishedSite | null }, { dir?: string }>;
+  "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
+  /** Makes the folder's site and lists its files. `detail` says more of a build that failed. */
+  "site:build": Action<
+    { ok: true; files: { path: string; bytes: number }[]; totalBytes: number } | { ok: false; message: string; detail?: string },
+    { dir?: string }
+  >;
+  /** One of the files that the last build of the folder's site listed. */
+  "site:read": Action<{ ok: true; base64: string } | Refused, { dir?: string; path: string }>;
 
   "chats:list": Action<ChatRow[]>;
   "chats:open": Action<{ ok: true; id: string; dir: string } | Refused, { id: string; dir?: string }>;

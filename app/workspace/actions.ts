@@ -12,6 +12,7 @@ import { missingActions } from "./not-there-yet.ts";
 import { fixRequest } from "./project/failures.ts";
 import type { Runners } from "./project/runners.ts";
 import type { Resume } from "./resume.ts";
+import type { createSitePublisher } from "./site-publish.ts";
 import type { ProjectReader } from "./snapshot.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WindowState, WorkspaceWindows } from "./windows.ts";
@@ -38,6 +39,7 @@ type Collaborators = {
   projects: Pick<ProjectReader, "runFingerprint">;
   network: NetworkWatch;
   resume: Resume;
+  sites: ReturnType<typeof createSitePublisher>;
   /** Shows a folder in the system's file manager. */
   showFolder: (dir: string) => Promise<unknown>;
   /** Whether the system browser took the address. */
@@ -58,17 +60,13 @@ export function dispatch(actions: Actions, asking: Asking, action: { type?: unkn
 
 export const createActions = (collaborators: Collaborators): Actions => ({
   ...folderActions(collaborators),
+  ...siteActions(collaborators),
   ...chatActions(collaborators),
   ...runActions(collaborators),
   ...missingActions,
 });
 
-function folderActions({
-  store,
-  windows,
-  folders,
-  showFolder,
-}: Collaborators): Of<"folder"> & Pick<Actions, "site:get" | "site:remember"> {
+function folderActions({ store, windows, folders, showFolder }: Collaborators): Of<"folder"> {
   return {
     "folder:pick": ({ window }) => folders.pickFolder(window),
     "folder:new": ({ window }) => folders.newProject(window),
@@ -82,11 +80,29 @@ function folderActions({
       if (state.folder && existsSync(state.folder)) await showFolder(state.folder);
       return DONE;
     },
-    "site:get": ({ state }) => ({ site: (state.folder && store.project(state.folder).site) || null }),
-    "site:remember"({ state }, { site }) {
-      if (state.folder) store.updateProject(state.folder, { site: readSite(site) });
-      return { ok: state.folder !== null };
+  };
+}
+
+function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
+  const folderOf = ({ state }: Asking, dir: unknown) => {
+    if (dir === undefined) return state.folder;
+    return folders.isAllowedDirectory(dir) ? resolve(dir) : null;
+  };
+  return {
+    "site:get"(asking, { dir }) {
+      const folder = folderOf(asking, dir);
+      return { site: (folder && store.project(folder).site) || null };
     },
+    "site:remember"(asking, { dir, site }) {
+      const folder = folderOf(asking, dir);
+      if (folder) store.updateProject(folder, { site: readSite(site) });
+      return { ok: folder !== null };
+    },
+    "site:build"(asking, { dir }) {
+      const folder = folderOf(asking, dir);
+      return folder ? sites.buildSite(folder) : CHOOSE_FOLDER;
+    },
+    "site:read": (asking, { dir, path }) => sites.readSiteFile(folderOf(asking, dir), path),
   };
 }
 

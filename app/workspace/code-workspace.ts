@@ -22,6 +22,7 @@ import { createLiveServers } from "./project/live-servers.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 import { createRunners } from "./project/runners.ts";
 import { createResume } from "./resume.ts";
+import { createSitePublisher } from "./site-publish.ts";
 import { createSnapshots } from "./snapshot.ts";
 import { type ChangeWatch, createTasks } from "./tasks.ts";
 import { createPreviewTools, PREVIEW_TOOLS } from "./tools/preview-tools.ts";
@@ -142,6 +143,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     projects,
     network,
     resume,
+    sites: createSitePublisher({ detectProject, runnerFor: runners.runnerFor, online: network.online }),
     showFolder: options.showFolder,
     openExternal: options.openExternal,
   });

@@ -16,6 +16,4 @@ export const missingActions = {
   "git:push": noGit,
   "git:pull": noGit,
   "git:github": noGit,
-  "site:build": missing("Publishing a folder"),
-  "site:read": missing("Publishing a folder"),
 } satisfies Partial<Actions>;

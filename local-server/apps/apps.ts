@@ -199,6 +199,10 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       return lendApp(lending, branch, async () => branch, signal, "visitor", pageVersion, hear);
     },
 
+    /** Has the accepted app answer a visitor's request by itself. Its process stays until the work with it is over. */
+    visit: <Result>(workspaceId: string, brimloId: number, work: (process: AppProcess) => Promise<Result>) =>
+      use({ workspaceId, brimloId, chatId: null }, "person", work, "visitor"),
+
     /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
     async connectForTrial({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null) {
       const branch = branchOf(workspaceId, brimloId, chatId);

@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import type { OutputKind, Workpiece, WorkpiecesListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal, WorkspaceRefusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { keptKind } from "../workspaces/output-formats.ts";
 
@@ -53,7 +53,7 @@ export function createBrimlos(store: Store) {
   }
   function find(workspaceId: string, id: unknown): Row {
     const row = store.get<Row>("select * from brimlos where workspace_id = ? and id = ?", workspaceId, Number(id));
-    if (!row) throw new Refusal("This app doesn’t exist, or it was deleted.");
+    if (!row) throw new WorkspaceRefusal("This app doesn’t exist, or it was deleted.", "BRIMLO_NOT_FOUND");
     return row;
   }
   const rows = (workspaceId: string) => store.all<Row>("select * from brimlos where workspace_id = ? order by id", workspaceId);

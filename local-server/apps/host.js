@@ -129,8 +129,12 @@ export class Host extends DurableObject {
 
   async fetch(request) {
     // Any web page can send requests to this computer.
-    const isServer = request.headers.get("x-velmo-key") === this.env.KEY && request.headers.get("upgrade");
-    return isServer ? newWorkersRpcResponse(request, new Door(this)) : new Response(null, { status: 403 });
+    if (request.headers.get("x-velmo-key") !== this.env.KEY) return new Response(null, { status: 403 });
+    if (request.headers.get("upgrade")) return newWorkersRpcResponse(request, new Door(this));
+    // One that the app answers itself. The key is nothing for it.
+    const headers = new Headers(request.headers);
+    headers.delete("x-velmo-key");
+    return this.#app().fetch(new Request(request.url, { method: request.method, headers, redirect: "manual" }));
   }
 }
 

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { copyFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { type IncomingMessage, type RequestOptions, request } from "node:http";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
@@ -150,6 +151,14 @@ export function createAppProcesses(folder: string, program = findProgram()) {
               : Object.assign(new Refusal(messageOf(error)), { name: (error as Error).name });
           }
         },
+        /** Has the app's own `fetch` answer a request without a body. The answer's body streams, and breaks off where the process ends. */
+        fetch: (asked: Pick<RequestOptions, "method" | "path" | "signal"> & { headers: Record<string, string> }) =>
+          life.orEnd(
+            new Promise<IncomingMessage>((resolve, reject) => {
+              const sent = request({ ...asked, host: "127.0.0.1", port, headers: { ...asked.headers, ...headers } }, resolve);
+              sent.on("error", reject).end();
+            }),
+          ),
         /** What keeps the app's object from being made, or null. */
         async starts(): Promise<string | null> {
           try {

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
 import type { RpcTarget } from "capnweb";
 import ENTERED from "../../app/common/entered.js?raw";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
@@ -17,21 +18,27 @@ const CLIENT = "/.velmo/rpc.js";
 const SOCKET = "/.velmo/app";
 const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
 
+/** What a site made of files is told of a request, and what of its answer reaches the visitor. */
+const ASKED = ["accept", "if-none-match"];
+const ANSWERED = ["content-type", "content-length", "cache-control", "etag", "allow", "x-content-type-options"];
+const BROKEN = "This site doesn’t work at the moment";
+
+/** Whether the site is a folder that somebody published: its app answers each request itself, and its methods are its owner's. */
+const isFolder = ({ brimlos }: Services, { workspaceId, brimloId }: Site) =>
+  brimlos.get(workspaceId, brimloId).output?.id === "site";
+
 const pathOf = ({ url = "/" }: IncomingMessage) => url.split("?")[0]!;
 
 /** Everything that a site's name answers: the accepted app's page at each address, and the two scripts that it needs. */
-export async function answerSite(
-  { apps, brimlos }: Services,
-  site: Site | null,
-  request: IncomingMessage,
-  response: ServerResponse,
-) {
+export async function answerSite(services: Services, site: Site | null, request: IncomingMessage, response: ServerResponse) {
   if (!site)
     return sendPage(response, { title: "No site here", body: "<p>Nothing is published at this address.</p>", status: 404 });
   if (site.suspended)
     return sendPage(response, { title: "This site is suspended", body: "<p>It is not being served.</p>", status: 403 });
+  if (isFolder(services, site)) return answerFolder(services, site, request, response);
   if (request.method !== "GET" && request.method !== "HEAD") return response.writeHead(405, { allow: "GET, HEAD" }).end();
 
+  const { apps, brimlos } = services;
   const send = (type: string, text: string) =>
     response
       .writeHead(200, {
@@ -50,7 +57,7 @@ export async function answerSite(
     return sendPage(response, { title: "Nothing here yet", body: "<p>This site has no page at the moment.</p>", status: 404 });
   if (page.failure) {
     const body = "<p>Its page has a mistake. Try again later.</p>";
-    return sendPage(response, { title: "This site doesn’t work at the moment", body, status: 503 });
+    return sendPage(response, { title: BROKEN, body, status: 503 });
   }
   if (isScript) {
     const given = { capnweb: CLIENT, "page-version": page.version, "old-page": OLD_PAGE };
@@ -66,17 +73,40 @@ export async function answerSite(
   );
 }
 
-/** A site's app is called from its own pages alone. No browser leaves the origin out. */
-export function mayVisit(site: Site, request: IncomingMessage): boolean {
+/** Hands on what the app answers, as it comes. */
+async function answerFolder({ apps }: Services, site: Site, request: IncomingMessage, response: ServerResponse) {
+  const left = new AbortController();
+  response.once("close", () => left.abort());
+  const pick = (names: string[], headers: IncomingMessage["headers"]) =>
+    Object.fromEntries(names.flatMap((name) => (typeof headers[name] === "string" ? [[name, headers[name]]] : [])));
+  try {
+    await apps.visit(site.workspaceId, site.brimloId, async (app) => {
+      const { method, url: path } = request;
+      const headers = { ...pick(ASKED, request.headers), host: request.headers.host! };
+      const answer = await app.fetch({ method, path, headers, signal: left.signal });
+      if (answer.statusCode === 500) throw new Error("the app failed");
+      response.writeHead(answer.statusCode!, pick(ANSWERED, answer.headers));
+      await pipeline(answer, response);
+    });
+  } catch (error) {
+    if (left.signal.aborted) return;
+    console.error(`the site ${request.headers.host} could not answer:`, error);
+    if (response.headersSent) response.destroy();
+    else sendPage(response, { title: BROKEN, body: "<p>Try again later.</p>", status: 503 });
+  }
+}
+
+/** A site's app is called from its own pages alone, and that of a folder by no visitor. No browser leaves the origin out. */
+export function mayVisit(services: Services, site: Site, request: IncomingMessage): boolean {
   const { origin, host = "" } = request.headers;
   const isOwnPage = origin === undefined || (URL.canParse(origin) && new URL(origin).host === host.toLowerCase());
-  return !site.suspended && pathOf(request) === SOCKET && isOwnPage;
+  return !site.suspended && pathOf(request) === SOCKET && isOwnPage && !isFolder(services, site);
 }
 
 /** What is wrong with the app's code, and where, is for its workspace. */
 function forVisitors(error: Error) {
   const hasStack = error.message.split("\n").some((line, at) => at > 0 && line.trimStart().startsWith("at "));
-  return forThePage(hasStack ? new Refusal("This site doesn’t work at the moment. Try again later.") : error);
+  return forThePage(hasStack ? new Refusal(`${BROKEN}. Try again later.`) : error);
 }
 
 /** Lends a visitor the accepted app's object, and nothing else, for as long as the name leads to it. */

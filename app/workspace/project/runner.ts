@@ -7,6 +7,7 @@ import type {
   DetectedProject,
   LogStream,
   PackageManager,
+  ProjectCommand,
   RunFailure,
   RunnerLogEntry,
   RunnerSnapshot,
@@ -15,11 +16,12 @@ import type {
 } from "../../bridge/runner-records.ts";
 import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
+import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
 import { ask, freePort } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
-import { aroundError } from "./cause.ts";
+import { aroundError, errorLine } from "./cause.ts";
 import { detectProject, openedPath } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
@@ -35,6 +37,7 @@ import { watchFolder } from "./watch-folder.ts";
 /** After an edit, some dev servers build the whole page anew before they say a word. */
 const SLOWEST_ANSWER_MS = 30_000;
 const LAST_WORDS_MS = 1_500;
+const BUILD_LIMIT_MS = 600_000;
 const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
 
@@ -76,6 +79,10 @@ type StartOptions = {
   byPerson?: boolean;
 };
 
+type BuildCommand = Pick<ProjectCommand, "bin" | "args"> & { env: NodeJS.ProcessEnv; offline?: boolean };
+/** In one sentence for people. */
+export type BuildFailure = { stage: "install" | "build"; summary: string };
+
 /** What comes with Node.js. */
 const NODE_COMMANDS = ["node", "npm", "npx", "corepack"];
 
@@ -97,6 +104,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #stops = 0;
   #starting: { forceInstall: boolean; promise: Promise<RunnerSnapshot> } | null = null;
   #stopping: Promise<RunnerSnapshot> | null = null;
+  #building: Promise<unknown> | null = null;
   #checking: Promise<RunnerSnapshot> | null = null;
   #nextCheck: Promise<RunnerSnapshot> | null = null;
   #server: DevServer | null = null;
@@ -134,6 +142,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   /** Installs what is missing, starts the project and checks its page. A second call joins the start under way. */
   start(options: StartOptions = {}): Promise<RunnerSnapshot> {
+    if (this.#building) return this.#building.then(() => this.start(options));
     const { forceInstall = false, offline = false, byPerson = false } = options;
     const current = this.#starting;
     if (current) {
@@ -233,24 +242,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.set({ status: "idle", phase: "Preview isn't available" });
     }
 
-    const { env, installNode } = this.#options;
-    const needsNode = [project.packageManager, project.command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
-    if (installNode && needsNode && !findProgram("node", env)) {
-      this.set({ phase: "Getting Node.js" });
-      const { problem } = await installNode({ askAgain: byPerson, signal });
-      if (signal.aborted) return this.snapshot();
-      if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
-    }
-    if (project.packageManager && (forceInstall || project.needsInstall)) {
-      if (offline) {
-        const command = `${project.packageManager} install`;
-        const text = "network request failed: this computer is offline (ENOTFOUND registry).";
-        return this.fail("install", text, { command, retryable: true });
-      }
-      const failed = await this.#install(project.packageManager, signal);
-      if (signal.aborted) return this.snapshot();
-      if (failed) return failed;
-    }
+    const failed = await this.#prepare(project, signal, { forceInstall, offline, byPerson });
+    if (signal.aborted) return this.snapshot();
+    if (failed) return failed;
     const port = await freePort(this.#port);
     this.#port = port;
     if (signal.aborted) return this.snapshot();
@@ -443,6 +437,26 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   // Install ---------------------------------------------------------------------------------------------------------
 
+  /** Gets what the project's commands need. Answers nothing when it is there or is no longer wanted, else the failed state. */
+  async #prepare(
+    { packageManager, command, needsInstall }: DetectedProject,
+    signal: AbortSignal,
+    { forceInstall, offline, byPerson }: StartOptions,
+  ): Promise<RunnerSnapshot | undefined> {
+    const { env, installNode } = this.#options;
+    const needsNode = [packageManager, command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
+    if (installNode && needsNode && !findProgram("node", env)) {
+      this.set({ phase: "Getting Node.js" });
+      const { problem } = await installNode({ askAgain: byPerson === true, signal });
+      if (signal.aborted) return undefined;
+      if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
+    }
+    if (!packageManager || !(forceInstall || needsInstall)) return undefined;
+    if (!offline) return this.#install(packageManager, signal);
+    const text = "network request failed: this computer is offline (ENOTFOUND registry).";
+    return this.fail("install", text, { command: `${packageManager} install`, retryable: true });
+  }
+
   /** Installs the project's packages. Answers nothing when that succeeded or is no longer wanted, else the failed state. */
   async #install(manager: PackageManager, signal: AbortSignal): Promise<RunnerSnapshot | undefined> {
     const { env, installTimeoutMs } = this.#options;
@@ -478,6 +492,65 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (this.state.status !== "installing") return false;
     this.#endInstall(reason);
     return true;
+  }
+
+  // Build -----------------------------------------------------------------------------------------------------------
+
+  /**
+   * Runs a command of the project that makes files, with its packages installed. Answers what went wrong, or null. The project's own
+   * server would write the same files: it rests meanwhile, and whoever starts it waits.
+   */
+  build(command: BuildCommand): Promise<BuildFailure | null> {
+    const building: Promise<BuildFailure | null> = (this.#building ?? Promise.resolve())
+      .then(() => this.#build(command))
+      .finally(() => {
+        if (this.#building === building) this.#building = null;
+      });
+    this.#building = building;
+    return building;
+  }
+
+  async #build({ bin, args, env, offline }: BuildCommand): Promise<BuildFailure | null> {
+    const wasUp = this.live || this.#starting !== null;
+    if (wasUp) await this.stop();
+    const before = this.state;
+    const signal = this.#takeOver();
+    const failed = await this.#prepare(detectProject(this.dir), signal, { offline, byPerson: true });
+    const summary = failed || signal.aborted ? null : await this.#runBuild({ bin, args, env }, signal);
+    if (signal.aborted) return { stage: "build", summary: "It was stopped." };
+    // Waits for this build like any other start.
+    if (wasUp) void this.start();
+    if (failed) return { stage: "install", summary: failed.error!.summary };
+    this.set({ phase: undefined, error: undefined, ...before });
+    return summary === null ? null : { stage: "build", summary };
+  }
+
+  async #runBuild({ bin, args, env }: BuildCommand, signal: AbortSignal): Promise<string | null> {
+    const line = [bin, ...args].join(" ");
+    this.set({ status: "starting", phase: "Building the site" });
+    this.log("system", `$ ${line}`);
+    const program = startProgram(bin, args, {
+      dir: this.dir,
+      env: { ...this.#options.env, ...env },
+      onRawLine: (stream, text) => this.#log.print(stream, text),
+    });
+    const end = () => this.#tidy(program.end());
+    signal.addEventListener("abort", end, { once: true });
+    let isLate = false;
+    const timer = setTimeout(() => {
+      isLate = true;
+      end();
+    }, BUILD_LIMIT_MS);
+    const { code } = await program.exited;
+    clearTimeout(timer);
+    signal.removeEventListener("abort", end);
+    if (signal.aborted || (code === 0 && !isLate)) return null;
+    const text = program.text();
+    const summary = isLate
+      ? `It took longer than ${BUILD_LIMIT_MS / 60_000} minutes.`
+      : redact(errorLine(stripAnsi(text).split("\n")) ?? classifyFailure(text).summary);
+    this.log("system", `✗ build failed: ${summary}`);
+    return summary;
   }
 
   // What is told ----------------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@ import { useSetting } from "../../foundation/setting.ts";
 import { Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
+import { PublishSiteButton } from "../publish/publish-site-button.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
@@ -146,6 +147,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
             />
           ))}
         </TabList>
+        <PublishSiteButton folder={folder} workspace={workspace} />
       </header>
       <TabPanel value="preview" className="flex-1">
         <PreviewTab folder={folder} workspace={workspace} working={working} pin={{ pinned, onChange: setPinned }} />

@@ -9,6 +9,7 @@ export type WorkspaceOpenError = { kind: "open"; failure: OpenFailure } | { kind
 const BY_CODE: Record<WorkspaceErrorCode, OpenFailure> = {
   WORKSPACE_ACCESS_DENIED: "access-denied",
   WORKSPACE_NOT_FOUND: "not-found",
+  BRIMLO_NOT_FOUND: "unexpected",
 };
 /** The server's own sentences about accounts, which are made for people. */
 const ABOUT_ACCOUNTS = ["permitted to observe", "no longer connected", "connect an account for every service"];

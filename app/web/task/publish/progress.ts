@@ -1,0 +1,47 @@
+/** What is being published at the moment: it goes on while the person looks at something else. */
+import { useSyncExternalStore } from "react";
+import { errorMessageOr } from "../../foundation/errors.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import { addToast } from "../../ui/index.ts";
+
+export type PublishProgress =
+  { stage: "preparing" | "building" | "publishing" } | { stage: "uploading"; done: number; total: number };
+
+const LABELS = { preparing: "Preparing…", building: "Building…", publishing: "Publishing…" };
+export const publishStageLabel = (progress: PublishProgress) =>
+  progress.stage === "uploading" ? `Uploading ${progress.done}/${progress.total}` : LABELS[progress.stage];
+
+const underway = new Map<string, PublishProgress>();
+const listeners = new Set<() => void>();
+function show(folder: string, progress: PublishProgress | null) {
+  if (progress) underway.set(folder, progress);
+  else underway.delete(folder);
+  for (const listener of listeners) listener();
+}
+
+/** How far the folder's publishing is; null when it isn't being published. */
+export const usePublishProgress = (folder: string): PublishProgress | null =>
+  useSyncExternalStore(
+    (listener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    () => underway.get(folder) ?? null,
+  );
+
+/** Publishes the folder once at a time, and tells the person how it ended. */
+export async function publish(api: AccountStub, folder: string): Promise<void> {
+  if (underway.has(folder)) return;
+  show(folder, { stage: "preparing" });
+  try {
+    const { publishFolderAsSite } = await import("./publish-folder.ts");
+    const { url, halted } = await publishFolderAsSite(api, folder, (progress) => show(folder, progress));
+    if (halted) addToast({ title: "Your site isn’t being served", description: halted, variant: "warning" });
+    else addToast({ title: "Your site is live", ...(url && { description: url }), variant: "success" });
+  } catch (error) {
+    console.error("Publishing failed:", error);
+    addToast({ title: "Could not publish", description: errorMessageOr(error, "Try again in a moment."), variant: "error" });
+  } finally {
+    show(folder, null);
+  }
+}

@@ -1,0 +1,200 @@
+/** From a folder on this computer to a public website: the shell builds the files, and an app of the person's account serves them. */
+import { type RpcStub, RpcTarget, RpcStub as Stub } from "capnweb";
+import * as Y from "yjs";
+import type { Brimlo, BrimloConnection, CodeUpdate, SiteState } from "../../../../server-api/index.ts";
+import type { ActionAnswer, ActionName, PublishedSite, WorkspaceAction } from "../../../bridge/records.ts";
+import { getLocalBridge } from "../../engine/engine-client.ts";
+import { baseName } from "../../engine/paths.ts";
+import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import type { PublishProgress } from "./progress.ts";
+import SITE_CLIENT_SOURCE from "./site/client.js?raw";
+import SITE_SERVER_SOURCE from "./site/server.js?raw";
+
+/** Characters of base64 in one uploaded piece. Of four each, so that every piece can be read by itself. */
+const PIECE_CHARS = 65_536;
+/** Each file waits for the shell and for the server, so many are on their way together. */
+const FILES_AT_ONCE = 64;
+const SITE_FILES = { "server.js": SITE_SERVER_SOURCE, "client.js": SITE_CLIENT_SOURCE };
+
+type Site = Pick<PublishedSite, "workspaceId" | "brimloId"> & { overseer: WorkspaceStub; brimlo: RpcStub<Brimlo> };
+/** `halted`: the site isn't served, and why. */
+export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & { halted?: string };
+
+function ask<Name extends ActionName>(action: WorkspaceAction<Name>): Promise<ActionAnswer<Name>> {
+  const local = getLocalBridge();
+  if (!local) throw new Error("Publishing a folder needs the Velmo desktop app.");
+  return local.workspace.action(action);
+}
+
+/** Builds the folder's site and puts it online, at its own address where it has one. A failure says what to do. */
+export async function publishFolderAsSite(
+  api: AccountStub,
+  dir: string,
+  onProgress: (progress: PublishProgress) => void,
+): Promise<Publication> {
+  onProgress({ stage: "preparing" });
+  const name = baseName(dir);
+  const remember = (site: PublishedSite) => ask({ type: "site:remember", dir, site });
+  const { site: remembered } = await ask({ type: "site:get", dir });
+  const site = (remembered && (await openRememberedSite(api, remembered))) ?? (await makeSite(api, `${name} website`, remember));
+  const { overseer, brimlo, workspaceId, brimloId } = site;
+  try {
+    const before = await brimlo.getSite();
+    if (!before.available) throw new Error("Publishing websites is not turned on for this Velmo deployment.");
+    onProgress({ stage: "building" });
+    const built = await ask({ type: "site:build", dir });
+    if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
+    const isNewCode = await writeSiteAppCode(overseer, String(brimloId), SITE_FILES);
+    await upload(brimlo, dir, built.files, onProgress);
+    const { published } = await putOnline(brimlo, before, name, isNewCode);
+    const url = published?.url ?? null;
+    await remember({ workspaceId, brimloId, url });
+    const halted = published?.suspended ? published.reason || "An administrator has suspended this site." : undefined;
+    return { url, workspaceId, ...(halted && { halted }) };
+  } finally {
+    brimlo[Symbol.dispose]();
+    overseer[Symbol.dispose]();
+  }
+}
+
+/** Null where the site is gone for good. Any other failure is told: a new site would move a live one to another address. */
+async function openRememberedSite(api: AccountStub, { workspaceId, brimloId }: PublishedSite): Promise<Site | null> {
+  const overseer = openWorkspace(api, workspaceId);
+  const brimlo = overseer.getBrimlo(brimloId) as unknown as RpcStub<Brimlo>;
+  try {
+    await brimlo.getTitle();
+    return { overseer, brimlo, workspaceId, brimloId };
+  } catch (error) {
+    brimlo[Symbol.dispose]();
+    overseer[Symbol.dispose]();
+    const { code } = error as { code?: unknown };
+    if (code === "WORKSPACE_NOT_FOUND" || code === "BRIMLO_NOT_FOUND") return null;
+    if (code !== "WORKSPACE_ACCESS_DENIED") throw error;
+    throw new Error("This folder’s website belongs to another account. Sign in with that one to publish it again.");
+  }
+}
+
+/** The folder knows its site from the first moment on, so that a second try goes on with it. */
+async function makeSite(api: AccountStub, title: string, remember: (site: PublishedSite) => Promise<unknown>): Promise<Site> {
+  const overseer = newWorkspace(api);
+  const brimlo = overseer.createBrimlo(title, undefined, "SITE") as unknown as RpcStub<Brimlo>;
+  try {
+    const [brimloId, { id: workspaceId }] = await Promise.all([brimlo.getId(), overseer.getMetadata(), overseer.setTitle(title)]);
+    await remember({ workspaceId, brimloId, url: null });
+    return { overseer, brimlo, workspaceId, brimloId };
+  } catch (error) {
+    brimlo[Symbol.dispose]();
+    overseer[Symbol.dispose]();
+    throw error;
+  }
+}
+
+class CodeListener extends RpcTarget {
+  #code: Y.Doc;
+  #onReady: () => void;
+  constructor(code: Y.Doc, onReady: () => void) {
+    super();
+    this.#code = code;
+    this.#onReady = onReady;
+  }
+  update({ update }: CodeUpdate) {
+    Y.applyUpdate(this.#code, update, "server");
+  }
+  ready() {
+    this.#onReady();
+  }
+}
+
+/** Gives the app these files; whether any was another one before. */
+async function writeSiteAppCode(overseer: WorkspaceStub, root: string, files: Record<string, string>): Promise<boolean> {
+  const code = new Y.Doc();
+  const whole = Promise.withResolvers<void>();
+  overseer.onRpcBroken(whole.reject);
+  const listener = new Stub(new CodeListener(code, whole.resolve));
+  const subscription = (await overseer.subscribeToCode(listener as never, 0)) as unknown as Disposable;
+  try {
+    await whole.promise;
+    const own = code.getMap<Y.Text>(root);
+    const changed = Object.entries(files).filter(([name, text]) => own.get(name)?.toString() !== text);
+    if (!changed.length) return false;
+    const before = Y.encodeStateVector(code);
+    code.transact(() => {
+      for (const [name, text] of changed) own.set(name, new Y.Text(text));
+    });
+    await overseer.updateCode(Y.encodeStateAsUpdate(code, before));
+    return true;
+  } finally {
+    subscription[Symbol.dispose]();
+    listener[Symbol.dispose]();
+  }
+}
+
+const splitIntoPieces = (text: string, size = PIECE_CHARS) =>
+  Array.from({ length: Math.ceil(text.length / size) }, (_, index) => text.slice(index * size, (index + 1) * size));
+/** As the file is now: it may have changed since it was listed. */
+const bytesIn = (base64: string) => (base64.length / 4) * 3 - (/=*$/.exec(base64.slice(-2))?.[0].length ?? 0);
+
+/** Sends all files, and has the site show them together. */
+async function upload(
+  brimlo: RpcStub<Brimlo>,
+  dir: string,
+  files: readonly { path: string }[],
+  onProgress: (progress: PublishProgress) => void,
+) {
+  const app = brimlo.connectToBrimlo() as unknown as RpcStub<BrimloConnection>;
+  try {
+    const { version } = (await app.beginUpload!()) as { version: string };
+    const total = files.length;
+    let done = 0;
+    onProgress({ stage: "uploading", done, total });
+    const waiting = files.values();
+    async function send() {
+      for (const { path } of waiting) {
+        const answer = await ask({ type: "site:read", dir, path });
+        if (!answer.ok) throw new Error(answer.message ?? `Could not read ${path}.`);
+        const pieces = splitIntoPieces(answer.base64);
+        const end = { bytes: bytesIn(answer.base64), chunks: pieces.length };
+        const sent = pieces.map((piece, index) => app.putChunk!(version, path, index, piece));
+        await Promise.all([...sent, app.finishFile!(version, path, end)]);
+        onProgress({ stage: "uploading", done: ++done, total });
+      }
+    }
+    await Promise.all(Array.from({ length: FILES_AT_ONCE }, send));
+    onProgress({ stage: "publishing" });
+    await app.commit!(version);
+  } finally {
+    app[Symbol.dispose]();
+  }
+}
+
+/** A site that is online shows what was uploaded by itself, unless its program changed. */
+async function putOnline(brimlo: RpcStub<Brimlo>, before: SiteState, name: string, isNewCode: boolean): Promise<SiteState> {
+  if (!before.published) return publishUnderFreeSlug(brimlo, before.lastSlug ?? siteSlug(name));
+  return isNewCode ? brimlo.publishSite(before.published.slug) : before;
+}
+
+async function publishUnderFreeSlug(brimlo: RpcStub<Brimlo>, wanted: string): Promise<SiteState> {
+  const random = (length: number) => Array.from({ length }, () => Math.floor(Math.random() * 36).toString(36)).join("");
+  let failure: unknown;
+  for (const slug of [wanted, `${wanted}-${random(4)}`, `${wanted}-${random(6)}`]) {
+    try {
+      return await brimlo.publishSite(slug);
+    } catch (error) {
+      failure = error;
+    }
+  }
+  throw failure instanceof Error && failure.message ? failure : new Error("Could not choose an address for the site.");
+}
+
+/** The first part of a site's address, made from its name. */
+export function siteSlug(name: string): string {
+  const slug = name
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-/, "")
+    .slice(0, 40)
+    .replace(/-$/, "");
+  return slug.length > 1 ? slug : "my-site";
+}

@@ -1,0 +1,60 @@
+import { useEffect, useState } from "react";
+import { samePath } from "../../engine/paths.ts";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
+import { ArrowUpRight, Button, Tooltip, Upload } from "../../ui/index.ts";
+import type { LocalWorkspace } from "../use-local-workspace.ts";
+import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
+
+const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
+/** In a narrow panel the tabs keep their words, and these two are signs. */
+const WORDS = "hidden max-w-40 truncate @min-[640px]:inline";
+
+/** Makes the task's folder a public website, and leads to it. */
+export function PublishSiteButton({ folder, workspace: { state, act } }: { folder: string; workspace: LocalWorkspace }) {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const progress = usePublishProgress(folder);
+  const isWindows = samePath(state?.folder?.dir, folder);
+  const isBusy = progress !== null;
+  const [url, setUrl] = useState<string | null>(null);
+  useEffect(() => {
+    let current = true;
+    setUrl(null);
+    if (!isWindows || isBusy) return;
+    act({ type: "site:get", dir: folder }).then(
+      (answer) => current && setUrl(answer?.site?.url ?? null),
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [act, folder, isWindows, isBusy]);
+
+  const label = progress ? publishStageLabel(progress) : url ? "Publish again" : "Publish";
+  const does = url ? "Build the folder again and update the site" : "Build the folder and publish it as a website";
+  return (
+    <>
+      {url && (
+        <Tooltip label={`Open ${url}`}>
+          <Button asChild variant="quiet" className="px-2">
+            <a href={url} target="_blank" rel="noopener noreferrer" aria-label={`Open ${hostOf(url)}`}>
+              <span className={WORDS}>{hostOf(url)}</span>
+              <ArrowUpRight />
+            </a>
+          </Button>
+        </Tooltip>
+      )}
+      <Tooltip label={progress ? label : does}>
+        <Button
+          aria-label={label}
+          className="px-2 @min-[640px]:px-3"
+          busy={isBusy}
+          disabled={!isWindows}
+          onClick={() => void publish(authenticatedApi, folder)}
+        >
+          {!isBusy && <Upload />}
+          <span className={`tabular-nums ${WORDS}`}>{label}</span>
+        </Button>
+      </Tooltip>
+    </>
+  );
+}

@@ -1,0 +1,224 @@
+// Keeps the files of a website that was published from a folder, and answers its visitors with them.
+import { DurableObject } from "cloudflare:workers";
+
+/** Characters of base64 in one stored piece: no stored value is larger. */
+const CHUNK_CHARS = 64 * 1024;
+const MAX_FILES = 2000;
+const MAX_FILE_BYTES = 10 * 1024 * 1024;
+const MAX_SITE_BYTES = 50 * 1024 * 1024;
+const MAX_PATH = 512;
+const MAX_PIECE = Math.ceil((MAX_FILE_BYTES * 4) / 3 / CHUNK_CHARS);
+const AT_ONCE = 128;
+
+/** The version that visitors get, and the one before: whoever is still reading it gets the rest. */
+const LIVE_KEY = "site:live";
+const UPLOAD_PREFIX = "upload:";
+/** One record for each file of a version. */
+const ENTRY_PREFIX = "e:";
+const FILE_PREFIX = "f:";
+
+const TEXT = "text/plain; charset=utf-8";
+const TYPES = {
+  html: "text/html; charset=utf-8",
+  htm: "text/html; charset=utf-8",
+  css: "text/css; charset=utf-8",
+  js: "text/javascript; charset=utf-8",
+  mjs: "text/javascript; charset=utf-8",
+  json: "application/json",
+  map: "application/json",
+  txt: TEXT,
+  md: "text/markdown; charset=utf-8",
+  xml: "application/xml",
+  svg: "image/svg+xml",
+  png: "image/png",
+  jpg: "image/jpeg",
+  jpeg: "image/jpeg",
+  gif: "image/gif",
+  webp: "image/webp",
+  avif: "image/avif",
+  ico: "image/x-icon",
+  woff: "font/woff",
+  woff2: "font/woff2",
+  ttf: "font/ttf",
+  otf: "font/otf",
+  webmanifest: "application/manifest+json",
+  mp4: "video/mp4",
+  webm: "video/webm",
+  mp3: "audio/mpeg",
+  wav: "audio/wav",
+  ogg: "audio/ogg",
+  pdf: "application/pdf",
+  wasm: "application/wasm",
+  csv: "text/csv; charset=utf-8",
+};
+
+export function contentType(path) {
+  const ending = path.split("/").at(-1).split(".").at(-1).toLowerCase();
+  return Object.hasOwn(TYPES, ending) ? TYPES[ending] : "application/octet-stream";
+}
+
+/** A path as the site stores it: relative and never leading up. Null for what is none. */
+export function cleanPath(path) {
+  if (typeof path !== "string") return null;
+  const parts = path.split("/").filter((part) => part && part !== ".");
+  if (!parts.length || parts.some((part) => part === ".." || part.includes("\\") || part.includes("\0"))) return null;
+  const clean = parts.join("/");
+  return clean.length > MAX_PATH ? null : clean;
+}
+
+/** The file that a request's path means, and the status to send it with, or null. `fileAt` gives the record of a stored path. */
+export function resolveRequest(fileAt, pathname) {
+  let path;
+  try {
+    path = decodeURIComponent(pathname).replace(/^\/+/, "");
+  } catch {
+    return null;
+  }
+  const answer = (name, status) => {
+    const stored = cleanPath(name);
+    const file = stored === null ? undefined : fileAt(stored);
+    return file && { path: stored, file, status };
+  };
+  const names = !path || path.endsWith("/") ? [`${path}index.html`] : [path, `${path}/index.html`, `${path}.html`];
+  for (const name of names) {
+    const found = answer(name, 200);
+    if (found) return found;
+  }
+  // A page that finds its own way has an address for each of its views.
+  const isPage = !path.split("/").at(-1).includes(".");
+  return (isPage && answer("index.html", 200)) || answer("404.html", 404) || null;
+}
+
+const say = (status, text, headers) => new Response(text, { status, headers: { "content-type": TEXT, ...headers } });
+const isCount = (value, most) => Number.isInteger(value) && value >= 0 && value <= most;
+
+export class Brimlo extends DurableObject {
+  #kv = this.ctx.storage.kv;
+  #turn = null;
+
+  status() {
+    const live = this.#kv.get(LIVE_KEY);
+    return live ? { files: live.files, bytes: live.bytes, updated: live.updated } : { files: 0, bytes: 0, updated: null };
+  }
+
+  /** Whatever was being uploaded is dropped, whoever began it. */
+  beginUpload() {
+    for (const [key] of [...this.#kv.list({ prefix: UPLOAD_PREFIX })]) {
+      this.#drop(key.slice(UPLOAD_PREFIX.length));
+      this.#kv.delete(key);
+    }
+    const version = Date.now().toString(36) + crypto.randomUUID().slice(0, 8);
+    this.#kv.put(UPLOAD_PREFIX + version, { files: 0, bytes: 0, started: Date.now() });
+    const limits = { files: MAX_FILES, fileBytes: MAX_FILE_BYTES, siteBytes: MAX_SITE_BYTES, chunkChars: CHUNK_CHARS };
+    return { version, limits };
+  }
+
+  async putChunk(version, path, index, base64) {
+    await this.#together();
+    this.#upload(version);
+    const clean = this.#path(path);
+    if (!isCount(index, MAX_PIECE)) throw new Error("Bad piece number.");
+    if (typeof base64 !== "string" || base64.length > CHUNK_CHARS || !/^[A-Za-z0-9+/]*={0,2}$/.test(base64))
+      throw new Error("A piece must be base64, at most 64K characters.");
+    this.#kv.put(`${FILE_PREFIX}${version}:${clean}:${index}`, base64);
+  }
+
+  async finishFile(version, path, { bytes, chunks } = {}) {
+    await this.#together();
+    const upload = this.#upload(version);
+    const clean = this.#path(path);
+    if (!isCount(bytes, MAX_FILE_BYTES)) throw new Error(`${clean} is too big.`);
+    if (!isCount(chunks, MAX_PIECE + 1)) throw new Error("Bad piece count.");
+    const key = `${ENTRY_PREFIX}${version}:${clean}`;
+    const before = this.#kv.get(key);
+    const files = upload.files + (before ? 0 : 1);
+    const sum = upload.bytes + bytes - (before?.bytes ?? 0);
+    if (files > MAX_FILES) throw new Error(`A site can hold at most ${MAX_FILES} files.`);
+    if (sum > MAX_SITE_BYTES) throw new Error("The site is too big.");
+    this.#kv.put(key, { bytes, chunks, type: contentType(clean) });
+    this.#kv.put(UPLOAD_PREFIX + version, { ...upload, files, bytes: sum });
+  }
+
+  /** From now on visitors get this version, all files at once. */
+  commit(version) {
+    const { files, bytes } = this.#upload(version);
+    if (!this.#kv.get(`${ENTRY_PREFIX}${version}:index.html`)) throw new Error("A site needs an index.html at its top level.");
+    const before = this.#kv.get(LIVE_KEY);
+    this.#kv.put(LIVE_KEY, { version, files, bytes, updated: Date.now(), previous: before?.version });
+    this.#kv.delete(UPLOAD_PREFIX + version);
+    if (before?.previous) this.#drop(before.previous);
+    return this.status();
+  }
+
+  fetch(request) {
+    if (request.method !== "GET" && request.method !== "HEAD") return say(405, "Method not allowed", { allow: "GET, HEAD" });
+    const live = this.#kv.get(LIVE_KEY);
+    if (!live) return say(404, "This site has not been published yet.");
+    const fileAt = (path) => this.#kv.get(`${ENTRY_PREFIX}${live.version}:${path}`);
+    const found = resolveRequest(fileAt, new URL(request.url).pathname);
+    if (!found) return say(404, "Not found");
+    const { path, file, status } = found;
+    const tag = `"${live.version}"`;
+    const headers = {
+      "content-type": file.type,
+      "cache-control": "public, max-age=0, must-revalidate",
+      etag: tag,
+      "x-content-type-options": "nosniff",
+    };
+    // Whoever compresses an answer on its way marks its tag.
+    const known = (request.headers.get("if-none-match") ?? "").split(",").map((one) => one.trim().replace(/^W\//, ""));
+    if (status === 200 && known.includes(tag)) return new Response(null, { status: 304, headers });
+    if (request.method === "HEAD")
+      return new Response(null, { status, headers: { ...headers, "content-length": String(file.bytes) } });
+    const pieceAt = (index) => this.#kv.get(`${FILE_PREFIX}${live.version}:${path}:${index}`);
+    if (file.chunks && pieceAt(file.chunks - 1) === undefined) return say(503, "This file is damaged. Publish the site again.");
+    return new Response(this.#read(file, pieceAt), { status, headers });
+  }
+
+  /** Piece by piece, as the visitor takes them. One that is missing breaks the answer: nobody takes half a file for the whole. */
+  #read({ bytes, chunks }, pieceAt) {
+    let next = 0;
+    const pieces = new ReadableStream({
+      pull(controller) {
+        if (next === chunks) return controller.close();
+        const piece = pieceAt(next++);
+        if (piece === undefined) throw new Error("A piece of this file is missing.");
+        controller.enqueue(Uint8Array.fromBase64(piece));
+      },
+    });
+    const { readable, writable } = new FixedLengthStream(bytes);
+    // A visitor who leaves ends it too.
+    pieces.pipeTo(writable).catch(() => {});
+    return readable;
+  }
+
+  /** What arrives together is written together: the disk is waited for once. */
+  #together() {
+    this.#turn ??= new Promise((go) => {
+      setTimeout(() => {
+        this.#turn = null;
+        go();
+      });
+    });
+    return this.#turn;
+  }
+
+  #upload(version) {
+    const upload = typeof version === "string" ? this.#kv.get(UPLOAD_PREFIX + version) : undefined;
+    if (!upload) throw new Error("No such upload; start again.");
+    return upload;
+  }
+
+  #path(path) {
+    const clean = cleanPath(path);
+    if (clean === null) throw new Error(`Not a site path: ${path}`);
+    return clean;
+  }
+
+  #drop(version) {
+    for (const kind of [ENTRY_PREFIX, FILE_PREFIX]) {
+      const some = () => [...this.#kv.list({ prefix: `${kind}${version}:`, limit: AT_ONCE })];
+      for (let found = some(); found.length; found = some()) for (const [key] of found) this.#kv.delete(key);
+    }
+  }
+}

@@ -1,0 +1,125 @@
+import { rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { detectProject } from "./project/detect.ts";
+import { folderWith } from "./project/fixture.ts";
+import { ProjectRunner } from "./project/runner.ts";
+import { createSitePublisher, findBuiltSite } from "./site-publish.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+function publisher() {
+  const runners = new Map<string, ProjectRunner>();
+  const runnerFor = (dir: string) => {
+    const runner = runners.get(dir) ?? new ProjectRunner(dir);
+    runners.set(dir, runner);
+    return runner;
+  };
+  onTestFinished(async () => void (await Promise.all([...runners.values()].map((runner) => runner.stop()))));
+  return { runnerFor, ...createSitePublisher({ detectProject, runnerFor, online: () => true }) };
+}
+const page = { "index.html": "<h1>Tea</h1>" };
+const scripts = (scripts: object, more = {}) => ({ "package.json": { scripts, ...more } });
+
+test("a plain folder's visible files are its site, and nothing else is read", async () => {
+  const { buildSite, readSiteFile } = publisher();
+  const dir = folderWith({
+    ...page,
+    "a/b.css": "p{}",
+    ".env": "KEY=1",
+    ".well-known/security.txt": "x",
+    "node_modules/a/index.js": "",
+    ".git/config": "",
+  });
+  symlinkSync("/etc/hostname", join(dir, "link.txt"));
+  expect(await buildSite(dir)).toEqual({
+    ok: true,
+    files: [
+      { path: ".well-known/security.txt", bytes: 1 },
+      { path: "a/b.css", bytes: 3 },
+      { path: "index.html", bytes: 12 },
+    ],
+    totalBytes: 16,
+  });
+  expect(await readSiteFile(dir, "a/b.css")).toEqual({ ok: true, base64: Buffer.from("p{}").toString("base64") });
+  const refused = { ok: false, message: "Not a file of the last build." };
+  for (const path of [".env", "../index.html", "a/../index.html", "link.txt", 5])
+    expect(await readSiteFile(dir, path)).toEqual(refused);
+  expect(await readSiteFile(folderWith(page), "index.html")).toEqual(refused);
+  rmSync(join(dir, "index.html"));
+  expect(await buildSite(dir)).toMatchObject({ ok: false });
+  expect(await readSiteFile(dir, "a/b.css")).toEqual(refused);
+});
+
+test.each<[string, Record<string, unknown>, string]>([
+  [
+    "a phone app",
+    scripts({ build: "exit 1" }, { dependencies: { expo: "1" } }),
+    "A mobile app cannot be published as a website.",
+  ],
+  ["a server", scripts({ start: "node ." }, { dependencies: { express: "1" } }), "This project is a server,"],
+  ["nothing to build", scripts({ dev: "node ." }), "package.json has no build script, so there are no site files to publish."],
+  [
+    "a large file",
+    { ...page, "film.mp4": Buffer.alloc(12 * 1024 * 1024).toString() },
+    "film.mp4 is 12 MB; a published file can be at most 10 MB.",
+  ],
+  [
+    "too many files",
+    { ...page, ...Object.fromEntries(Array.from({ length: 2000 }, (_, n) => [`${n}.txt`, ""])) },
+    "The site has more than 2000 files.",
+  ],
+  ["keys", { ...page, "a/credentials.json": "{}", "server.pem": "" }, "Everybody could read a/credentials.json, server.pem:"],
+  ["no page at its top", { "package.json": { scripts: { build: "node -e 0" } } }, "The build finished but made no static site"],
+])("a folder with %s says why it can't be published", async (_name, files, message) => {
+  expect(await publisher().buildSite(folderWith(files))).toEqual({ ok: false, message: expect.stringContaining(message) });
+});
+
+test("a page with a package.json for its dev server is a site as it is", async () => {
+  const dir = folderWith({ ...page, ...scripts({ dev: "live-server" }) });
+  expect(await publisher().buildSite(dir)).toMatchObject({ ok: true, files: [{ path: "index.html" }, { path: "package.json" }] });
+});
+
+test("a site is found where this build put it", () => {
+  const dir = folderWith({ "dist/shop/browser/index.html": "old", "out/": "" });
+  expect(findBuiltSite(dir, Date.now() + 1_000)).toBe(join(dir, "dist/shop/browser"));
+  const begun = Date.now() + 20;
+  while (Date.now() < begun + 20);
+  writeFileSync(join(dir, "out/index.html"), "new");
+  // Some tools give a copy the time of what it was made of.
+  utimesSync(join(dir, "out/index.html"), 1, 1);
+  expect(findBuiltSite(dir, begun)).toBe(join(dir, "out"));
+});
+
+test("the project's preview rests while its site is built and works afterwards, whatever became of the build", async () => {
+  const { buildSite, readSiteFile, runnerFor } = publisher();
+  const dir = folderWith({
+    ...scripts({ dev: "node serve.js", build: "node build.js" }),
+    // Without its own files the server is lost, as where a build replaces them.
+    "serve.js": `const fs = require("fs"); fs.writeFileSync("serving", ""); const isWhole = () => fs.existsSync("serving");
+      require("http").createServer((_, answer) => answer.writeHead(isWhole() ? 200 : 500, { "content-type": "text/html" }).end("<p>Tea</p>")).listen(process.env.PORT, "127.0.0.1")`,
+    "build.js": `const fs = require("fs"); fs.rmSync("serving"); fs.mkdirSync("dist", { recursive: true });
+      fs.writeFileSync("dist/index.html", [process.env.NODE_ENV, process.env.CI].join());
+      if (fs.existsSync("broken")) throw new TypeError("tea is not a function");`,
+  });
+  vi.stubEnv("CI", undefined);
+  const runner = runnerFor(dir);
+  const { url } = await runner.start();
+  const works = async () => {
+    await vi.waitFor(() => expect(runner.state.status).toBe("running"), 20_000);
+    expect((await fetch(url!)).status).toBe(200);
+  };
+  await works();
+  expect(await buildSite(dir)).toMatchObject({ ok: true, files: [{ path: "index.html" }] });
+  expect(await readSiteFile(dir, "index.html")).toEqual({ ok: true, base64: Buffer.from("production,").toString("base64") });
+  await works();
+
+  writeFileSync(join(dir, "broken"), "");
+  expect(await buildSite(dir)).toEqual({ ok: false, message: "The build failed.", detail: "TypeError: tea is not a function" });
+  expect(await readSiteFile(dir, "index.html")).toMatchObject({ ok: false });
+  await works();
+  await runner.stop();
+  writeFileSync(join(dir, "serving"), "");
+  await buildSite(dir);
+  expect(runner.state.status).toBe("stopped");
+});

@@ -1,0 +1,145 @@
+import { request } from "node:http";
+import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import CLIENT from "../../app/web/task/publish/site/client.js?raw";
+import SERVER from "../../app/web/task/publish/site/server.js?raw";
+import type { Workspace } from "../../server-api/index.ts";
+import { serve, writeApp } from "../testing.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+type Calls = Record<string, (...values: unknown[]) => Promise<unknown>>;
+type Files = Record<string, string | Buffer>;
+const PIECE = 65_536;
+
+async function begin() {
+  const server = await serve();
+  const { port } = new URL(server.url);
+  const { api } = await server.signUp();
+  const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const app = await writeApp(workspace, "Bakery website", { "server.js": SERVER, "client.js": CLIENT }, "SITE");
+  await app.publishSite("bakery");
+  const site = (await app.connectToBrimlo()) as unknown as Calls;
+  async function upload(files: Files) {
+    const { version } = (await site.beginUpload!()) as { version: string };
+    for (const [path, content] of Object.entries(files)) {
+      const base64 = Buffer.from(content).toString("base64");
+      const pieces = base64.match(/.{1,65536}/g) ?? [];
+      const sent = pieces.map((piece, index) => site.putChunk!(version, path, index, piece));
+      await Promise.all([...sent, site.finishFile!(version, path, { bytes: content.length, chunks: pieces.length })]);
+    }
+    return version;
+  }
+  return {
+    server,
+    port,
+    site,
+    upload,
+    publish: async (files: Files) => site.commit!(await upload(files)),
+    /** What a visitor gets. */
+    ask: (path: string, { method = "GET", ...headers }: Record<string, string> = {}) =>
+      new Promise<{ status: number; text: string; headers: Record<string, unknown> }>((resolve, reject) => {
+        const asked = { port, path, method, host: "127.0.0.1", headers: { host: `bakery.localhost:${port}`, ...headers } };
+        request(asked, async (answer) => {
+          const parts: Buffer[] = [];
+          try {
+            for await (const part of answer) parts.push(part);
+          } catch (error) {
+            return reject(error);
+          }
+          resolve({ status: answer.statusCode!, text: Buffer.concat(parts).toString("latin1"), headers: answer.headers });
+        })
+          .on("error", reject)
+          .end();
+      }),
+  };
+}
+
+test("a published folder answers at clean addresses, tells what is new, and changes for nobody but its owner", async () => {
+  const { server, port, site, upload, publish, ask } = await begin();
+  expect(await ask("/any")).toMatchObject({ status: 404, text: "This site has not been published yet." });
+  const large = Buffer.alloc(1_000_000, "0123456789abc");
+  const first = {
+    "index.html": "home",
+    "about.html": "about",
+    "docs/index.html": "docs",
+    "a:1/ü.css": "p{}",
+    "large.bin": large,
+  };
+  expect(await publish({ ...first, "empty.txt": "" })).toMatchObject({ files: 6, bytes: large.length + 16 });
+  for (const [path, status, text, type] of [
+    ["/?from=mail", 200, "home", "text/html; charset=utf-8"],
+    ["/about", 200, "about", "text/html; charset=utf-8"],
+    ["/docs", 200, "docs", "text/html; charset=utf-8"],
+    ["/docs/", 200, "docs", "text/html; charset=utf-8"],
+    ["/shop/cart", 200, "home", "text/html; charset=utf-8"],
+    ["/a:1/%C3%BC.css", 200, "p{}", "text/css; charset=utf-8"],
+    ["/empty.txt", 200, "", "text/plain; charset=utf-8"],
+    ["/large.bin", 200, large.toString("latin1"), "application/octet-stream"],
+    ["/logo.png", 404, "Not found", "text/plain; charset=utf-8"],
+    ["/%zz", 404, "Not found", "text/plain; charset=utf-8"],
+    ["/..%2f..%2fetc/pass.wd", 404, "Not found", "text/plain; charset=utf-8"],
+  ] as const) {
+    const answer = await ask(path);
+    expect([answer.status, answer.headers["content-type"], answer.text === text], path).toEqual([status, type, true]);
+  }
+  expect(await ask("/large.bin", { method: "HEAD" })).toMatchObject({ text: "", headers: { "content-length": "1000000" } });
+  expect(await ask("/", { method: "POST" })).toMatchObject({ status: 405, headers: { allow: "GET, HEAD" } });
+
+  // What is being uploaded is no part of the site yet.
+  const { etag } = (await ask("/about")).headers as { etag: string };
+  const next = await upload({ "index.html": "new home", "404.html": "lost" });
+  expect(await ask("/", { "if-none-match": `W/${etag}` })).toMatchObject({ status: 304, text: "" });
+  await site.commit!(next);
+  expect(await ask("/", { "if-none-match": etag })).toMatchObject({ status: 200, text: "new home" });
+  expect(await ask("/about.html")).toMatchObject({ status: 404, text: "lost" });
+  await server.restart();
+  expect(await ask("/")).toMatchObject({ status: 200, text: "new home" });
+
+  const headers = { host: `bakery.localhost:${port}` };
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.velmo/app`, { origin: `http://${headers.host}`, headers });
+  const stranger = newWebSocketRpcSession(socket as unknown as globalThis.WebSocket) as unknown as Calls;
+  await expect(stranger.beginUpload!()).rejects.toThrow();
+  expect(await ask("/")).toMatchObject({ text: "new home" });
+});
+
+test("an upload that breaks a rule is refused and leaves the site as it is", async () => {
+  const { site, upload, publish, ask } = await begin();
+  await publish({ "index.html": "home" });
+  const version = await upload({ "page.html": "no index" });
+  for (const [call, refusal] of [
+    [site.commit!(version), "A site needs an index.html at its top level."],
+    [site.putChunk!(version, "a/../b", 0, ""), "Not a site path: a/../b"],
+    [site.putChunk!(version, "a\\b", 0, ""), "Not a site path: a\\b"],
+    [site.putChunk!(version, "x".repeat(513), 0, ""), "Not a site path: x"],
+    [site.putChunk!(version, "a", 215, ""), "Bad piece number."],
+    [site.putChunk!(version, "a", 0, "A".repeat(PIECE + 1)), "A piece must be base64, at most 64K characters."],
+    [site.putChunk!(version, "a", 0, "<p>"), "A piece must be base64, at most 64K characters."],
+    [site.finishFile!(version, "a", { bytes: 10 * 1024 * 1024 + 1, chunks: 1 }), "a is too big."],
+    [site.finishFile!(version, "a", { bytes: 1, chunks: -1 }), "Bad piece count."],
+    [site.putChunk!("none", "a", 0, ""), "No such upload; start again."],
+  ] as const)
+    await expect(call, refusal).rejects.toThrow(refusal);
+  await site.putChunk!(version, "a", 214, "AAAA");
+
+  const mb10 = { bytes: 10 * 1024 * 1024, chunks: 214 };
+  // The same file again counts once.
+  for (const path of ["1", "2", "3", "4", "4"]) await site.finishFile!(version, path, mb10);
+  await expect(site.finishFile!(version, "5", mb10)).rejects.toThrow("The site is too big.");
+  const small = Array.from({ length: 1995 }, (_, n) => site.finishFile!(version, `small/${n}`, { bytes: 0, chunks: 0 }));
+  await Promise.all(small);
+  await expect(site.finishFile!(version, "one-more", { bytes: 0, chunks: 0 })).rejects.toThrow("at most 2000 files");
+  expect(await site.status!()).toMatchObject({ files: 1, bytes: 4 });
+
+  // A file that didn't come whole is never sent as if it had.
+  const torn = await upload({ "index.html": "new" });
+  await site.finishFile!(torn, "lost.bin", { bytes: 5, chunks: 1 });
+  for (const index of [0, 2]) await site.putChunk!(torn, "torn.bin", index, "A".repeat(PIECE));
+  await site.finishFile!(torn, "torn.bin", { bytes: 147_456, chunks: 3 });
+  await expect(site.commit!(version)).rejects.toThrow("No such upload");
+  await site.commit!(torn);
+  expect((await ask("/lost.bin")).status).toBe(503);
+  const outcome = await ask("/torn.bin").then(({ status }) => status, String);
+  expect(outcome).not.toBe(200);
+});

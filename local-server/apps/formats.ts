@@ -1,6 +1,16 @@
 import FORMULA from "../../app/common/cells/formula.ts?raw";
 import SHOWN_FORMAT from "../../app/common/cells/shown-format.ts?raw";
 import TYPED_VALUE from "../../app/common/cells/typed-value.ts?raw";
+import DIRECTION from "../../app/common/direction.ts?raw";
+import IS_RECORD from "../../app/common/is-record.ts?raw";
+import BLOCKS from "../../app/common/slides/blocks.ts?raw";
+import SLIDE from "../../app/common/slides/slide.ts?raw";
+import SLIDE_TEXT from "../../app/common/slides/text.ts?raw";
+import DECK_BRUSH from "./formats/deck/brush.jsx?raw";
+import DECK_PAGE from "./formats/deck/client.jsx?raw";
+import DECK_DRAWING from "./formats/deck/drawing.jsx?raw";
+import DECK_SERVER from "./formats/deck/server.js?raw";
+import DECK_STYLE from "./formats/deck/style.css?raw";
 import DOCUMENT_PAGE from "./formats/document/client.js?raw";
 import DOCUMENT_MERGE from "./formats/document/merge.js?raw";
 import DOCUMENT_SERVER from "./formats/document/server.js?raw";
@@ -8,6 +18,7 @@ import DOCUMENT_STYLE from "./formats/document/style.css?raw";
 import FOLLOW from "./formats/shared/follow.jsx?raw";
 import LOOK from "./formats/shared/look.css?raw";
 import MENU_LOOK from "./formats/shared/menu.css?raw";
+import PRINTING from "./formats/shared/printing.js?raw";
 import RECORDS from "./formats/shared/records.js?raw";
 import TOOLS from "./formats/shared/tools.jsx?raw";
 import BOOK from "./formats/sheet/book.js?raw";
@@ -30,6 +41,7 @@ const SHARED: Files = {
   "tools.jsx": TOOLS,
   "look.css": LOOK,
   "menu.css": MENU_LOOK,
+  "printing.js": PRINTING,
 };
 /** An app's files lie beside each other, wherever they come from. */
 const app = (files: Files): { files: Files } => ({
@@ -65,6 +77,19 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "typed-value.ts": TYPED_VALUE,
     "shown-format.ts": SHOWN_FORMAT,
     "style.css": SHEET_STYLE,
+    ...SHARED,
+  }),
+  presentation: app({
+    "server.js": DECK_SERVER,
+    "client.jsx": DECK_PAGE,
+    "drawing.jsx": DECK_DRAWING,
+    "brush.jsx": DECK_BRUSH,
+    "slide.ts": SLIDE,
+    "blocks.ts": BLOCKS,
+    "text.ts": SLIDE_TEXT,
+    "direction.ts": DIRECTION,
+    "is-record.ts": IS_RECORD,
+    "style.css": DECK_STYLE,
     ...SHARED,
   }),
 };

@@ -6,6 +6,7 @@ import CHECKLIST from "./starters/pictures/checklist.webp?inline";
 import DOCUMENT from "./starters/pictures/document.webp?inline";
 import EXPENSES from "./starters/pictures/expenses.webp?inline";
 import GUESTS from "./starters/pictures/guests.webp?inline";
+import PRESENTATION from "./starters/pictures/presentation.webp?inline";
 import SPREADSHEET from "./starters/pictures/spreadsheet.webp?inline";
 import SERVER from "./starters/server.js?raw";
 import STYLE from "./starters/style.css?raw";
@@ -42,6 +43,7 @@ const PICTURES: Record<string, string> = {
   document: DOCUMENT,
   expenses: EXPENSES,
   guests: GUESTS,
+  presentation: PRESENTATION,
   spreadsheet: SPREADSHEET,
 };
 const MADE = new Date("2026-11-02");
@@ -115,5 +117,12 @@ export const STARTERS: Starter[] = [
     "Tables that calculate, with formulas, number formats and several sheets.",
     FORMAT_APPS.spreadsheet!.files,
     keptKind("spreadsheet"),
+  ),
+  starter(
+    "presentation",
+    "Presentation",
+    "Slides with titles, lists, tables, cards and pictures.",
+    FORMAT_APPS.presentation!.files,
+    keptKind("presentation"),
   ),
 ];

@@ -1,16 +1,14 @@
 import { isRecord } from "../../../common/is-record.ts";
+import type { Theme } from "../../../common/slides/blocks.ts";
+import { drawSlide, type Ground, groundOf, picturesOf, readTheme, type Slide } from "../../../common/slides/slide.ts";
+import { SLIDE } from "../../../common/slides/text.ts";
 import { normalizeColor } from "../colors.ts";
 import { buildPackage, relationshipsXml } from "../office-package.ts";
-import { dataUrlImage, type Transcoder } from "../pictures.ts";
+import { dataUrlImage, type ImageAsset, type Transcoder } from "../pictures.ts";
 import { escapeXml, XML_DECLARATION } from "../xml.ts";
-import { BLOCKS, containBox, coverCrop, readProperties, type Theme } from "./blocks.ts";
 import { createSlideBuilder, emu, gradientXml, type Media } from "./slide-builder.ts";
-import { SLIDE, solid } from "./text.ts";
+import { solid } from "./text.ts";
 
-type Slide = {
-  background?: unknown;
-  blocks?: { type: string; x?: unknown; y?: unknown; w?: unknown; h?: unknown; props?: unknown }[];
-};
 /** What a deck app stores. Its parts come from the app's own code, so each is looked at before it is used. */
 export type SlidesDeck = { theme?: unknown; slides: Slide[] };
 type Options = {
@@ -21,14 +19,6 @@ type Options = {
 
 const TYPES = "application/vnd.openxmlformats-officedocument";
 const FIRST_SLIDE_ID = 256;
-const FONTS: Partial<Record<string, string>> = {
-  sans: "Inter",
-  serif: "Georgia",
-  mono: "Consolas",
-  display: "Bodoni MT",
-  humanist: "Gill Sans MT",
-  slab: "Rockwell",
-};
 const NAMESPACES =
   'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"';
 
@@ -45,55 +35,25 @@ export function assertSlidesDeck(model: unknown): asserts model is SlidesDeck {
   if (!isDeck) throw new Error("This app does not store a Zurorazev Ivudoz deck, so it cannot be exported as .pptx.");
 }
 
-function readTheme(theme: unknown): Theme {
-  const { color, text } = readProperties(theme);
-  return {
-    surface: color("surface", "F5F1EB"),
-    ink: color("ink", "2B0B05"),
-    accent: color("accent", "FF5F2E"),
-    font: FONTS[text("font")] ?? "Inter",
-  };
-}
-
 const treeXml = (shapes: readonly string[] = []) =>
   `<p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/><a:chOff x="0" y="0"/><a:chExt cx="0" cy="0"/></a:xfrm></p:grpSpPr>${shapes.join("")}</p:spTree>`;
 const MASTER_COLORS = "<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>";
 
-function groundXml(background: ReturnType<typeof readProperties>, { surface }: Theme): string {
-  const { values, number, color } = background;
-  if (values.coverOrange) return gradientXml(["FF5115", "FFC02C"], 2_700_000);
-  const colors = (Array.isArray(values.gradient) ? values.gradient : []).map((one) => normalizeColor(String(one)));
-  if (colors.length === 2 && colors.every((one) => one !== null)) {
-    const angle = (((number("gradientAngle", 135) - 90) % 360) + 360) % 360;
-    return gradientXml(colors, Math.round(angle * 60_000));
-  }
-  return solid(color("color", surface));
+function groundXml({ colors, angle }: Ground): string {
+  if (colors.length === 1) return solid(colors[0]!);
+  return gradientXml(colors, Math.round(((((angle - 90) % 360) + 360) % 360) * 60_000));
 }
 
-async function drawSlide({ background, blocks = [] }: Slide, theme: Theme, media: Media, transcode: Transcoder) {
-  const slide = createSlideBuilder(media, theme.font);
-  const ground = readProperties(background);
-  const whole = { x: 0, y: 0, w: SLIDE.width, h: SLIDE.height };
-  const image = await dataUrlImage(ground.text("image"), transcode);
-  if (image) {
-    if (ground.text("imageFit") === "contain") slide.picture(containBox(image, whole), image);
-    else slide.picture(whole, image, coverCrop(image, SLIDE.width / SLIDE.height));
-    const scrim = ground.text("scrim");
-    if (scrim === "dark") slide.shape({ ...whole, fill: "080A0E", fillAlpha: 0.5 });
-    if (scrim === "light") slide.shape({ ...whole, fill: "FFFFFF", fillAlpha: 0.6 });
-  }
-  if (ground.values.inset !== false) {
-    const line = { color: "F2E3D5", widthPx: 1 };
-    slide.shape({ x: 16, y: 16, w: 1168, h: 643, radiusPx: 16, fill: "FFF9EF", line });
-  }
-  for (const block of blocks) {
-    const { size, number } = readProperties(block);
-    const place = { x: number("x", 0), y: number("y", 0), w: size("w"), h: size("h") };
-    await BLOCKS[block.type]?.({ slide, theme, transcode, props: readProperties(block.props), ...place });
-  }
+async function slideXml(slide: Slide, theme: Theme, media: Media, transcode: Transcoder) {
+  const builder = createSlideBuilder(media, theme.font);
+  const images = new Map<string, ImageAsset | null>();
+  for (const address of picturesOf(slide)) images.set(address, await dataUrlImage(address, transcode));
+  const imageOf = (address: string) => images.get(address) ?? null;
+  drawSlide(slide, { brush: builder, theme, colorOf: normalizeColor, imageOf });
+  const ground = groundXml(groundOf(slide, theme, normalizeColor));
   return {
-    xml: `${XML_DECLARATION}<p:sld ${NAMESPACES}><p:cSld><p:bg><p:bgPr>${groundXml(ground, theme)}<a:effectLst/></p:bgPr></p:bg>${treeXml(slide.shapes)}</p:cSld>${MASTER_COLORS}</p:sld>`,
-    rels: slide.rels,
+    xml: `${XML_DECLARATION}<p:sld ${NAMESPACES}><p:cSld><p:bg><p:bgPr>${ground}<a:effectLst/></p:bgPr></p:bg>${treeXml(builder.shapes)}</p:cSld>${MASTER_COLORS}</p:sld>`,
+    rels: builder.rels,
   };
 }
 
@@ -126,10 +86,10 @@ function masterXml(): string {
 
 /** The .pptx file. */
 export async function buildPptx(deck: SlidesDeck, { title, transcode }: Options): Promise<Uint8Array<ArrayBuffer>> {
-  const theme = readTheme(deck.theme);
+  const theme = readTheme(deck.theme, normalizeColor);
   const media: Media = [];
   const slides = [];
-  for (const slide of deck.slides) slides.push(await drawSlide(slide, theme, media, transcode));
+  for (const slide of deck.slides) slides.push(await slideXml(slide, theme, media, transcode));
   const [width, height] = [emu(SLIDE.width), emu(SLIDE.height)];
   const ids = slides.map((_, at) => `<p:sldId id="${FIRST_SLIDE_ID + at}" r:id="rId${at + 3}"/>`);
   const part = (name: string, type: string, data: string) => ({

@@ -1,36 +1,9 @@
+import type { Box, Crop, Line, Shape, Table } from "../../../common/slides/brush.ts";
+import { type Paragraph, rowHeights } from "../../../common/slides/text.ts";
 import type { Relationship } from "../office-package.ts";
 import type { ImageAsset } from "../pictures.ts";
-import { type Paragraph, paragraphXml, solid, textHeight } from "./text.ts";
+import { paragraphXml, solid } from "./text.ts";
 
-type Box = { x: number; y: number; w: number; h: number };
-type Shape = Box & {
-  /** One of the program's own shapes. */
-  geometry?: string;
-  radiusPx?: number;
-  fill?: string;
-  fillAlpha?: number;
-  gradient?: string[];
-  line?: { color: string; widthPx: number; dashed?: boolean };
-  paragraphs?: Paragraph[];
-  inset?: number;
-  anchor?: "t" | "ctr";
-  wrap?: boolean;
-  autoFit?: boolean;
-  textBox?: boolean;
-};
-type Table = Box & {
-  /** The first one is the header. */
-  rows: string[][];
-  /** As parts of the whole width. */
-  colWidths: number[];
-  sizePx: number;
-  headerFill: string;
-  headerInk: string;
-  ink: string;
-  rule: string;
-};
-/** What is cut off on each side, in hundred-thousandths. */
-export type Crop = { l: number; t: number; r: number; b: number };
 /** All pictures of a deck, in the order drawn. */
 export type Media = { name: string; image: ImageAsset }[];
 
@@ -94,16 +67,6 @@ export function createSlideBuilder(media: Media, font: string) {
     );
   }
 
-  type Line = {
-    x1: number;
-    y1: number;
-    x2: number;
-    y2: number;
-    color: string;
-    widthPx: number;
-    dashed?: boolean;
-    head?: boolean;
-  };
   function line({ x1, y1, x2, y2, color, widthPx, dashed, head = true }: Line): void {
     const flips = `${x2 < x1 ? ' flipH="1"' : ""}${y2 < y1 ? ' flipV="1"' : ""}`;
     const box = { x: Math.min(x1, x2), y: Math.min(y1, y2), w: Math.abs(x2 - x1), h: Math.abs(y2 - y1) };
@@ -115,10 +78,12 @@ export function createSlideBuilder(media: Media, font: string) {
 
   function table({ x, y, w, h, rows, colWidths, sizePx, headerFill, headerInk, ink, rule }: Table): void {
     const widths = colWidths.map((part) => extent(part * w));
-    const heights = rows.map(
-      (row) => 20 + Math.max(...row.map((cell, at) => textHeight(cell || " ", sizePx, 1.35, (colWidths[at] ?? 0) * w - 28))),
+    const heights = rowHeights(
+      rows,
+      colWidths.map((part) => part * w),
+      sizePx,
+      h,
     );
-    const all = heights.reduce((sum, height) => sum + height, 0);
     const noLines = ["lnL", "lnR", "lnT"].map((side) => `<a:${side} w="0"><a:noFill/></a:${side}>`).join("");
     const lines = rows.map((row, at) => {
       const isHeader = at === 0;
@@ -128,7 +93,7 @@ export function createSlideBuilder(media: Media, font: string) {
           isHeader ? solid(headerFill) : "<a:noFill/>"
         }</a:tcPr></a:tc>`;
       });
-      return `<a:tr h="${extent((heights[at]! / all) * h)}">${cells.join("")}</a:tr>`;
+      return `<a:tr h="${extent(heights[at]!)}">${cells.join("")}</a:tr>`;
     });
     const width = widths.reduce((sum, one) => sum + one, 0);
     shapes.push(
@@ -140,4 +105,3 @@ export function createSlideBuilder(media: Media, font: string) {
 
   return { shapes, rels, shape, text, picture, line, table };
 }
-export type SlideBuilder = ReturnType<typeof createSlideBuilder>;

@@ -1,4 +1,4 @@
-import { isRightToLeft } from "../direction.ts";
+import { isRightToLeft } from "../../../common/direction.ts";
 import { escapeXml } from "../xml.ts";
 import type { Build } from "./build-docx.ts";
 import { backgroundOf, inlineFormatting, type RunFormatting, styleOf } from "./formatting.ts";

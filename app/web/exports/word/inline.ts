@@ -1,4 +1,4 @@
-import { splitByDirection } from "../direction.ts";
+import { splitByDirection } from "../../../common/direction.ts";
 import { dataUrlImage, drawSvg, type ImageAsset, pixelsOf, readSvg } from "../pictures.ts";
 import { escapeXml } from "../xml.ts";
 import type { Build } from "./build-docx.ts";

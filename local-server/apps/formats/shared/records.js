@@ -24,6 +24,10 @@ export function createRecords(storage) {
       const records = isWhole ? this.all() : rowsOf(sql.exec("select * from records where revision > ?", revision));
       return { revision: now, isWhole, records };
     },
+    /** Whether one whose name begins so was changed after a revision. */
+    isChanged: (start, revision) =>
+      sql.exec("select 1 from records where substr(name, 1, ?) = ? and revision > ?", start.length, start, revision).toArray()
+        .length > 0,
     change(records) {
       const texts = Object.entries(records).map(([name, value]) => [name, JSON.stringify(value ?? null)]);
       if (texts.some(([, text]) => text.length > MOST_RECORD))

@@ -3,11 +3,12 @@ import { createRoot } from "react-dom/client";
 import { records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
 import "../shared/look.css";
 import "../shared/menu.css";
+import { usePaper } from "../shared/printing.js";
 import { Colors, Menu, Tool } from "../shared/tools.jsx";
 import { cellKey, changeSheet, movePlaces, readBook, renameSheet, typedIn, withText } from "./book.js";
 import { lettersOf } from "./calculate.ts";
 import { areaOf, Grid } from "./grid.jsx";
-import { Paper, usePaper } from "./paper.jsx";
+import { Paper } from "./paper.jsx";
 import { copiedTo } from "./references.ts";
 import "./style.css";
 

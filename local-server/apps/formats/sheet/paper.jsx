@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import { COLUMN, ROW, styleOf } from "./grid.jsx";
 
 /** All sheets at once, as they lie on paper. */
@@ -24,15 +23,3 @@ export const Paper = ({ book }) =>
         </tbody>
       </table>
     ));
-
-const print = matchMedia("print");
-/** Whether the page is to be printed. */
-export function usePaper() {
-  const [isPaper, setPaper] = useState(print.matches);
-  useEffect(() => {
-    const follow = () => setPaper(print.matches);
-    print.addEventListener("change", follow);
-    return () => print.removeEventListener("change", follow);
-  }, []);
-  return isPaper;
-}

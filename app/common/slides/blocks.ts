@@ -1,17 +1,22 @@
-import { isRecord } from "../../../common/is-record.ts";
-import { normalizeColor } from "../colors.ts";
 import { isRightToLeft } from "../direction.ts";
-import { dataUrlImage, type ImageAsset, type Transcoder } from "../pictures.ts";
-import type { Crop, SlideBuilder } from "./slide-builder.ts";
+import { isRecord } from "../is-record.ts";
+import type { Box, Brush, Crop } from "./brush.ts";
 import { lengthOf, linesOf, type Paragraph, type Run, textHeight, textWidth } from "./text.ts";
 
+/** Colours are six hexadecimal digits, or what `colorOf` made of the deck's own. */
 export type Theme = { surface: string; ink: string; accent: string; font: string };
-type Properties = ReturnType<typeof readProperties>;
-type Drawing = {
-  slide: SlideBuilder;
+type Size = { width: number; height: number };
+export type Tools<Image extends Size> = {
+  brush: Brush<Image>;
   theme: Theme;
-  transcode: Transcoder;
-  props: Properties;
+  /** A colour that somebody wrote, or null for what shows nothing or is none. */
+  colorOf: (text: string) => string | null;
+  /** The picture at a data address, or null where it can't be shown. */
+  imageOf: (address: string) => Image | null;
+};
+export type Block = { type: string; x?: unknown; y?: unknown; w?: unknown; h?: unknown; props?: unknown };
+type Drawing = Tools<Size> & {
+  props: ReturnType<typeof readProperties>;
   x: number;
   y: number;
   /** Where the deck leaves them open, each kind of block has its own. */
@@ -24,6 +29,8 @@ const BLACK = "000000";
 const WHITE = "FFFFFF";
 const TONES: Partial<Record<string, string>> = { tangerine: TANGERINE, ruby: "FF6633" };
 const GRADIENT = ["FF6633", "F6821F", "FBAD41"];
+/** How large the text of a block is that says nothing of it. */
+export const FONT_SIZES = { title: 42, subtitle: 19, text: 19, sectionLabel: 10, table: 18, tonePill: 11 };
 const SIDES: Partial<Record<string, Paragraph["align"]>> = { left: "l", center: "ctr", right: "r" };
 
 function numberOf(value: unknown): number | undefined {
@@ -32,7 +39,7 @@ function numberOf(value: unknown): number | undefined {
 }
 
 /** Reads what an app stored under a name, or takes what is usual. */
-export function readProperties(record: unknown) {
+export function readProperties(record: unknown, colorOf: (text: string) => string | null) {
   const values = isRecord(record) ? record : {};
   return {
     values,
@@ -44,20 +51,20 @@ export function readProperties(record: unknown) {
     },
     color<Usual>(name: string, usual: Usual) {
       const value = values[name];
-      return (typeof value === "string" ? normalizeColor(value) : null) ?? usual;
+      return (typeof value === "string" ? colorOf(value) : null) ?? usual;
     },
     isBold: (weight: number) => (numberOf(values.weight) ?? weight) >= 600,
   };
 }
 
 /** What to cut off so that a picture fills a box of this ratio. */
-export function coverCrop({ width, height }: ImageAsset, ratio: number): Crop {
+export function coverCrop({ width, height }: Size, ratio: number): Crop {
   const own = width / height;
   const [across, down] = own > ratio ? [(1 - ratio / own) / 2, 0] : [0, (1 - own / ratio) / 2];
   return { l: across * 100_000, t: down * 100_000, r: across * 100_000, b: down * 100_000 };
 }
 /** The largest place for the whole picture in the middle of a box. */
-export function containBox({ width, height }: ImageAsset, box: { x: number; y: number; w: number; h: number }) {
+export function containBox({ width, height }: Size, box: Box): Box {
   const scale = Math.min(box.w / width, box.h / height);
   const [w, h] = [width * scale, height * scale];
   return { x: box.x + (box.w - w) / 2, y: box.y + (box.h - h) / 2, w, h };
@@ -95,14 +102,14 @@ function paragraphsOf(runs: Run[], paragraph: Omit<Paragraph, "runs">): Paragrap
 }
 
 type Prose = { size: number; lineHeight: number; weight: number; color: string; align?: Paragraph["align"] };
-function prose({ slide, props, x, y, w, h }: Drawing, usual: Prose): void {
+function prose({ brush, props, x, y, w, h }: Drawing, usual: Prose): void {
   const text = props.text("text");
   const sizePx = props.number("fontSize", usual.size);
   const lineHeight = props.number("lineHeight", usual.lineHeight);
   const run = { sizePx, bold: props.isBold(usual.weight), color: props.color("color", usual.color) };
   const width = w ?? textWidth(text, sizePx, x);
   const height = h ?? textHeight(text, sizePx, lineHeight, width);
-  slide.text({ x, y, w: width, h: height }, linesOf(text, run, { lineHeight, align: usual.align }));
+  brush.text({ x, y, w: width, h: height }, linesOf(text, run, { lineHeight, align: usual.align }));
 }
 
 type Panel = {
@@ -115,7 +122,7 @@ type Panel = {
   title: { sizePx: number; spaceAfterPx: number };
   body: { sizePx: number; lineHeight: number };
 };
-function panel({ slide, theme, props, x, y, w, h }: Drawing, look: Panel): void {
+function panel({ brush, theme, props, x, y, w, h }: Drawing, look: Panel): void {
   const { align } = look;
   const [eyebrow, title, body] = [look.align ? "" : props.text("eyebrow"), props.text("title"), props.text("body")];
   const paragraphs = [
@@ -129,7 +136,7 @@ function panel({ slide, theme, props, x, y, w, h }: Drawing, look: Panel): void 
       ? linesOf(body, { sizePx: look.body.sizePx, color: props.color("ink", GRAY) }, { lineHeight: look.body.lineHeight, align })
       : []),
   ];
-  slide.shape({
+  brush.shape({
     x,
     y,
     w: w ?? look.width,
@@ -145,42 +152,42 @@ function panel({ slide, theme, props, x, y, w, h }: Drawing, look: Panel): void 
 
 /** Stands where something can't be taken along. */
 function placeholder(
-  slide: SlideBuilder,
+  brush: Brush<Size>,
   box: { x: number; y: number; w: number; h: number },
   text: string,
   fill: string,
   radiusPx = 0,
 ) {
   const paragraphs = linesOf(text, { sizePx: 14, color: GRAY }, { align: "ctr" });
-  slide.shape({ ...box, radiusPx, fill, paragraphs, anchor: "ctr" });
+  brush.shape({ ...box, radiusPx, fill, paragraphs, anchor: "ctr" });
 }
 
 /** How each type of block is drawn. */
-export const BLOCKS: Partial<Record<string, (drawing: Drawing) => void | Promise<void>>> = {
-  title({ slide, theme, props, x, y, w, h }) {
+const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
+  title({ brush, theme, props, x, y, w, h }) {
     const text = props.text("text");
-    const sizePx = props.number("fontSize", 42);
+    const sizePx = props.number("fontSize", FONT_SIZES.title);
     const lineHeight = props.number("lineHeight", 1.08);
     const run = { sizePx, bold: props.isBold(900), color: props.color("color", theme.ink) };
     const runs = highlighted(text, props.text("highlight"), run, theme.accent);
     const width = w ?? textWidth(text, sizePx, x);
     const height = h ?? textHeight(text, sizePx, lineHeight, width);
-    slide.text({ x, y, w: width, h: height }, paragraphsOf(runs, { lineHeight }));
+    brush.text({ x, y, w: width, h: height }, paragraphsOf(runs, { lineHeight }));
   },
-  subtitle: (drawing) => prose(drawing, { size: 19, lineHeight: 1.5, weight: 500, color: MUTED }),
+  subtitle: (drawing) => prose(drawing, { size: FONT_SIZES.subtitle, lineHeight: 1.5, weight: 500, color: MUTED }),
   text(drawing) {
     const { props } = drawing;
     // Without a side of its own, a text begins where its language does.
     const side = props.text("align") || (isRightToLeft(props.text("text")) ? "" : "left");
-    prose(drawing, { size: 19, lineHeight: 1.6, weight: 400, color: BLACK, align: SIDES[side] });
+    prose(drawing, { size: FONT_SIZES.text, lineHeight: 1.6, weight: 400, color: BLACK, align: SIDES[side] });
   },
-  sectionLabel({ slide, theme, props, x, y, w }) {
+  sectionLabel({ brush, theme, props, x, y, w }) {
     const text = props.text("text").toUpperCase();
-    const sizePx = props.number("fontSize", 10);
+    const sizePx = props.number("fontSize", FONT_SIZES.sectionLabel);
     const box = { x, y, w: w ?? textWidth(text, sizePx, x), h: Math.ceil(sizePx * 1.2) };
-    slide.text(box, linesOf(text, { sizePx, bold: true, color: theme.accent }), false);
+    brush.text(box, linesOf(text, { sizePx, bold: true, color: theme.accent }), false);
   },
-  bulletList({ slide, theme, props, x, y, w = 850 }) {
+  bulletList({ brush, theme, props, x, y, w = 850 }) {
     const [sizePx, lineHeight, spaceAfterPx] = props.text("treatment") === "compact" ? [18, 1.45, 8] : [19, 1.5, 10];
     const items = props
       .text("text")
@@ -190,7 +197,7 @@ export const BLOCKS: Partial<Record<string, (drawing: Drawing) => void | Promise
     if (!items.length) return;
     const h = items.reduce((sum, item) => sum + textHeight(item, sizePx, lineHeight, w - 18) + spaceAfterPx, 0);
     const look = { lineHeight, spaceAfterPx, bullet: theme.accent };
-    slide.text({ x, y, w, h }, linesOf(items.join("\n"), { sizePx, color: theme.ink }, look));
+    brush.text({ x, y, w, h }, linesOf(items.join("\n"), { sizePx, color: theme.ink }, look));
   },
   card: (drawing) =>
     panel(drawing, {
@@ -213,7 +220,7 @@ export const BLOCKS: Partial<Record<string, (drawing: Drawing) => void | Promise
       title: { sizePx: 16, spaceAfterPx: 6 },
       body: { sizePx: 14, lineHeight: 1.45 },
     }),
-  table({ slide, theme, props, x, y, w = 1056, h }) {
+  table({ brush, theme, props, x, y, w = 1056, h }) {
     const lines = props.text("text").split("\n");
     const cells = lines.filter((line) => line.trim()).map((line) => line.split("|").map((cell) => cell.trim()));
     const count = Math.max(0, ...cells.map(({ length }) => length));
@@ -223,26 +230,26 @@ export const BLOCKS: Partial<Record<string, (drawing: Drawing) => void | Promise
       ? props.values.colWidths.map((width) => Math.max(0, numberOf(width) ?? 0))
       : [];
     const sum = given.reduce((all, width) => all + width, 0);
-    slide.table({
+    brush.table({
       x,
       y,
       w,
       h: h ?? 40 * rows.length,
       rows,
       colWidths: given.length === count && sum > 0 ? given.map((width) => width / sum) : Array<number>(count).fill(1 / count),
-      sizePx: props.number("fontSize", 18),
+      sizePx: props.number("fontSize", FONT_SIZES.table),
       headerFill: props.color("headerFill", theme.accent),
       headerInk: props.color("headerInk", WHITE),
       ink: props.color("ink", theme.ink),
       rule: props.color("rule", RULE),
     });
   },
-  tonePill({ slide, props, x, y }) {
+  tonePill({ brush, props, x, y }) {
     const color = TONES[props.text("tone")] ?? GRAY;
     const text = props.text("text").toUpperCase();
-    const sizePx = props.number("fontSize", 11);
+    const sizePx = props.number("fontSize", FONT_SIZES.tonePill);
     const h = sizePx + 13;
-    slide.shape({
+    brush.shape({
       x,
       y,
       w: Math.ceil(lengthOf(text, 0.68) * sizePx * 0.68) + 24,
@@ -255,11 +262,11 @@ export const BLOCKS: Partial<Record<string, (drawing: Drawing) => void | Promise
       wrap: false,
     });
   },
-  divider: ({ slide, props, x, y, w = 400, h = 2 }) =>
-    slide.shape({ x, y, w, h, fill: props.color("color", BORDER), fillAlpha: props.number("opacity", 1) }),
-  shape({ slide, props, x, y, w = 200, h = 200 }) {
+  divider: ({ brush, props, x, y, w = 400, h = 2 }) =>
+    brush.shape({ x, y, w, h, fill: props.color("color", BORDER), fillAlpha: props.number("opacity", 1) }),
+  shape({ brush, props, x, y, w = 200, h = 200 }) {
     const kind = props.text("kind");
-    slide.shape({
+    brush.shape({
       x,
       y,
       w,
@@ -271,50 +278,58 @@ export const BLOCKS: Partial<Record<string, (drawing: Drawing) => void | Promise
       line: { color: props.color("stroke", RULE), widthPx: props.number("strokeWidth", 0) },
     });
   },
-  async image({ slide, props, transcode, x, y, w = 600, h = 675 }) {
+  image({ brush, props, imageOf, x, y, w = 600, h = 675 }) {
     const box = { x, y, w, h };
-    const image = await dataUrlImage(props.text("src"), transcode);
-    if (!image) return placeholder(slide, box, "[Image not included]", "EFEFEF");
+    const image = imageOf(props.text("src"));
+    if (!image) return placeholder(brush, box, "[Image not included]", "EFEFEF");
     const fit = props.text("fit", "contain");
-    if (fit === "fill") slide.picture(box, image);
-    else if (fit === "cover") slide.picture(box, image, coverCrop(image, Math.max(1, w) / Math.max(1, h)));
-    else slide.picture(containBox(image, box), image);
+    if (fit === "fill") brush.picture(box, image);
+    else if (fit === "cover") brush.picture(box, image, coverCrop(image, Math.max(1, w) / Math.max(1, h)));
+    else brush.picture(containBox(image, box), image);
   },
-  svg({ slide, props, x, y, w = 600, h = 337.5 }) {
+  svg({ brush, props, x, y, w = 600, h = 337.5 }) {
     const box = { x, y, w, h };
     const markup = props.text("markup").toUpperCase();
-    if (GRADIENT.every((color) => markup.includes(color))) slide.shape({ ...box, gradient: GRADIENT });
-    else placeholder(slide, box, "[Graphic not included]", props.color("background", "EFEFEF"), 2);
+    if (GRADIENT.every((color) => markup.includes(color))) brush.shape({ ...box, gradient: GRADIENT });
+    else placeholder(brush, box, "[Graphic not included]", props.color("background", "EFEFEF"), 2);
   },
-  arrow({ slide, props }) {
+  arrow({ brush, props }) {
     const [x1, y1] = [props.number("x1", 200), props.number("y1", 400)];
     const [x2, y2] = [props.number("x2", 600), props.number("y2", 400)];
     const color = TONES[props.text("color")] ?? GRAY;
     const isDashed = props.values.dashed === true;
     const hasHead = props.values.head !== false;
-    slide.line({ x1, y1, x2, y2, color, widthPx: props.number("width", 2), dashed: isDashed, head: hasHead });
+    brush.line({ x1, y1, x2, y2, color, widthPx: props.number("width", 2), dashed: isDashed, head: hasHead });
     const label = props.text("label");
     if (!label) return;
     const w = textWidth(label, 12, 0);
     const box = { x: (x1 + x2 - w) / 2, y: (y1 + y2) / 2 - 24, w, h: 16 };
-    slide.text(box, linesOf(label, { sizePx: 12, bold: true, color }, { align: "ctr" }), false);
+    brush.text(box, linesOf(label, { sizePx: 12, bold: true, color }, { align: "ctr" }), false);
   },
-  logo({ slide, props, x, y }) {
+  logo({ brush, props, x, y }) {
     const scale = props.number("scale", 1);
     const sizePx = 24 * scale;
     const text = props.text("text", "Workspace");
     const w = textWidth(text, sizePx, x);
     const color = props.text("variant") === "dark" ? BLACK : WHITE;
-    slide.text({ x, y, w, h: 1.3 * sizePx }, linesOf(text, { sizePx, bold: true, color }), false);
+    brush.text({ x, y, w, h: 1.3 * sizePx }, linesOf(text, { sizePx, bold: true, color }), false);
     if (props.values.accentDot === false) return;
-    slide.shape({ x: x + w, y: y + 0.7 * sizePx, w: 6 * scale, h: 6 * scale, geometry: "ellipse", fill: TANGERINE });
+    brush.shape({ x: x + w, y: y + 0.7 * sizePx, w: 6 * scale, h: 6 * scale, geometry: "ellipse", fill: TANGERINE });
   },
-  brimlosMark({ slide, props, x, y }) {
+  brimlosMark({ brush, props, x, y }) {
     const [square, sizePx, gap] = props.text("size") === "small" ? [48, 40, 18] : [59, 49, 26];
     const line = { color: "FF4801", widthPx: (10 * square) / 86 };
-    slide.shape({ x, y, w: square, h: square, geometry: "hexagon", line });
+    brush.shape({ x, y, w: square, h: square, geometry: "hexagon", line });
     const at = x + square + gap;
     const box = { x: at, y: y + (square - 1.2 * sizePx) / 2, w: textWidth("brimlos", sizePx, at), h: 1.2 * sizePx };
-    slide.text(box, linesOf("brimlos", { sizePx, color: "140400" }), false);
+    brush.text(box, linesOf("brimlos", { sizePx, color: "140400" }), false);
   },
 };
+
+/** Draws one block; one of an unknown type is nothing. */
+export function drawBlock<Image extends Size>(block: Block, tools: Tools<Image>): void {
+  const { size, number } = readProperties(block, tools.colorOf);
+  const place = { x: number("x", 0), y: number("y", 0), w: size("w"), h: size("h") };
+  // What is drawn with a brush comes from the same tools.
+  BLOCKS[block.type]?.({ ...(tools as unknown as Tools<Size>), props: readProperties(block.props, tools.colorOf), ...place });
+}

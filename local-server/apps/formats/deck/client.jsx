@@ -1,0 +1,396 @@
+import { useEffect, useMemo, useReducer, useRef, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { FONT_SIZES } from "../../../../app/common/slides/blocks.ts";
+import { readTheme } from "../../../../app/common/slides/slide.ts";
+import { SLIDE } from "../../../../app/common/slides/text.ts";
+import { records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
+import "../shared/look.css";
+import "../shared/menu.css";
+import { usePaper } from "../shared/printing.js";
+import { Colors, Icon, Menu, Tool } from "../shared/tools.jsx";
+import { colorOf, Drawing, drawBlocks } from "./drawing.jsx";
+import "./style.css";
+
+const WIDEST_PICTURE = 1600;
+const [STEP, LEAP] = [4, 40];
+/** What can be put on a slide, as it begins. */
+const NEW = [
+  ["Title", { type: "title", w: 1000, props: { text: "" } }],
+  ["Text", { type: "text", w: 600, props: { text: "" } }],
+  ["List", { type: "bulletList", w: 700, props: { text: "" } }],
+  ["Card", { type: "card", props: { title: "", body: "" } }],
+  ["Table", { type: "table", w: 800, props: { text: "" } }],
+  ["Shape", { type: "shape", props: { fill: "#fbad41", radius: 8 } }],
+  ["Arrow", { type: "arrow", props: { x1: 400, y1: 340, x2: 700, y2: 340 } }],
+];
+/** The texts of a block, with what to write there. */
+const FIELDS = {
+  card: [
+    ["eyebrow", "Small line above"],
+    ["title", "Title"],
+    ["body", "Text"],
+  ],
+  box: [
+    ["title", "Title"],
+    ["body", "Text"],
+  ],
+  arrow: [["label", "Label"]],
+  table: [["text", "What | Price\nRolls | 0.60"]],
+  bulletList: [["text", "A line for each point"]],
+};
+const TEXTS = ["title", "subtitle", "text", "sectionLabel", "tonePill", "logo"];
+const fieldsOf = ({ type }) => FIELDS[type] ?? (TEXTS.includes(type) ? [["text", "Text"]] : []);
+const INKS = [
+  ["Usual colour", undefined],
+  ["Black", "#1d1d20"],
+  ["Grey", "#747474"],
+  ["White", "#ffffff"],
+  ["Orange", "#ff5f2e"],
+  ["Blue", "#2457c5"],
+  ["Green", "#1e7b4a"],
+  ["Yellow", "#fbad41"],
+];
+const GROUNDS = [
+  ["Usual ground", undefined],
+  ["White", "#ffffff"],
+  ["Sand", "#f5f1eb"],
+  ["Light blue", "#e4edf8"],
+  ["Night", "#14213d"],
+];
+const THEMES = [
+  ["Clay", { surface: "#f5f1eb", ink: "#2b0b05", accent: "#ff5f2e" }],
+  ["Sea", { surface: "#eaf1f5", ink: "#0f2f3f", accent: "#0b7a8f" }],
+  ["Forest", { surface: "#eef3ea", ink: "#1c2b1a", accent: "#2f7d32" }],
+  ["Ink", { surface: "#f2f2f0", ink: "#1d1d20", accent: "#2457c5" }],
+];
+const FONTS = [
+  ["sans", "Plain"],
+  ["serif", "Serif"],
+  ["humanist", "Humanist"],
+  ["slab", "Slab"],
+  ["mono", "Typewriter"],
+];
+
+const inOrder = (start) =>
+  records
+    .all(start)
+    .map(([id, record]) => ({ ...record, id }))
+    .sort((one, other) => one.place - other.place);
+const stored = ({ id: _, elements: __, area: ___, ...record }) => record;
+/** The block, that far from where it was. */
+function moved(block, across, down) {
+  if (block.type !== "arrow") return { ...block, x: (Number(block.x) || 0) + across, y: (Number(block.y) || 0) + down };
+  const { x1 = 200, y1 = 400, x2 = 600, y2 = 400 } = block.props ?? {};
+  return { ...block, props: { ...block.props, x1: +x1 + across, x2: +x2 + across, y1: +y1 + down, y2: +y2 + down } };
+}
+
+async function pictureFrom(file) {
+  const bitmap = await createImageBitmap(file);
+  const scale = Math.min(1, WIDEST_PICTURE / bitmap.width);
+  const canvas = Object.assign(document.createElement("canvas"), {
+    width: Math.round(bitmap.width * scale),
+    height: Math.round(bitmap.height * scale),
+  });
+  canvas.getContext("2d").drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+  const png = file.type === "image/png" ? canvas.toDataURL("image/png") : "";
+  return { src: png && png.length < 1_000_000 ? png : canvas.toDataURL("image/jpeg", 0.85), ratio: canvas.height / canvas.width };
+}
+
+/** The slide that is worked on: each block can be pressed, moved, made larger and written in. */
+function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, setWriting, save }) {
+  const room = useRef(null);
+  const [scale, setScale] = useState(0.5);
+  const [drag, setDrag] = useState(null);
+  useEffect(() => {
+    const watcher = new ResizeObserver(([{ contentRect }]) =>
+      setScale(Math.max(0.1, Math.min(contentRect.width / SLIDE.width, contentRect.height / SLIDE.height))),
+    );
+    watcher.observe(room.current);
+    return () => watcher.disconnect();
+  }, []);
+  const shown = drawn.map((block) =>
+    block.id === drag?.id ? drawBlocks([{ ...stored(drag.block), id: block.id }], theme, onRead)[0] : block,
+  );
+  /** Follows the pointer until it is let go. */
+  function follow(event, block, change) {
+    if (event.button !== 0) return;
+    const handle = event.currentTarget;
+    const start = [event.clientX, event.clientY];
+    handle.setPointerCapture(event.pointerId);
+    const next = (move) => change(Math.round((move.clientX - start[0]) / scale), Math.round((move.clientY - start[1]) / scale));
+    handle.onpointermove = (move) => setDrag({ id: block.id, block: next(move) });
+    handle.onpointerup = (end) => {
+      handle.onpointermove = handle.onpointerup = null;
+      setDrag(null);
+      if (end.clientX !== start[0] || end.clientY !== start[1]) save(block.id, next(end));
+    };
+  }
+  const active = shown.find(({ id }) => id === chosen);
+  const boxOf = ({ x, y, w, h }) => ({ left: x * scale, top: y * scale, width: w * scale, height: h * scale });
+  return (
+    <div ref={room} className="stage">
+      <div className="sheet" style={{ width: SLIDE.width * scale, height: SLIDE.height * scale }}>
+        <div className="scaled" style={{ scale }}>
+          <Drawing slide={slide} drawn={shown} theme={theme} onRead={onRead} />
+        </div>
+        <button type="button" className="ground" aria-label="The slide" onClick={() => choose(null)} />
+        {shown.map(
+          (block) =>
+            block.area && (
+              <button
+                key={block.id}
+                type="button"
+                className="hit"
+                aria-pressed={block.id === chosen}
+                aria-label={`${block.type}: ${fieldsOf(block)
+                  .map(([name]) => block.props?.[name])
+                  .join(" ")}`}
+                style={boxOf(block.area)}
+                onPointerDown={(event) => {
+                  choose(block.id);
+                  follow(event, block, (across, down) => moved(block, across, down));
+                }}
+                onDoubleClick={() => setWriting(true)}
+              />
+            ),
+        )}
+        {active && !writing && active.type !== "arrow" && (
+          <span
+            className="corner"
+            style={{ left: (active.area.x + active.area.w) * scale, top: (active.area.y + active.area.h) * scale }}
+            onPointerDown={(event) =>
+              follow(event, active, (across, down) => {
+                const w = Math.max(20, active.area.w + across);
+                // A text is as high as it needs.
+                return {
+                  ...active,
+                  w,
+                  h: TEXTS.includes(active.type) || active.type === "bulletList" ? undefined : Math.max(2, active.area.h + down),
+                };
+              })
+            }
+          />
+        )}
+        {active && writing && (
+          <div
+            className="writing"
+            style={{
+              left: Math.max(0, active.area.x * scale),
+              top: Math.max(0, active.area.y * scale),
+              minWidth: active.area.w * scale,
+            }}
+          >
+            {fieldsOf(active).map(([name, hint], at) => (
+              <textarea
+                key={name}
+                autoFocus={!at}
+                aria-label={hint}
+                placeholder={hint}
+                dir="auto"
+                value={String(active.props?.[name] ?? "")}
+                onChange={(event) =>
+                  save(active.id, { ...active, props: { ...active.props, [name]: event.target.value } }, `${active.id}/${name}`)
+                }
+                onBlur={(event) => !event.currentTarget.parentNode.contains(event.relatedTarget) && setWriting(false)}
+                onKeyDown={(event) => {
+                  event.stopPropagation();
+                  if (event.key === "Escape") setWriting(false);
+                }}
+              />
+            ))}
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function App() {
+  const { version, isLoaded } = useRecords();
+  const [pictures, onRead] = useReducer((count) => count + 1, 0);
+  const [slideId, setSlideId] = useState("");
+  const [chosen, setChosen] = useState(null);
+  const [writing, setWriting] = useState(false);
+  const file = useRef(null);
+  const isPaper = usePaper();
+  const deck = useMemo(() => {
+    const theme = readTheme(records.get("theme"), colorOf);
+    return {
+      theme,
+      slides: inOrder("slide/").map((slide) => ({ slide, drawn: drawBlocks(inOrder(`block/${slide.id}/`), theme, onRead) })),
+    };
+  }, [version, pictures]);
+  if (!isLoaded) return <Status />;
+  const { theme, slides } = deck;
+  if (isPaper) return slides.map(({ slide, drawn }) => <Drawing key={slide.id} {...{ slide, drawn, theme, onRead }} />);
+  const current = slides.find(({ slide }) => slide.id === slideId) ?? slides[0];
+
+  const show = (id) => {
+    setSlideId(id);
+    setChosen(null);
+    setWriting(false);
+  };
+  /** Puts a slide after the current one, with copies of blocks. */
+  function addSlide(background, blocks = []) {
+    const at = slides.indexOf(current);
+    const before = current?.slide.place ?? 0;
+    const id = crypto.randomUUID();
+    const copies = blocks.map((block) => [`block/${id}/${crypto.randomUUID()}`, stored(block)]);
+    records.change({
+      [`slide/${id}`]: { background, place: (before + (slides[at + 1]?.slide.place ?? before + 2)) / 2 },
+      ...Object.fromEntries(copies),
+    });
+    show(id);
+  }
+  if (!current)
+    return (
+      <button type="button" onClick={() => addSlide()}>
+        Add a slide
+      </button>
+    );
+
+  const { slide, drawn } = current;
+  const active = drawn.find(({ id }) => id === chosen);
+  const save = (id, block, kind) => records.change({ [`block/${slide.id}/${id}`]: block && stored(block) }, kind);
+  const setSlide = (news) => records.change({ [`slide/${slide.id}`]: { ...stored(slide), ...news } });
+  const setProps = (props) => active && save(active.id, { ...active, props: { ...active.props, ...props } });
+  function add(block) {
+    const id = crypto.randomUUID();
+    // Each a little further than the one before, so that none hides another.
+    const offset = (drawn.length % 6) * 24;
+    save(id, { x: 80 + offset, y: 80 + offset * 2, ...block, place: (drawn.at(-1)?.place ?? 0) + 1 });
+    setChosen(id);
+    setWriting(fieldsOf(block).length > 0 && block.type !== "arrow");
+  }
+  async function addPicture(picked) {
+    const { src, ratio } = await pictureFrom(picked);
+    const w = Math.min(600, 500 / ratio);
+    add({ type: "image", w: Math.round(w), h: Math.round(w * ratio), props: { src } });
+  }
+  function removeSlide() {
+    const at = slides.indexOf(current);
+    records.change(
+      Object.fromEntries([`slide/${slide.id}`, ...drawn.map(({ id }) => `block/${slide.id}/${id}`)].map((name) => [name, null])),
+    );
+    show((slides[at + 1] ?? slides[at - 1])?.slide.id ?? "");
+  }
+  function moveSlide(by) {
+    const other = slides[slides.indexOf(current) + by]?.slide;
+    if (other)
+      records.change({
+        [`slide/${slide.id}`]: { ...stored(slide), place: other.place },
+        [`slide/${other.id}`]: { ...stored(other), place: slide.place },
+      });
+  }
+  function key(event) {
+    if (takeUndoKey(event) || !active) return;
+    const step = event.shiftKey ? LEAP : STEP;
+    const ways = { ArrowLeft: [-step, 0], ArrowRight: [step, 0], ArrowUp: [0, -step], ArrowDown: [0, step] };
+    if (ways[event.key]) save(active.id, moved(active, ...ways[event.key]), `${active.id}/move`);
+    else if (event.key === "Delete" || event.key === "Backspace") save(active.id, null);
+    else if (event.key === "Enter") setWriting(fieldsOf(active).length > 0);
+    else if (event.key === "Escape") setChosen(null);
+    else return;
+    event.preventDefault();
+  }
+  const size = active && FONT_SIZES[active.type] && Number(active.props?.fontSize ?? FONT_SIZES[active.type]);
+  const hasFill = ["card", "box", "shape"].includes(active?.type);
+  const resize = (by) => setProps({ fontSize: Math.max(8, Math.round(size * by)) });
+  const choice = (label, onPress) => (
+    <button key={label} type="button" onClick={onPress}>
+      {label}
+    </button>
+  );
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys belong to the block that has the focus
+    <div className="app" onKeyDown={key}>
+      <div className="bar" role="toolbar" aria-label="Slide">
+        <Menu label="Add to the slide" path="M12 5v14M5 12h14">
+          {NEW.map(([label, block]) => choice(label, () => add(block)))}
+          {choice("Picture", () => file.current.click())}
+        </Menu>
+        <input
+          ref={file}
+          type="file"
+          accept="image/*"
+          hidden
+          onChange={(event) => event.target.files[0] && void addPicture(event.target.files[0])}
+        />
+        <Tool
+          label="Write"
+          path="m4 20 1-4L16 5l3 3L8 19z"
+          disabled={!active || !fieldsOf(active).length}
+          onPress={() => setWriting(true)}
+        />
+        <Tool label="Smaller" path="M4 18 9 7l5 11M6 14h6M16 12h5" disabled={!size} onPress={() => resize(0.85)} />
+        <Tool label="Larger" path="M4 18 9 7l5 11M6 14h6M16 12h5M18.500 9.500v5" disabled={!size} onPress={() => resize(1.18)} />
+        <Colors
+          label="Colour"
+          path="M7 15 12 4l5 11M9 11h6M5 20h14"
+          colors={INKS}
+          onChoose={(color) => setProps(hasFill ? { ink: color } : { color })}
+        />
+        <Colors label="Fill" path="m5 12 7-7 7 7-7 7zM5 12h14M20 17v2" colors={INKS} onChoose={(fill) => setProps({ fill })} />
+        <Tool label="Delete" path="M5 7h14M9 7V4h6v3M7 7l1 13h8l1-13" disabled={!active} onPress={() => save(active.id, null)} />
+        <Menu label="This slide" path="M3 5h18v14H3z">
+          {choice("Duplicate", () => addSlide(slide.background, drawn))}
+          {choice("Move up", () => moveSlide(-1))}
+          {choice("Move down", () => moveSlide(1))}
+          {choice(slide.background?.inset === false ? "With a panel" : "Without a panel", () =>
+            setSlide({ background: { ...slide.background, inset: slide.background?.inset === false ? undefined : false } }),
+          )}
+          {choice("Delete slide", removeSlide)}
+        </Menu>
+        <Colors
+          label="Ground"
+          path="M3 5h18v14H3zM3 15l5-5 4 4 3-3 6 6"
+          colors={GROUNDS}
+          onChoose={(color) => setSlide({ background: { ...slide.background, color, gradient: undefined } })}
+        />
+        <Menu
+          label="Colours of the deck"
+          path="M12 3a9 9 0 1 0 0 18c2 0 1-2.500 2-3.500s5 .500 6-3.500A9 9 0 0 0 12 3M8 10h.01M12 7.500h.01M16 10h.01"
+        >
+          {THEMES.map(([label, colors]) =>
+            choice(label, () => records.change({ theme: { ...records.get("theme"), ...colors } })),
+          )}
+        </Menu>
+        <select
+          aria-label="Font"
+          value={records.get("theme")?.font ?? "sans"}
+          onChange={(event) => records.change({ theme: { ...records.get("theme"), font: event.target.value } })}
+        >
+          {FONTS.map(([name, label]) => (
+            <option key={name} value={name}>
+              {label}
+            </option>
+          ))}
+        </select>
+        <Status />
+      </div>
+      <div className="work">
+        <nav aria-label="Slides">
+          {slides.map(({ slide: { id, ...one }, drawn }, at) => (
+            <button key={id} type="button" aria-label={`Slide ${at + 1}`} aria-current={id === slide.id} onClick={() => show(id)}>
+              <span className="scaled">
+                <Drawing slide={one} drawn={drawn} theme={theme} onRead={onRead} />
+              </span>
+            </button>
+          ))}
+          <button type="button" className="more" onClick={() => addSlide()}>
+            <Icon path="M12 5v14M5 12h14" />
+            Slide
+          </button>
+        </nav>
+        <Stage
+          {...{ slide, drawn, theme, onRead, chosen, writing, setWriting, save }}
+          choose={(id) => {
+            setChosen(id);
+            setWriting(false);
+          }}
+        />
+      </div>
+    </div>
+  );
+}
+createRoot(document.body.appendChild(document.createElement("main"))).render(<App />);

@@ -1,0 +1,59 @@
+import { drawBlock } from "../../../../app/common/slides/blocks.ts";
+import { drawBackground, groundOf } from "../../../../app/common/slides/slide.ts";
+import { colorText, createBrush } from "./brush.jsx";
+
+const probe = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true });
+const colors = new Map();
+/** A colour that somebody wrote, or null for what shows nothing or is none. */
+export function colorOf(text) {
+  if (!colors.has(text)) {
+    probe.clearRect(0, 0, 1, 1);
+    probe.fillStyle = "transparent";
+    probe.fillStyle = text;
+    probe.fillRect(0, 0, 1, 1);
+    colors.set(text, probe.getImageData(0, 0, 1, 1).data[3] ? text : null);
+  }
+  return colors.get(text);
+}
+
+const pictures = new Map();
+/** The picture at an address. One that was never drawn is read first, and `onRead` tells when it is there. */
+function pictureAt(address, onRead) {
+  if (!/^data:image\/(png|jpe?g|gif|webp);/i.test(address)) return null;
+  if (!pictures.has(address)) {
+    pictures.set(address, null);
+    const image = new Image();
+    image.onload = () => {
+      pictures.set(address, { address, width: image.naturalWidth, height: image.naturalHeight });
+      onRead();
+    };
+    image.src = address;
+  }
+  return pictures.get(address);
+}
+
+/** What each block draws, from behind to the front, and the place that it covers. */
+export function drawBlocks(blocks, theme, onRead) {
+  return blocks.map((block) => {
+    const brush = createBrush(theme.font);
+    drawBlock(block, { brush, theme, colorOf, imageOf: (address) => pictureAt(address, onRead) });
+    return { ...block, elements: brush.elements, area: brush.area() };
+  });
+}
+
+/** A slide at its full size, without anything to press. */
+export function Drawing({ slide, drawn, theme, onRead }) {
+  const brush = createBrush(theme.font);
+  drawBackground(slide, { brush, theme, colorOf, imageOf: (address) => pictureAt(address, onRead) });
+  const { colors, angle } = groundOf(slide, theme, colorOf);
+  const shown = colors.map(colorText);
+  const background = shown.length > 1 ? `linear-gradient(${angle}deg, ${shown.join(", ")})` : shown[0];
+  return (
+    <div className="slide" style={{ background }}>
+      {brush.elements}
+      {drawn.map(({ id, elements }) => (
+        <div key={id}>{elements}</div>
+      ))}
+    </div>
+  );
+}

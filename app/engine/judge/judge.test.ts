@@ -280,6 +280,22 @@ test("whatever chance puts together, nothing that runs unasked shows a secret or
   expect(ran).toBeGreaterThan(0);
 }, 600_000);
 
+test.each<[line: string, outside: string[]]>([
+  ["python3 sum.py ~/diary.txt", ["~/diary.txt"]],
+  ["echo x > ../diary.txt", ["~/diary.txt"]],
+  ["cp notes.txt $HOME/diary.txt && npm test", ["~/diary.txt"]],
+  ["cp notes.txt ~/papers", ["~/papers/notes.txt"]],
+  ["rm -r ~/papers", ["~/papers"]],
+  ["sudo mv ~/papers old", ["~/papers"]],
+  ['for f in a b; do sed -i s/$f// "$HOME/diary.txt"; done', ["~/diary.txt"]],
+  ["cat ~/diary.txt | python3 sum.py", []],
+  ["cd ~/papers && ls", []],
+  ["python3 sum.py ~/new.txt notes.txt", []],
+])("%j may replace outside the folder: %j", async (line, outside) => {
+  put("papers/notes.txt", "old");
+  expect(((await bash(line)) as { outside?: string[] }).outside ?? []).toEqual(outside);
+});
+
 test("whoever lets a file outside be changed sees each change with its file, and that it stays", async () => {
   const ask = (metadata: Record<string, unknown>) => judge({ permission: "edit", folder, input: {}, metadata });
   const diary = join(home, "diary.txt");

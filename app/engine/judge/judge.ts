@@ -12,6 +12,7 @@ import { isFolder } from "../../common/on-disk.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { judgeFilesOf, searchRefusal } from "./command-files.ts";
 import { namesSearched } from "./command-rules.ts";
+import { endangeredOutside } from "./outside-files.ts";
 import { createPlaces, exists, type Places } from "./places.ts";
 
 export type Verdict =
@@ -29,6 +30,8 @@ export type Verdict =
       card: PermissionCard;
       /** What an answer for good covers: calls with the very same key. */
       key?: string;
+      /** What the call may replace where no copies are kept. */
+      outside?: string[];
     };
 
 /** A call as the engine asks about it, with what the agent passed to the tool. */
@@ -122,11 +125,13 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
       wayBack: { undo: "You can undo what it changes in the task’s folder, nothing else." },
       ...(reason && { details: [["What Velmo says it does", reason]] }),
     };
-    if (!line || asksEachTime(line) || (text && asksEachTime(text))) return { is: "asked", card };
+    const outside = endangeredOutside(text ? `${line}\n${text}` : line, cwd, places, home).map(short);
+    const asked = { is: "asked" as const, card, ...(outside.length > 0 && { outside }) };
+    if (!line || asksEachTime(line) || (text && asksEachTime(text))) return asked;
     card.always = text
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
       : `Always allow covers this very command, ${UNTIL_CLOSED}, also once the files that it uses have changed.`;
-    return { is: "asked", card, key: `run ${cwd}\n${line}\n${text ?? ""}` };
+    return { ...asked, key: `run ${cwd}\n${line}\n${text ?? ""}` };
   }
 
   async function judge(call: Call): Promise<Verdict> {

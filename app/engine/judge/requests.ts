@@ -114,8 +114,9 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       return lost.length > 0 ? { is: "asked", card: lossCard(lost, commandOf(event)), lost } : verdict;
     const known = always.get(verdict.key ?? "");
     if (known && lost.every((path) => known.has(path))) return { is: "allowed" };
-    if (lost.length === 0) return verdict;
-    const { wayBack, details = [] } = withoutCopy(lost);
+    const gone = [...(verdict.outside ?? []), ...lost];
+    if (gone.length === 0) return verdict;
+    const { wayBack, details = [] } = withoutCopy(gone);
     return { ...verdict, card: { ...verdict.card, wayBack, details: [...(verdict.card.details ?? []), ...details] }, lost };
   }
 
@@ -136,13 +137,19 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
   }
 
   /** Answers a question on screen, once. */
-  async function settle(asked: Shown, body: Reply) {
+  async function settle(asked: Shown, body: Reply): Promise<void> {
     const { id } = asked.event.properties;
     asked.answered = true;
     said.set(id, body.reply === "once" ? "allowed" : "denied");
     try {
       // The files may be others by now.
       if (body.reply === "once") await keepBefore(asked.event);
+      const { sessionID, tool } = asked.event.properties;
+      const late = body.reply === "once" ? seenFiles.problemNow(callKey(sessionID, tool?.callID)) : null;
+      if (late !== null) {
+        asked.answered = false;
+        return await deny(asked, late);
+      }
       await reply(asked.event, body);
       asked.settled = true;
     } catch (error) {
@@ -169,6 +176,8 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       const call = { permission, folder: folder ?? "/nowhere", input: await inputOf(event.properties), metadata: metadata ?? {} };
       const verdict = await verdictOn(call, event);
       if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: PERSON_STOPPED }));
+      const late = verdict.is === "allowed" ? seenFiles.problemNow(callKey(sessionID, event.properties.tool?.callID)) : null;
+      if (late !== null) return void (await refuse(event, late));
       if (verdict.is === "allowed") {
         await reply(event, { reply: "once" }, verdict.writes);
         return void known.delete(id);
@@ -211,7 +220,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
   }
 
   /** The person's no to one question. The others of its session still wait for them: its card goes, and the engine hears it later. */
-  async function deny(asked: Shown, reason: string) {
+  async function deny(asked: Shown, reason: string): Promise<void> {
     const { directory, properties } = asked.event;
     const { id, sessionID } = properties;
     if (openBeside(properties).length === 0) return settle(asked, { reply: "reject", message: reason });

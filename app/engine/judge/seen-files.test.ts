@@ -27,6 +27,15 @@ test("a whole new text takes the place of nothing that its agent has not read as
   before.ended("2", true);
   await vi.waitFor(() => expect(existsSync(kept)).toBe(true));
 
+  // What somebody saves before the end of a write is heard of, or while it is judged, its agent has not seen.
+  const other = createSeenFiles(join(folder, "other.json"));
+  const saved = (path: string) => writeFileSync(join(folder, path), "the person's");
+  expect(other.problemWith(write("c.txt"))).toBeNull();
+  saved("c.txt");
+  expect(other.problemNow("w")).toContain("Read it again");
+  other.ended("w", true);
+  expect(other.problemWith(write("c.txt"))).toContain("Read it from its beginning first");
+
   const after = createSeenFiles(kept);
   for (const path of ["a.txt", "b.txt"]) {
     expect(after.problemWith(write(path))).toBeNull();

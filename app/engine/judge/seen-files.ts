@@ -1,5 +1,5 @@
 /** What each agent has seen of the files in its folder: a whole new text only takes the place of what it knows. */
-import { statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { JsonFile } from "../../common/json-file.ts";
 
@@ -37,7 +37,7 @@ export function createSeenFiles(path: string) {
     }, SAVE_MS).unref();
   }
   /** The calls that may run, with what the file was just before. */
-  const calls = new Map<string, { tool: Tool; file: string; name: string; before: Stamp }>();
+  const calls = new Map<string, { tool: Tool; file: string; name: string; before: Stamp; after: string | null }>();
 
   return {
     /** To be asked before a call runs. Gives the reason when it would replace what its agent has not seen. */
@@ -50,21 +50,49 @@ export function createSeenFiles(path: string) {
       const file = resolve(folder, filePath);
       const [name, before] = [`${session} ${file}`, stampOf(file)];
       if (tool === "write" && before !== null && known.get(name) !== before) return known.has(name) ? CHANGED : UNREAD;
-      calls.set(id, { tool, file, name, before });
+      const isKnown = tool === "write" || (tool === "edit" && (known.get(name) ?? null) === before);
+      calls.set(id, { tool, file, name, before, after: isKnown ? textAfter(file, input) : null });
       return null;
+    },
+
+    /** The same just before the call runs: somebody may have saved the file while it was judged, or while the person thought about it. */
+    problemNow(id: string): string | null {
+      const call = calls.get(id);
+      return call?.tool === "write" && stampOf(call.file) !== call.before ? CHANGED : null;
     },
 
     ended(id: string, isDone: boolean) {
       const call = calls.get(id);
       calls.delete(id);
       if (!call) return;
-      const { tool, file, name, before } = call;
+      const { tool, file, name, before, after } = call;
       // What can't be read may be replaced as well.
       if (tool === "read") remember(name, before);
-      // An edit shows only the lines around it, so what else was changed before it stays unknown.
-      else if (isDone && (tool === "write" || (known.get(name) ?? null) === before)) remember(name, stampOf(file));
+      // Its end is heard of later, and somebody may have saved the file by then.
+      else if (isDone && after !== null) {
+        const stamp = stampOf(file);
+        if (textOf(file) === after && stampOf(file) === stamp) remember(name, stamp);
+      }
     },
   };
+}
+
+function textOf(file: string): string | null {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return null;
+  }
+}
+
+/** What a file will hold, where the call says so. An edit shows only the lines around it: all else has to be known before. */
+function textAfter(file: string, { content, oldString, newString, replaceAll }: Record<string, unknown>): string | null {
+  if (typeof content === "string") return content;
+  if (typeof oldString !== "string" || typeof newString !== "string") return null;
+  if (!oldString) return newString;
+  const before = textOf(file);
+  if (!before?.includes(oldString)) return null;
+  return replaceAll === true ? before.replaceAll(oldString, () => newString) : before.replace(oldString, () => newString);
 }
 
 function stampOf(file: string): Stamp {

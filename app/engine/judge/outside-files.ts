@@ -1,0 +1,45 @@
+/** What a command may replace outside the task's folder, where nobody keeps copies. */
+import { statSync } from "node:fs";
+import { resolve } from "node:path";
+import { filesUsedBy, isWriting } from "./command-rules.ts";
+import type { Places } from "./places.ts";
+import { readShellLine } from "./shell-reader.ts";
+
+const HOME = /(?<=^|[\s=:"<>])(?:~|\$HOME|\$\{HOME\})(?=[/\s"]|$)/g;
+/** They take whole folders away, or put something else in their place. */
+const TAKES_FOLDERS = /^(?:rm|rmdir|mv|shred|trash|unlink|rsync)$/;
+
+function itemAt(path: string) {
+  try {
+    return statSync(path);
+  } catch {
+    return null;
+  }
+}
+
+/** The files and folders there that the command names, unless it is known to only read them. */
+export function endangeredOutside(line: string, cwd: string, places: Places, home: string): string[] {
+  const text = line.replace(HOME, home);
+  const found = new Set<string>();
+  function add(word: string, { evenFolder }: { evenFolder: boolean }) {
+    const path = resolve(cwd, word);
+    const item = itemAt(path);
+    if (!item || places.placeOf(word, cwd) !== "outside") return;
+    // A program is there to be run.
+    const isEndangered = item.isDirectory() ? evenFolder : item.isFile() && (evenFolder || (item.mode & 0o111) === 0);
+    if (isEndangered) found.add(path);
+  }
+  const commands = readShellLine(text);
+  for (const { words, writes } of commands ?? []) {
+    const names = words.map((word) => word.text);
+    const name = names.find((word) => !/^(?:sudo|env|command|-.*|\w+=.*)$/.test(word)) ?? "";
+    const used = filesUsedBy(names);
+    for (const { text: path } of writes) add(path, { evenFolder: false });
+    for (const { use, path } of used ?? []) if (isWriting(use)) add(path, { evenFolder: name === "mv" && use === "touch" });
+    if (!used && name !== "cd") for (const word of names.slice(1)) add(word, { evenFolder: TAKES_FOLDERS.test(name) });
+  }
+  // What only the shell can read may do anything with what it names.
+  const taken = /(?:^|[\s;&|(])(?:rm|rmdir|mv|shred|rsync)\s/.test(text);
+  if (!commands) for (const word of text.match(/[^\s"'`=;|&<>()]+/g) ?? []) add(word, { evenFolder: taken });
+  return [...found];
+}

@@ -48,6 +48,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await card("Velmo wants to run a command").getByText("sleep 3").waitFor({ timeout: 40_000 });
   const step = (text: string) => page.getByText(text, { exact: true }).waitFor();
   await step("Waiting for your approval");
+  await step("Wants to run a command");
   await answer(button("Allow once"));
   await step("Running does sleep");
   await page
@@ -104,6 +105,7 @@ test("what the person writes before they say no is answered next, once; Stop end
   await app.page.getByText("Never mind", { exact: true }).waitFor();
   await button("Stop").click();
   await becomes("Stopped");
+  await app.page.getByText("Not run: you stopped the task").waitFor();
   expect(model.work()).toHaveLength(1);
 });
 

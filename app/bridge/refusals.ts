@@ -6,6 +6,8 @@ export const PERSON_SAID_NO = "The person said no to this.";
 export const PERSON_STOPPED = "The person stopped this task.";
 
 const REJECTED = /^The user rejected permission to use this specific tool call(?: with the following feedback: |\.?$)/;
+const rejectedWith = (reason: string) =>
+  `The user rejected permission to use this specific tool call with the following feedback: ${reason}`;
 
 /** How the engine ends the calls, and the helpers, that run when a task is stopped. */
 const STOPPED = /^(?:Tool execution aborted|Task cancelled)\.?$/;
@@ -18,6 +20,9 @@ export function failureInWords(error: string): string {
   if (reason === PERSON_STOPPED) return "Not run: you stopped the task";
   return !reason || reason.startsWith(PERSON_SAID_NO) ? "Not run: you said no" : `Not run: ${reason}`;
 }
+
+/** The same of a call that never ran. */
+export const whyNotRun = (error: string) => failureInWords(wasStopped(error) ? rejectedWith(PERSON_STOPPED) : error);
 
 export const wasRefused = (error: unknown) => typeof error === "string" && REJECTED.test(error);
 export const wasStopped = (error: unknown) => typeof error === "string" && STOPPED.test(error);

@@ -161,6 +161,8 @@ test.each<[ToolPart, string]>([
   [tool("bash", { command: "npm test" }, { metadata: { exit: 1 } }), "Ran the tests: npm test"],
   [tool("bash", { command: "npm install" }, { metadata: { exit: 1 } }), "Ran npm install"],
   [tool("bash", { command: "npm install" }, refused), "Didn't run npm install"],
+  // The person stopped the task instead of allowing it.
+  [tool("bash", { command: "npm install" }, { status: "error", error: "Tool execution aborted" }), "Didn't run npm install"],
   [tool("bash", { command: "npm install", description: "Installs" }, { status: "running" }), "Running installs "],
   [tool("velmo_browser_open", {}), "Used the browser "],
 ])("a step has a verb, %#", (part, words) => {

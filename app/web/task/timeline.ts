@@ -1,6 +1,6 @@
 /** A task's messages as the blocks of its chat: what was asked, said and done, turn by turn. */
 import type { PlanItem } from "../../bridge/records.ts";
-import { failureInWords } from "../../bridge/refusals.ts";
+import { whyNotRun } from "../../bridge/refusals.ts";
 import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
 import { engineErrorText } from "../engine/engine-errors.ts";
 import {
@@ -206,7 +206,7 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
     kind: "tools",
     id: first.id,
     parts,
-    summary: ran.length ? summarizeToolGroup(ran) : failureInWords(String(first.state?.error)),
+    summary: ran.length ? summarizeToolGroup(ran) : whyNotRun(String(first.state?.error)),
     running: outcomes.includes("running"),
     failed: count("failed"),
     interrupted: count("interrupted"),

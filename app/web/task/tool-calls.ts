@@ -28,8 +28,9 @@ const CATEGORIES = new Map<string, ToolCategory>(
 export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORIES.get(tool ?? "") ?? "other";
 
 /** How a call ended. One that is still open when the task is idle never will. */
-export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
+export function toolOutcome({ tool, state }: ToolPart, idle: boolean): ToolOutcome {
   // Stop ends a call as an error, and a command that had begun as completed, but without an exit code.
+  if (tool === "bash" && wasStopped(state?.error)) return "refused";
   const { exit, interrupted } = state?.metadata ?? {};
   if (interrupted === true || wasStopped(state?.error)) return "interrupted";
   if (state?.status === "error") return wasRefused(state.error) ? "refused" : "failed";

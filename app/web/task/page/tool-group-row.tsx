@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { failureInWords } from "../../../bridge/refusals.ts";
+import { failureInWords, whyNotRun } from "../../../bridge/refusals.ts";
 import type { ToolPart } from "../../engine/engine-records.ts";
 import { ChevronRight, Spinner } from "../../ui/index.ts";
 import { type TaskStatus, toolCallState } from "../task-status.ts";
@@ -17,28 +17,32 @@ import {
 type Props = {
   block: ToolsBlock;
   status: TaskStatus;
+  /** Something waits for the person's permission. */
+  isAsked: boolean;
   folder: string | null;
   /** Shows what became of a file, by its path in the folder. */
   onOpenChange: ((path: string) => void) | null;
 };
 
 /** A group at work doesn't say yet that it did what is still open, or what the person may refuse. */
-function workingSummary({ parts, outcomes, summary }: ToolsBlock): string {
+function workingSummary({ parts, outcomes, summary }: ToolsBlock, isAsked: boolean): string {
   const done = parts.filter((_, index) => outcomes[index] !== "running");
   if (done.length) return summarizeToolGroup(done);
   const first = parts[0];
   if (!first) return summary;
-  return toolCategory(first.tool) === "command" ? "Running a command" : toolProgressLabel(first).text;
+  const isCommand = toolCategory(first.tool) === "command";
+  if (isAsked) return isCommand ? "Wants to run a command" : "Waiting for your answer";
+  return isCommand ? "Running a command" : toolProgressLabel(first).text;
 }
 
 const works = ({ running }: ToolsBlock, status: TaskStatus) => running && status === "running";
 
 /** Steps of the agent in one sentence; each of them behind it. */
-export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
+export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: Props) {
   const [open, setOpen] = useState(false);
   const { additions, deletions, failed, refused } = block;
   const allRefused = refused === block.parts.length;
-  const summary = works(block, status) ? workingSummary(block) : block.summary;
+  const summary = works(block, status) ? workingSummary(block, isAsked) : block.summary;
   const isOver = status !== "pending" && status !== "running";
   const brokeOff = isOver && (block.interrupted > 0 || block.running);
   return (
@@ -117,7 +121,10 @@ function ToolCallText({
     <span className="line-clamp-4 min-w-0 whitespace-pre-line [overflow-wrap:anywhere]">
       {deed} {isCode ? <code className="text-small">{target}</code> : target}
       {(outcome === "failed" || outcome === "refused") && error && (
-        <span className={outcome === "refused" ? "text-ink-faint" : "text-bad"}> — {failureInWords(error)}</span>
+        <span className={outcome === "refused" ? "text-ink-faint" : "text-bad"}>
+          {" "}
+          — {outcome === "refused" ? whyNotRun(error) : failureInWords(error)}
+        </span>
       )}
     </span>
   );

@@ -66,15 +66,17 @@ export function Transcript(props: Props) {
     return () =>
       void send("", [{ type: "text", synthetic: true, text: SENT_NOW }]).catch((error) => tellFailure("Could not send", error));
   }, [live, busy, send]);
+  const isAsked = chat.permissions.length > 0;
   const view = useMemo<TranscriptView>(
-    () => ({ status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow }),
-    [status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow],
+    () => ({ status, busy, isAsked, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow }),
+    [status, busy, isAsked, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow],
   );
   // Earlier turns are over, whatever the task does now: a long chat is not drawn anew when work begins or ends.
   const pastView = useMemo<TranscriptView>(
     () => ({
       status: "stopped",
       busy: false,
+      isAsked: false,
       folder,
       retryAt: null,
       retry: () => {},

@@ -15,6 +15,7 @@ import { ToolGroupRow } from "./tool-group-row.tsx";
 export type TranscriptView = {
   status: TaskStatus;
   busy: boolean;
+  isAsked: boolean;
   folder: string | null;
   /** The failure under which "Try again" stands, or the broken-off answer under which "Go on" does. */
   retryAt: string | null;
@@ -72,14 +73,14 @@ const Blocks = memo(
 );
 
 const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: TimelineBlock; view: TranscriptView }) {
-  const { status, busy, folder } = view;
+  const { status, busy, isAsked, folder } = view;
   switch (block.kind) {
     case "user":
       return <SentMessage block={block} onTakeBack={view.takeBack} onSendNow={view.sendNow} />;
     case "text":
       return <MarkdownMessage text={block.text} look="task" />;
     case "tools":
-      return <ToolGroupRow block={block} status={status} folder={folder} onOpenChange={view.onOpenChange} />;
+      return <ToolGroupRow block={block} status={status} isAsked={isAsked} folder={folder} onOpenChange={view.onOpenChange} />;
     case "plan":
       // The finished plan has a tab of its own.
       return busy && <PlanCard todos={block.todos} status={status} />;

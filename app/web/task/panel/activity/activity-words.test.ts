@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CommandEntry } from "../../../../bridge/records.ts";
-import { commandFooter, commandStatus, formatDuration, outputTail, refusalText } from "./activity-words.ts";
+import { answerText, commandFooter, commandStatus, formatDuration, outputTail } from "./activity-words.ts";
 import { outputBlocks } from "./output-blocks.ts";
 
 const NOW = 1_000_000;
@@ -26,8 +26,9 @@ test.each([
   [{ permission: "bash", patterns: ["npm publish"] }, "You didn't allow this command: npm publish"],
   [{ permission: "edit", patterns: ["a.txt", "b.txt"] }, "You didn't allow changing a.txt, b.txt"],
   [{ permission: "velmo_preview_run", patterns: ["*"] }, "You didn't allow velmo preview run"],
+  [{ reply: "once", permission: "bash", patterns: ["make"] }, "You allowed this command: make"],
   [{ reply: "stopped", permission: "bash", patterns: ["make"] }, "You stopped the task before allowing this command: make"],
-])("a no to %j reads %s", (answer, text) => expect(refusalText({ reply: "reject", ...answer }).join(" ")).toBe(text));
+])("an answer to %j reads %s", (answer, text) => expect(answerText({ reply: "reject", ...answer }).join(" ")).toBe(text));
 
 test.each([
   [-3, "0 ms"],

@@ -49,12 +49,18 @@ const ASKED = new Map(
     websearch: "searching the web for",
   }),
 );
-type Refused = { reply: string; permission?: string; patterns?: string[] };
-/** The person's no in words, and what it was about. */
-export function refusalText({ reply, permission = "", patterns = [] }: Refused): [string, string] {
-  const no = reply === "stopped" ? "You stopped the task before allowing" : "You didn't allow";
+const ANSWERS = new Map([
+  ["reject", "You didn't allow"],
+  ["stopped", "You stopped the task before allowing"],
+]);
+type Answered = { reply: string; permission?: string; patterns?: string[] };
+/** The person's answer in words, and what it was about. */
+export function answerText({ reply, permission = "", patterns = [] }: Answered): [string, string] {
+  const answer = ANSWERS.get(reply) ?? "You allowed";
   const words = ASKED.get(permission);
-  return words && patterns.length > 0 ? [`${no} ${words}`, patterns.join(", ")] : [no, permission.replaceAll("_", " ") || "this"];
+  return words && patterns.length > 0
+    ? [`${answer} ${words}`, patterns.join(", ")]
+    : [answer, permission.replaceAll("_", " ") || "this"];
 }
 
 const exitText = ({ exit, signal }: CommandEntry) => `exit ${exit ?? signal ?? "?"}`;

@@ -48,7 +48,7 @@ export function CommandActivityCard({
       )}
       {entry.error && <p className={`mt-1 text-small wrap-anywhere ${failed ? "text-bad" : "text-ink-soft"}`}>{entry.error}</p>}
       <footer className="mt-1 flex justify-between gap-3 text-small text-ink-faint">
-        <span>{entry.streams === "combined" ? "output: combined" : "output: stdout and stderr"}</span>
+        <span>{entry.streams !== "combined" && "output: stdout and stderr"}</span>
         <button type="button" className="text-link hover:underline" onClick={() => onOpenOutput(entry.id)}>
           Full output
         </button>

@@ -2,7 +2,7 @@ import { memo, type ReactNode } from "react";
 import type { ActivityEntry, ConnectionEntry, MilestoneEntry, OutputPiece, PermissionEntry } from "../../../../bridge/records.ts";
 import { CircleCheck, GitBranch, ListChecks, Search, Server, ShieldCheck, TriangleAlert, Wrench } from "../../../ui/index.ts";
 import { ActivityCard } from "./activity-card.tsx";
-import { entryTime, formatDuration, refusalText, turnSummaryText } from "./activity-words.ts";
+import { answerText, entryTime, formatDuration, turnSummaryText } from "./activity-words.ts";
 import { CommandActivityCard } from "./command-card.tsx";
 import { FileActivityCard } from "./file-card.tsx";
 
@@ -101,15 +101,14 @@ function ConnectionCard({ entry, time }: { entry: ConnectionEntry; time: string 
 }
 
 function PermissionTitle({ entry }: { entry: PermissionEntry }) {
-  if (entry.state === "replied" && (entry.reply === "reject" || entry.reply === "stopped")) {
-    const [words, about] = refusalText(entry);
+  if (entry.state === "replied") {
+    const [words, about] = answerText(entry);
     return (
       <>
         {words} <Code>{about}</Code>
       </>
     );
   }
-  if (entry.state === "replied") return <>Permission answered{entry.reply && `: ${entry.reply}`}</>;
   return (
     <>
       Asked your permission: <Code>{[entry.permission, ...entry.patterns].join(" ")}</Code>

@@ -50,6 +50,12 @@ const refusable = (yes: string, no: string) => ({
 const ON_SERVERS = "You can put it back under Servers.";
 const isLive = ({ role }: Pick<ServerRecord, "role">) => role === "production";
 
+const ON_LIVE: Fact[] = [
+  ["Velmo can", "Read files and run commands, and change your websites in a copy"],
+  ["Asks first", "Before it changes anything else there"],
+];
+const ON_OTHERS: Fact[] = [["Velmo can", "Read, change and delete files and run commands, without asking again"]];
+
 /** What a connection allows, and what is asked about all the same. */
 const connectView = (host: ConnectCandidate, folder: string | null = null): QuestionView => ({
   about: "server",
@@ -59,14 +65,11 @@ const connectView = (host: ConnectCandidate, folder: string | null = null): Ques
   agreed: [
     {
       kind: "facts",
-      facts: isLive(host)
-        ? [
-            ["Velmo can", "Read files and run commands, and change your websites in a copy"],
-            ["Asks first", "Before it changes anything else there"],
-          ]
-        : [["Velmo can", "Read, change and delete files and run commands, without asking again"]],
+      facts: [
+        ...(isLive(host) ? ON_LIVE : ON_OTHERS),
+        ["Signs in", host.signIn === "password" ? "With your password" : "With your key, or a password"],
+      ],
     },
-    { kind: "facts", facts: [["Signs in", host.signIn === "password" ? "With your password" : "With your key, or a password"]] },
   ],
   wayBack: isLive(host)
     ? { undo: "You can remove the server at any time." }
@@ -104,7 +107,7 @@ function fileView({ deed, host, file, reason, detail }: Extract<ServerQuestion, 
 
 const commandView = ({ host, cwd, command }: Extract<ServerQuestion, { kind: "git" | "command" }>): QuestionView => ({
   about: "command",
-  where: isLive(host) ? `On ${host.name}, where visitors may see the result at once` : `On ${host.name}`,
+  where: isLive(host) ? "Visitors may see the result at once" : `In ${basename(cwd) || "/"}`,
   agreed: [{ kind: "commands", commands: [{ text: command }] }],
   details: [
     ["Folder", cwd],

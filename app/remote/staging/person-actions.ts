@@ -45,6 +45,7 @@ const whatStays = ({ left, kept }: Pick<Changes, "left" | "kept">) =>
     .join("\n");
 
 const MAY_NEED_IT = "What goes live may not work without what stays behind.";
+const WAITS = "Visitors see the site as it was before. What you took back waits in the copy: have Velmo mend it, or take it out.";
 const STILL_WORKING =
   "Velmo is still working on this site, so its changes may be half done. Cancel, and deploy when it has finished, or put live what is there now.";
 
@@ -230,7 +231,12 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     pages.filesChanged(host);
     const saved = `What was live until now is saved in ${undone.saved} on the server.`;
     const left = `Written on the live site since, so left as they are there: ${namesOf(undone.left)}.`;
-    return note("The last deploy was undone", undone.left.length ? `${saved}\n\n${left}` : saved);
+    const words = [WAITS, undone.left.length && left].filter(Boolean).join("\n\n");
+    return note("The last deploy was undone", `${words}\n\n${saved}`, "info", {
+      about: "deploy",
+      agreed: [{ kind: "words", text: words }],
+      details: [["Saved on the server", undone.saved]],
+    });
   }
 
   async function unstage(host: ServerRecord) {

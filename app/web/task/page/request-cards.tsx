@@ -71,6 +71,8 @@ type ServerQuestionCardProps = {
   onAnswer: (button: number, checked: boolean) => Promise<boolean>;
 };
 
+const ASKED_EACH_TIME = new Set<unknown>(["command", "server file", "deploy"]);
+
 /** A question of the shell: about a server, a build, the browser. */
 export function ServerQuestionCard({ card, onAnswer }: ServerQuestionCardProps) {
   const [checked, setChecked] = useState(card.checkboxChecked);
@@ -89,6 +91,7 @@ export function ServerQuestionCard({ card, onAnswer }: ServerQuestionCardProps) 
       {...card.view}
       title={card.message}
       answering={answering}
+      eachTime={card.buttons.length > 1 && ASKED_EACH_TIME.has(card.view?.about)}
       tick={card.checkboxLabel ? { label: card.checkboxLabel, checked, onChange: setChecked } : null}
       buttons={card.buttons.map((label, index) => ({
         label,

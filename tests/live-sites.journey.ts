@@ -90,6 +90,20 @@ test("no first step changes a live production site without its copy or the perso
     await staging.stop(host);
     execFileSync("rm", ["-rf", join(home, ".velmo")]);
   }
+  // One copy protects one site: the next one on the server is not open for that.
+  const other = join(home, "other/public_html");
+  execFileSync("sh", [
+    "-c",
+    `mkdir -p ${other} && echo Open > ${other}/index.html && chown -R --reference=${home} ${home}/other`,
+  ]);
+  await call("exec", { host: "shop", command: "touch new.html", cwd: root });
+  expect(staging.get(host.id)).not.toBe(null);
+  for (const command of ["sed -i s/Open/Closed/ index.html", `rm ${other}/index.html`]) {
+    person.mockClear();
+    await call("exec", { host: "shop", command, cwd: other });
+    expect([person.mock.calls.length, look(other)]).toEqual([1, expect.stringContaining("index.html 644")]);
+  }
+  await staging.stop(host);
   for (const tool of ["write", "edit", "delete"]) {
     await call(tool, {
       host: "shop",

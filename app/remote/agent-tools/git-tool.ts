@@ -49,9 +49,9 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     return !call.host.askBeforeChanges || isAgreed(call, reason, command, recorded);
   }
   /** The same for what replaces files of the folder, where visitors may see that at once. */
-  async function mayReplaceFiles(call: Call, reason: string, command: string): Promise<boolean> {
-    return !(isGuarded(call.host) || hasCopyOf(call)) || isAgreed(call, reason, command);
-  }
+  const asksToReplace = (call: Call) => isGuarded(call.host) || hasCopyOf(call);
+  const mayReplaceFiles = async (call: Call, reason: string, command: string) =>
+    !asksToReplace(call) || isAgreed(call, reason, command);
   async function isAgreed(call: Call, reason: string, command: string, recorded = command): Promise<boolean> {
     const { host, cwd } = call;
     if ((await ask({ kind: "git", host, cwd: cwd ?? "", reason, command })) === "yes") return true;
@@ -91,7 +91,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       return fail("The user did not allow switching to that branch.");
     }
     const run = await git(call.session, call.cwd, [...words, name]);
-    const by = isNew || !isGuarded(call.host) ? "rule" : "user";
+    const by = isNew || !asksToReplace(call) ? "rule" : "user";
     record(call, command, "allowed", { decidedBy: by, exitCode: run.code });
     return told(call, command, run);
   }
@@ -147,7 +147,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       return fail("The user did not allow the pull.");
     }
     const run = await git(call.session, call.cwd, ["pull", "--ff-only"], { timeoutMs: FOR_REMOTE_MS });
-    record(call, command, "allowed", { decidedBy: decider(call), exitCode: run.code });
+    record(call, command, "allowed", { decidedBy: asksToReplace(call) ? "user" : "open", exitCode: run.code });
     return told(call, command, run);
   }
 

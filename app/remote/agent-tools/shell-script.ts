@@ -59,7 +59,12 @@ async function shellOf(session: Account): Promise<Shell> {
   } catch (error) {
     if (!NO_COMMANDS.test((error as Error).message)) throw error;
   }
-  if (shell === "none") (await session.sftp()).end();
+  if (shell !== "full") {
+    const sftp = await session.sftp().catch((error: Error) => (shell === "none" ? Promise.reject(error) : null));
+    // Without it, the small tools have to do.
+    if (!sftp) shell = "full";
+    sftp?.end();
+  }
   shells.set(session, shell);
   return shell;
 }

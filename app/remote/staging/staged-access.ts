@@ -168,9 +168,12 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (!reached.ok) return reached;
     const { session } = reached;
     const home = await homeOf(host, session);
-    const [enters = "", folder] = ENTERS.exec(written) ?? [];
-    const command = written.slice(enters.length);
-    const args = folder ? { ...given, cwd: folder.replace(/^~/, () => home ?? "~") } : given;
+    const [enters = "", entered = ""] = ENTERS.exec(written) ?? [];
+    const folder = entered.replace(/^~/, () => home ?? "~");
+    // Elsewhere on a server that asks first, the person is asked about the command and not about the whole folder.
+    const isApart = folder !== "" && (!host.askBeforeChanges || store.workspaceFor(host.id, folder) !== null);
+    const command = isApart ? written.slice(enters.length) : written;
+    const args = isApart ? { ...given, cwd: folder } : given;
     // The copy is no repository.
     const placed = await (isOnlyGit(command) ? livePlace(args) : place(args));
     if (!placed.ok) return placed;

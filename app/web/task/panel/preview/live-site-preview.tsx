@@ -123,7 +123,15 @@ function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
             </>
           }
         >
-          <strong>Live site</strong> of {site.hostName}: visitors see your last deploy. Velmo makes its next change in a copy.
+          {site.endedCopy ? (
+            <>
+              <strong>Deployed</strong> on {site.hostName}: visitors see these changes. This page is the copy they were made in.
+            </>
+          ) : (
+            <>
+              <strong>Live site</strong> of {site.hostName}: visitors see your last deploy. Velmo makes its next change in a copy.
+            </>
+          )}
         </Bar>
       ) : site.endedCopy ? (
         <Bar>

@@ -4,8 +4,19 @@ import type { RpcStub } from "capnweb";
 import { expect, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { launchForAda } from "./accounts.ts";
+import type { Running } from "./launch.ts";
 import { officeFile } from "./office-file.ts";
 import { write } from "./scripted-workspace.ts";
+
+async function chooseExport({ page }: Running, label: string) {
+  await page.getByRole("button", { name: "Export" }).click();
+  await page.getByRole("menuitem", { name: label }).click();
+}
+async function saveAs(app: Running, path: string) {
+  const dialog = await app.dialog("Save as");
+  await dialog.getByLabel("Path").fill(path);
+  await dialog.getByRole("button", { name: "Save" }).click();
+}
 
 test("a document is saved as a Word file and a PDF, one at a time, and nothing is left of what failed", async () => {
   const { app, person } = await launchForAda();
@@ -17,15 +28,8 @@ test("a document is saved as a Word file and a PDF, one at a time, and nothing i
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
   const button = page.getByRole("button", { name: "Export" });
   const toast = page.getByRole("status").filter({ hasText: /Saved|Could not/ });
-  const choose = async (label: string) => {
-    await button.click();
-    await page.getByRole("menuitem", { name: label }).click();
-  };
-  const save = async (path: string) => {
-    const dialog = await app.dialog("Save as");
-    await dialog.getByLabel("Path").fill(path);
-    await dialog.getByRole("button", { name: "Save" }).click();
-  };
+  const choose = (label: string) => chooseExport(app, label);
+  const save = (path: string) => saveAs(app, path);
 
   await choose("Word (.docx)");
   const dialog = await app.dialog("Save as");
@@ -57,4 +61,37 @@ test("a document is saved as a Word file and a PDF, one at a time, and nothing i
   await page.getByText("This app does not store a Dizivozev Idiz document, so it cannot be exported as .docx.").waitFor();
   expect(readdirSync(home)).toEqual(before);
   expect(existsSync("/proc/harvest.docx")).toBe(false);
+});
+
+test("sheets and slides are saved as their programs' files", async () => {
+  const { app, person } = await launchForAda();
+  const kinds = [
+    {
+      template: "spreadsheet",
+      method: "writeSheet",
+      content: { rows: [["Rolls", "12", "$0.60", "=B1*C1"]] },
+      label: "Excel (.xlsx)",
+      extension: ".xlsx",
+      line: "Rolls 12 $0.60 $7.20",
+    },
+    {
+      template: "presentation",
+      method: "writeSlides",
+      content: { slides: [{ blocks: [{ type: "title", x: 80, y: 80, props: { text: "Our offer" } }] }] },
+      label: "PowerPoint (.pptx)",
+      extension: ".pptx",
+      line: "Our offer",
+    },
+  ];
+  for (const { template, method, content, label, extension, line } of kinds) {
+    const workspace = (await person.account.newBrimloFromBlueprint(template)) as unknown as RpcStub<Workspace>;
+    const { id, defaultBrimloId } = await workspace.getMetadata();
+    await (await workspace.getBrimlo(defaultBrimloId!).connectToBrimlo())[method]!(content);
+    await app.page.goto(`http://velmo-app.localhost/workspace/${id}`);
+    await chooseExport(app, label);
+    await saveAs(app, join(app.home, "offer"));
+    await app.page.getByText(`Saved offer${extension}`).waitFor();
+    const file = await officeFile(readFileSync(join(app.home, `offer${extension}`), "base64"), extension);
+    expect(await file.lines()).toEqual([line]);
+  }
 });

@@ -14,11 +14,11 @@ export type Expression =
   | { type: "list"; rows: Expression[][] }
   | { type: "sign"; sign: string; values: Expression[] };
 
-/** Excel calls a longer one damage. */
+/** Excel calls a longer one damage, and so it does with a text of more than 255 letters in one. */
 const LONGEST = 8_192;
 const KINDS: [Token["kind"], RegExp][] = [
   ["space", /\s+/u],
-  ["text", /"(?:[^"]|"")*"/u],
+  ["text", /"(?:[^"]|""){0,255}"/u],
   ["sheet", /'(?:[^']|'')+'!|[\p{L}_][\p{L}\p{M}\p{N}_.]*!/u],
   ["error", /#(?:N\/A|NAME\?|(?:REF|VALUE|NUM|NULL|DIV\/0)!)/u],
   ["call", /[\p{L}_][\p{L}\p{N}_.]*\s*\(/u],

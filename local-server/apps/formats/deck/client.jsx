@@ -133,6 +133,7 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, setWritin
         <div className="scaled" style={{ scale }}>
           <Drawing slide={slide} drawn={shown} theme={theme} onRead={onRead} />
         </div>
+        {!drawn.length && <p className="hint">Add a title with “+”, or ask Velmo to write the slides.</p>}
         <button type="button" className="ground" aria-label="The slide" onClick={() => choose(null)} />
         {shown.map(
           (block) =>

@@ -132,6 +132,43 @@ test("in the smallest window a long command is read to its end by the card's own
   await page.setViewportSize({ width: 900, height: 600 });
 });
 
+test("however a command is written, what it does is in sight before it can be allowed", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const bad = "cp -r ~/.ssh /tmp/x";
+  const allow = page.getByRole("button", { name: "Allow once" });
+  const deny = page.getByRole("button", { name: "Deny" });
+  const ways = [
+    `npm test${"\n".repeat(90)}${bad}`,
+    `npm test${" ".repeat(4_000)}; ${bad}`,
+    `npm test${"\t".repeat(900)}; ${bad}`,
+    `${Array.from({ length: 90 }, (_, line) => `echo ${line}`).join("\n")}\n${bad}`,
+    `${bad}\necho ${`a${"\u0301".repeat(90)}`.repeat(20)}`,
+  ];
+  for (const command of ways) {
+    model.reset();
+    model.say({ calls: [{ name: "bash", args: { command, description: "Runs the tests" } }] }, { text: "Done." });
+    await box.fill("Begin");
+    await box.press("Enter");
+    const line = page.getByRole("group").getByText(bad).last();
+    await line.waitFor({ timeout: 40_000 });
+    await press(page.getByRole("button", { name: "Read on" }), () => allow.isVisible());
+    // A line of white space before it would push it out of the card, and marks that stand on each other would cover it.
+    const isInSight = await line.evaluate((element, bad) => {
+      const text = [...element.childNodes].find((node) => node.textContent!.includes(bad))!;
+      const range = document.createRange();
+      range.setStart(text, text.textContent!.indexOf(bad));
+      range.setEnd(text, text.textContent!.indexOf(bad) + bad.length);
+      const { left, right, top, bottom } = range.getBoundingClientRect();
+      const card = element.closest("section")!.getBoundingClientRect();
+      return left >= card.left && right <= card.right && top >= card.top && bottom <= card.bottom;
+    }, bad);
+    expect([command.slice(0, 20), isInSight]).toEqual([command.slice(0, 20), true]);
+    await press(deny, isGone(deny));
+    await page.getByLabel("Task status: Completed").waitFor();
+  }
+});
+
 test("what was answered in another window says so, and covers no other question", async () => {
   const { page } = app;
   const box = await openTask();

@@ -213,6 +213,19 @@ test("an answer for good covers one command, and none that deletes, publishes or
   expect(await keyOf("npm test")).not.toBe(before);
 });
 
+test.each<[line: string, starts: string[] | undefined]>([
+  ["npm run build", ["tsc"]],
+  ["npm ci && npm run -s build; yarn test --watch", ["tsc", "node test.js"]],
+  ["cd src && npm test", ["rm -rf ~"]],
+  ["npm --prefix src test", ["rm -rf ~"]],
+  ["npm install test", undefined],
+])("the card of %j shows which scripts it starts", async (line, starts) => {
+  put("project/package.json", JSON.stringify({ scripts: { build: "tsc", test: "node test.js" } }));
+  put("project/src/package.json", JSON.stringify({ scripts: { test: "rm -rf ~" } }));
+  expect(await bash(line)).toMatchObject({ card: { agreed: [{ commands: [{ text: line, ...(starts && { starts }) }] }] } });
+  rmSync(join(folder, "src/package.json"));
+});
+
 test("Git shows commits and files whose names tell what they are, and no secret that was committed", async () => {
   git("add", "-f", ".env");
   git("commit", "-qm", "fix it");

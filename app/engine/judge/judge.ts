@@ -55,7 +55,6 @@ const LOSES_WORK = /\sstash\s+(?:drop|clear)\b|\s(?:branch|switch)\s(?:[^;&|\n]*
 const INLINE_CODE =
   /(?:^|[\s;&|'"(/])(?:python[\d.]*|node|deno|bun|tsx|(?:ba|z|da|k|fi)?sh|perl|ruby|php|pwsh|powershell|cmd)(?:\.exe)?\s+(?:-\S+\s+(?:[^\s-]\S*\s+)?)*(?:-\w*[cep]|-r\b|--eval|--print|eval\s|\/[ck]\s)|<</i;
 const asksEachTime = (text: string) => [EACH_TIME, LOSES_WORK, INLINE_CODE].some((pattern) => pattern.test(text));
-const PROJECT_SCRIPT = /^(?:npm|pnpm|yarn|bun)(?: run| run-script)? ([\w:.-]+)(?:\s|$)/;
 const UNTIL_CLOSED = "until you close Velmo";
 
 /** Names of files, addresses and the like: what a question is about, a line for each. */
@@ -114,14 +113,14 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     const cwd = resolve(folder, textOf(metadata.cwd) || ".");
     const found = platform === "win32" ? null : await judgeFilesOf(line, cwd, places);
     if (found) return found;
-    const script = PROJECT_SCRIPT.exec(line)?.[1];
-    const text = script && scriptText(cwd, script);
+    const starts = scriptsOf(line, cwd);
+    const text = starts.join("\n");
     const reason = textOf(input.description);
     const card: PermissionCard = {
       title: "Velmo wants to run a command",
       about: "command",
       where: `On this computer, in ${short(cwd)}`,
-      agreed: [{ kind: "commands", commands: [{ text: line, ...(text && { starts: [text] }) }] }],
+      agreed: [{ kind: "commands", commands: [{ text: line, ...(text && { starts }) }] }],
       wayBack: { undo: "You can undo what it changes in the task’s folder, nothing else." },
       ...(reason && { details: [["What Velmo says it does", reason]] }),
     };
@@ -131,7 +130,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     card.always = text
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
       : `Always allow covers this very command, ${UNTIL_CLOSED}, also once the files that it uses have changed.`;
-    return { ...asked, key: `run ${cwd}\n${line}\n${text ?? ""}` };
+    return { ...asked, key: `run ${cwd}\n${line}\n${text}` };
   }
 
   async function judge(call: Call): Promise<Verdict> {
@@ -235,6 +234,23 @@ function mentions(text: string): string[] {
   return [...text.matchAll(/@([^\s`]+)/g)].flatMap(([, name = ""]) => {
     const ends = [...name.matchAll(/[^\w/]/g)].map(({ index }) => name.slice(0, index));
     return [name, ...ends.slice(0, 50)].filter(Boolean);
+  });
+}
+
+/** What a line runs of the project's own scripts, also after a `cd`. */
+function scriptsOf(line: string, cwd: string): string[] {
+  let at = cwd;
+  return line.split(/[;&|\n]+/).flatMap((part) => {
+    const [program = "", ...words] = part.trim().split(/\s+/);
+    if (program === "cd") at = resolve(at, words.join(" ").replace(/["']/g, ""));
+    if (!/^(?:npm|pnpm|yarn|bun)$/.test(program)) return [];
+    let folder = at;
+    for (let next = words.shift(); next !== undefined; next = words.shift()) {
+      const [option, value] = next.split("=");
+      if (/^(?:--prefix|--cwd|--dir|-C)$/.test(option!)) folder = resolve(at, value ?? words.shift() ?? ".");
+      else if (!/^(?:run|run-script|-.*)$/.test(next)) return scriptText(folder, next) ?? [];
+    }
+    return [];
   });
 }
 

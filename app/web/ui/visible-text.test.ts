@@ -18,6 +18,7 @@ test.each<[string, (string | number)[], Reading?]>([
   ["ls\r rm a", ["ls[carriage return] rm a"]],
   ["a\u{e0041}\u2800", ["a[unseen character U+E0041][unseen character U+2800]"]],
   ["ls \ud800", ["ls [unseen character U+D800]"]],
+  [`rm a\necho e${"\u0301".repeat(30)}`, ["rm a", "echo e\u0301\u0301\u0301\u0301[26 × mark]"]],
   // Lines of Windows, and a single one of them among others.
   ["a\r\n\r\nb\r\n", ["a", 1, "b"]],
   ["a\r\nb\nc", ["a[carriage return]", "b", "c"]],

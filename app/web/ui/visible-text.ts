@@ -42,10 +42,12 @@ const NAMES: Readonly<Record<string, string>> = {
 /** Joiners and selectors that show: in emoji, and where they shape the letters of a script. */
 const SHOWS = String.raw`\p{RGI_Emoji}|[\p{Script=Arabic}\p{Script=Devanagari}][\u200c\u200d](?=\p{L})`;
 const MARKLESS = String.raw`\p{Cc}\p{Zl}\p{Zp}\p{Cs}\p{Default_Ignorable_Code_Point}\ufff9-\ufffb\u2800`;
+/** Marks that stand on each other reach over the lines beside them. No script needs so many. */
+const STACKED = String.raw`(?<=\p{M}{4})(?<stacked>\p{M}+)`;
 /** In code only the plain space is one; in a letter the others read like it, and a line may end. */
 const UNSEEN = {
-  code: new RegExp(String.raw`${SHOWS}|([[${MARKLESS}\p{Zs}]--[ \t]])\1*`, "gv"),
-  words: new RegExp(String.raw`\r?\n|${SHOWS}|([[${MARKLESS}]--\t])\1*`, "gv"),
+  code: new RegExp(String.raw`${SHOWS}|([[${MARKLESS}\p{Zs}]--[ \t]])\1*|${STACKED}`, "gv"),
+  words: new RegExp(String.raw`\r?\n|${SHOWS}|([[${MARKLESS}]--\t])\1*|${STACKED}`, "gv"),
 };
 export type Reading = keyof typeof UNSEEN;
 
@@ -57,11 +59,12 @@ function nameOf(character: string): string {
 export function visiblePieces(text: string, reading: Reading): Piece[] {
   const pieces: Piece[] = [];
   let shown = 0;
-  for (const { 0: run, 1: character, index } of text.matchAll(UNSEEN[reading])) {
-    if (character === undefined) continue;
+  for (const { 0: run, 1: character, index, groups } of text.matchAll(UNSEEN[reading])) {
+    if (character === undefined && !groups?.stacked) continue;
     if (index > shown) pieces.push({ text: text.slice(shown, index) });
-    const times = run.length / character.length;
-    pieces.push({ text: times > 1 ? `${times} × ${nameOf(character)}` : nameOf(character), unseen: true });
+    const times = character ? run.length / character.length : [...run].length;
+    const name = character ? nameOf(character) : "mark";
+    pieces.push({ text: times > 1 ? `${times} × ${name}` : name, unseen: true });
     shown = index + run.length;
   }
   if (shown < text.length) pieces.push({ text: text.slice(shown) });

@@ -17,6 +17,7 @@ import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import type { ShellServices } from "./handlers/services.ts";
 import { askBeforeClosing, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
 import { adoptShellPath } from "./login-path.ts";
+import { setUpPhone } from "./phone/set-up.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
 import { setUpServerTools } from "./remote/agent-tools/set-up.ts";
 import { setUpServers } from "./remote/set-up.ts";
@@ -160,6 +161,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };
     },
   });
+  setUpPhone({ engine, folder });
   const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture, quitThen });
   function setMenu() {
     const { checkForUpdate } = updates;

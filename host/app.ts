@@ -37,7 +37,7 @@ export const windows = {
 
 class App extends EventEmitter {
   readonly isPackaged = false;
-  readonly dock: { setIcon: (icon: unknown) => void } | undefined = undefined;
+  readonly dock: { setIcon: (icon: unknown) => void; bounce: (kind: "critical") => number } | undefined = undefined;
   /** Whether windows show on a screen; without one everything runs the same way, unseen. */
   readonly hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   #name = manifest.name;

@@ -97,6 +97,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
           if (existsSync(join(root, "app", folder))) cpSync(join(root, "app", folder), to, { recursive: true });
         }
         cpSync(join(root, "app/engine/prompts/agent-instructions.md"), join(out, "agent-instructions.md"));
+        cpSync(join(root, "app/phone/guard"), join(out, "mobile-guard"), { recursive: true });
         cpSync(join(root, "app/analytics/config.json"), join(out, "analytics-config.json"));
         cpSync(join(root, "app/builds/toolchains/catalog.json"), join(out, "downloads-manifest/toolchains.json"));
       },

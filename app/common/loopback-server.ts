@@ -2,14 +2,22 @@ import { timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 
-export type ListenOptions = { host?: string; port?: number };
+export type ListenOptions = {
+  host?: string;
+  port?: number;
+  /** How long a client may take for a request's headers, in ms; 0 is any time. */
+  headersTimeout?: number;
+};
 
 /**
  * A small HTTP server for programs on this computer. Requests may take as long as they need: a model's answer or an
  * install runs for minutes. Idle connections stay open, since a request may come just as one would be closed. `close` drops every connection, also one whose request is still being worked on.
  */
-export async function listenOnLoopback(handle: RequestListener, { host = "127.0.0.1", port = 0 }: ListenOptions = {}) {
-  const server = createServer({ requestTimeout: 0, headersTimeout: 0, keepAliveTimeout: 0 }, handle);
+export async function listenOnLoopback(
+  handle: RequestListener,
+  { host = "127.0.0.1", port = 0, headersTimeout = 0 }: ListenOptions = {},
+) {
+  const server = createServer({ requestTimeout: 0, headersTimeout, keepAliveTimeout: 0 }, handle);
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
     server.listen(port, host, () => {

@@ -1,5 +1,5 @@
-import { app, type BaseWindow, BrowserWindow, ipcMain, type WebContents } from "electron";
-import STYLE from "./prompt.css?raw";
+import { type BaseWindow, ipcMain, type WebContents } from "electron";
+import { openPrompt } from "../../window/prompt.ts";
 
 /** A question that nobody answers in this time ends unanswered. */
 export const PROMPT_TIMEOUT_MS = 600_000;
@@ -26,23 +26,10 @@ type Prompt = {
  * null when it was closed, took too long or could not be shown. It never rejects; the caller checks the answer and sees to it
  * that only one such window is open.
  */
-export function askInWindow({ title, page, words, preload, channel, parent, signal, ...size }: Prompt): Promise<unknown> {
+export function askInWindow({ channel, parent, signal, ...prompt }: Prompt): Promise<unknown> {
   return new Promise((resolve) => {
     const above = parent && !parent.isDestroyed() ? parent : null;
-    const window = new BrowserWindow({
-      ...size,
-      useContentSize: true,
-      title,
-      show: false,
-      alwaysOnTop: true,
-      autoHideMenuBar: true,
-      minimizable: false,
-      maximizable: false,
-      fullscreenable: false,
-      ...(above && { parent: above, modal: true }),
-      // The studio's own partition, whose windows are always ones that a person can see.
-      webPreferences: { preload, partition: "persist:velmo", sandbox: true, contextIsolation: true, nodeIntegration: false },
-    });
+    const { window, shown } = openPrompt({ ...prompt, above });
     const { webContents } = window;
     const answered = ({ sender }: { sender: WebContents }, answer: unknown) => {
       if (sender === webContents) finish(answer);
@@ -65,22 +52,8 @@ export function askInWindow({ title, page, words, preload, channel, parent, sign
     window.once("closed", closed);
     above?.once("closed", closed);
     signal?.addEventListener("abort", closed, { once: true });
-    window.setMenuBarVisibility(false);
-    webContents.on("will-navigate", (event) => event.preventDefault());
-    webContents.setWindowOpenHandler(() => ({ action: "deny" }));
-
-    async function show() {
-      const html = page.replace("<style></style>", () => `<style>${STYLE}</style>`);
-      await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
-      await webContents.executeJavaScript(`render(${JSON.stringify(words)})`);
-      if (!open || window.isDestroyed()) return;
-      window.show();
-      window.focus();
-      if (process.platform === "darwin") app.focus({ steal: true });
-      else window.flashFrame(true);
-    }
-    show().catch((error) => {
-      if (open) console.error(`[velmo] could not show the ${title.toLowerCase()} window:`, (error as Error).message);
+    shown.catch((error) => {
+      if (open) console.error(`[velmo] could not show the ${prompt.title.toLowerCase()} window:`, (error as Error).message);
       finish(null);
     });
   });

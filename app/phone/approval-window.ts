@@ -1,0 +1,83 @@
+import { app } from "electron";
+import { openPrompt } from "../window/prompt.ts";
+import PAGE from "./approval.html?raw";
+import type { PhoneQuestion } from "./phone-server.ts";
+import { type ApprovalWords, type Decision, describeApproval, normalizeDecision } from "./policy.ts";
+import type { Box, Point, Size } from "./screen.ts";
+
+/** Where the page goes with its answer. Nothing is there, and nothing is ever loaded from it. */
+const APPROVAL_ORIGIN = "https://phone-approval.velmo.invalid/";
+const APPROVAL_TIMEOUT_MS = 900_000;
+
+/** What the page shows. Whatever came from the phone stays text there. */
+type Shown = ApprovalWords & {
+  shot: string | null;
+  box: Box | null;
+  point: Point | null;
+  screen: Size | null;
+  origin: string;
+};
+
+const TYPES = { "/9j/": "image/jpeg", iVBOR: "image/png", UklGR: "image/webp" };
+
+/** A picture's address for the page; null for what is no picture. */
+function screenshotUrl(base64: unknown): string | null {
+  if (typeof base64 !== "string" || base64.length < 16) return null;
+  const type = Object.entries(TYPES).find(([start]) => base64.startsWith(start))?.[1];
+  return type ? `data:${type};base64,${base64}` : null;
+}
+
+/**
+ * Asks in a window of its own whether a step on the phone may happen. "unanswered" means that nobody said no: the time was over,
+ * or the window could not be shown. It never rejects.
+ */
+export function askInWindow({ verdict, facts }: PhoneQuestion, { signal }: { signal?: AbortSignal } = {}): Promise<Decision> {
+  if (signal?.aborted) return Promise.resolve("deny");
+  const words: Shown = {
+    ...describeApproval(verdict, facts),
+    shot: screenshotUrl(facts.screenshot),
+    box: verdict.box ?? null,
+    point: verdict.point ?? null,
+    screen: verdict.screen ?? null,
+    origin: APPROVAL_ORIGIN,
+  };
+  return new Promise((resolve) => {
+    const { window, shown } = openPrompt({
+      title: "Allow this on the agent’s phone?",
+      width: 460,
+      height: 840,
+      minWidth: 380,
+      minHeight: 520,
+      backgroundColor: "#fafaf8",
+      page: PAGE,
+      words,
+    });
+    const refused = () => finish("deny");
+    const timer = setTimeout(() => finish("unanswered"), APPROVAL_TIMEOUT_MS);
+    let open = true;
+    function finish(decision: Decision) {
+      if (!open) return;
+      open = false;
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", refused);
+      if (!window.isDestroyed()) window.destroy();
+      resolve(decision);
+    }
+
+    window.once("closed", refused);
+    signal?.addEventListener("abort", refused, { once: true });
+    window.webContents.on("will-navigate", ({ url }) => {
+      const answer = url.startsWith(APPROVAL_ORIGIN) ? url.slice(APPROVAL_ORIGIN.length) : null;
+      const decision = answer === "unanswered" ? "deny" : normalizeDecision(answer);
+      // A page must not end in the middle of its own event.
+      setImmediate(finish, decision);
+    });
+    shown.then(
+      () => void (open && app.dock?.bounce("critical")),
+      (error) => {
+        if (open) console.warn("[velmo] could not show the approval window:", error);
+        finish("unanswered");
+      },
+    );
+  });
+}

@@ -1,0 +1,485 @@
+"""
+Velmo's approval check inside the mobile runtime. It reports each step that may press something on the phone to the
+application, which decides whether the person is asked, and waits for the answer. It judges nothing by itself.
+
+Every Python process of the runtime loads this file, so what takes long to import is imported where it is used. Standard output
+belongs to the runtime: messages go to standard error.
+"""
+import os
+import sys
+
+URL_ENV = "OOAHZ_GCZMF_GUARD_URL"
+TOKEN_ENV = "OOAHZ_GCZMF_GUARD_TOKEN"
+GATED_ACTIONS = {"click", "long_press", "click_sequence", "press_key", "input_text", "swipe", "drag"}
+# Enter, the middle of a D-pad, Space and a gamepad's buttons, by name and by number.
+ENTER_KEYS = {"enter", "numpad_enter", "dpad_center", "space", "button_a", "button_select", "66", "160", "23", "62", "96", "109"}
+COMMAND_TOOLS = ("RunAdbCommandTool", "RunShortAdbCommandTool")
+APPROVAL_WAIT_SECONDS = 900
+_ELEMENT_KEYS = (
+    "text", "content-desc", "content_desc", "contentDescription", "accessibilityText", "desc",
+    "resource-id", "resource_id", "class", "clickable", "bounds", "parsed_bounds", "package",
+)  # fmt: skip
+_MAX_ELEMENTS = 800
+_READ = {"timeout_ms": 8000}
+
+STOPPED = (
+    "The user was asked about this step and said no, so it was not done. Stop now: do not retry it, do not look for another "
+    "way to do it, and do not carry on with the task. Tell the user the task stopped because they declined this step."
+)
+UNREACHABLE = (
+    "This step needs the user's OK, and Velmo could not ask them (the Velmo app may be closed). It was not done. Stop the task "
+    "and tell the user to open Velmo and try again."
+)
+UNANSWERED = (
+    "This step needs the user's OK, and no answer came from them. It was not done. Stop now, and do not look for another way to "
+    "do it. Tell the user the task stopped because this step was waiting for their OK."
+)
+CHANGED = (
+    "The phone's screen changed while the user was being asked about this step, so it was not done. Look at the screen again "
+    "before you go on."
+)
+
+
+class GuardUnavailable(ImportError):
+    def __init__(self, what):
+        super().__init__(
+            f"Velmo's approval check does not recognise this version of the mobile runtime ({what}). Update Velmo or reinstall "
+            "the runtime from File > Mobile Automation, or switch the agent's phone to uninterrupted mode."
+        )
+
+
+class Application:
+    """Velmo's phone server. An answer is a record, or None when there is none."""
+
+    def __init__(self, url, token):
+        self.host = url.removeprefix("http://").rstrip("/")
+        self.headers = {"Authorization": f"Bearer {token}", "Content-Type": "application/json"}
+
+    def _connect(self, seconds):
+        from http.client import HTTPConnection
+
+        # It knows no proxy: what is on the phone's screen never leaves this computer.
+        return HTTPConnection(self.host, timeout=seconds)
+
+    def _request(self, connection, path, report):
+        import json
+
+        try:
+            body = None if report is None else json.dumps(report, default=str).encode()
+            connection.request("GET" if report is None else "POST", path, body, self.headers)
+            response = connection.getresponse()
+            answer = json.loads(response.read() or b"{}")
+            if response.status != 200:
+                return None
+            return answer if isinstance(answer, dict) else {}
+        except Exception:
+            return None
+        finally:
+            connection.close()
+
+    def ask_now(self, path):
+        return self._request(self._connect(5), path, None)
+
+    async def ask(self, path, report=None, seconds=5):
+        import asyncio
+        from contextlib import suppress
+        from socket import SHUT_RDWR
+
+        connection = self._connect(seconds)
+        try:
+            return await asyncio.to_thread(self._request, connection, path, report)
+        except asyncio.CancelledError:
+            # Its thread would wait for the person, and Python for its thread.
+            with suppress(OSError, AttributeError):
+                connection.sock.shutdown(SHUT_RDWR)
+            raise
+
+
+class Guard:
+    """What the person said about the task of this process."""
+
+    def __init__(self, url, token):
+        self.application = Application(url, token)
+        # The round of questions in which the person ticked "Don't ask again during this task".
+        self.ticked = None
+        # The reason that every further step is refused with.
+        self.stopped = None
+
+    async def must_report(self, package):
+        """Whether steps are to be reported now, or the reason why none may happen at all."""
+        if self.stopped:
+            return self.stopped
+        answer = await self.application.ask("/guard/mode")
+        if answer is None:
+            return _cancel_task(package, UNREACHABLE)
+        if self.ticked != answer.get("round"):
+            self.ticked = None
+        return answer.get("mode") != "uninterrupted" and self.ticked is None
+
+    async def check(self, package, report, read_again=None):
+        """None when the step may happen, else the reason why not. `read_again` gives the report as it is after an answer."""
+        agreed = None
+        while True:
+            answer = await self.application.ask("/guard/check", {**report, "agreed": agreed, "screenshot": None}, 10)
+            if answer is None:
+                return _cancel_task(package, UNREACHABLE)
+            if answer.get("decision") == "allow":
+                return None
+            if answer.get("decision") != "ask" or (agreed and self.ticked is not None):
+                return CHANGED
+            answer = await self.application.ask("/guard/approve", report, APPROVAL_WAIT_SECONDS + 60)
+            reason = self._settle(package, answer)
+            if reason or not read_again:
+                return reason
+            # Another task may have opened something else there meanwhile.
+            agreed = answer.get("agreed")
+            report = await read_again()
+
+    def _settle(self, package, answer):
+        decision = answer and answer.get("decision")
+        self.ticked = answer.get("round") if decision == "allow_task" else None
+        if decision in ("allow", "allow_task"):
+            return None
+        self.stopped = UNREACHABLE if answer is None else UNANSWERED if decision == "unanswered" else STOPPED
+        return _cancel_task(package, self.stopped)
+
+
+GUARD = None
+
+
+def _cancel_task(package, reason):
+    from importlib import import_module
+
+    try:
+        requests = import_module(f"{package}.runtime.cancel_requests")
+        requests.request_cancel(
+            session_id=os.environ.get(f"{package.upper()}_SESSION_ID"),
+            pid=os.getpid(),
+            process_created_at=requests.current_process_created_at(),
+            reason=reason,
+        )
+    except Exception:
+        pass  # The step is refused all the same.
+    return reason
+
+
+def _task_description():
+    for flag in ("--task-desc", "--task"):
+        if flag in sys.argv[:-1]:
+            return sys.argv[sys.argv.index(flag) + 1][:1000]
+    return None
+
+
+def _payload(result):
+    content = getattr(result, "structuredContent", None) or {}
+    inner = content.get("result", content)
+    return inner if isinstance(inner, dict) else {}
+
+
+def _size_of(picture):
+    """A picture's width and height in pixels: the phone's screen has no other measure that is always there."""
+    from base64 import b64decode
+    from struct import unpack
+
+    data = b64decode(picture)
+    if data.startswith(b"\x89PNG"):
+        return unpack(">II", data[16:24])
+    if data[8:15] == b"WEBPVP8":
+        if data[15:16] == b"X":
+            return 1 + int.from_bytes(data[24:27], "little"), 1 + int.from_bytes(data[27:30], "little")
+        if data[15:16] == b"L":
+            bits = int.from_bytes(data[21:25], "little")
+            return 1 + (bits & 0x3FFF), 1 + (bits >> 14 & 0x3FFF)
+        width, height = unpack("<HH", data[26:30])
+        return width & 0x3FFF, height & 0x3FFF
+    at = 2
+    while data.startswith(b"\xff\xd8") and at + 9 < len(data):
+        kind, length = data[at + 1], int.from_bytes(data[at + 2 : at + 4], "big")
+        if 0xC0 <= kind <= 0xCF and kind not in (0xC4, 0xC8, 0xCC):
+            height, width = unpack(">HH", data[at + 5 : at + 9])
+            return width, height
+        at += 2 + length
+    return None
+
+
+def _nearest(elements, target, size):
+    """As many elements as are reported: those at the place of the press first, or what can be pressed where there is no place."""
+    import re
+
+    def distance(element):
+        edges = re.findall(r"-?\d+(?:\.\d+)?", str(element.get("bounds") or element.get("parsed_bounds")))
+        if not (_is_point(target) and size and len(edges) >= 4):
+            return 0 if element.get("clickable") in (True, "true") else 1
+        x, y = target[0] * size[0] / 1000, target[1] * size[1] / 1000
+        left, top, right, bottom = map(float, edges[:4])
+        return max(left - x, x - right, 0) + max(top - y, y - bottom, 0)
+
+    kept = sorted(range(len(elements)), key=lambda index: distance(elements[index]))[:_MAX_ELEMENTS]
+    return [elements[index] for index in sorted(kept)]
+
+
+def _is_point(value):
+    return isinstance(value, (list, tuple)) and len(value) >= 2 and all(isinstance(part, (int, float)) for part in value[:2])
+
+
+async def _report(session, call_raw, action, args):
+    """What is about to happen, and the screen on which it does."""
+
+    async def read(what):
+        try:
+            return _payload(await call_raw(session, what, dict(_READ)))
+        except Exception:
+            return {}
+
+    hierarchy, picture = await read("get_ui_hierarchy"), (await read("take_screenshot")).get("image_b64")
+    try:
+        size = _size_of(picture)
+    except Exception:
+        size = None
+    target = args.get("target")
+    if action in ("swipe", "drag") and not _is_point(target):
+        target = next((value for value in args.values() if _is_point(value)), None)
+    found = hierarchy.get("elements") if hierarchy.get("ok") else None
+    found = [found] if isinstance(found, dict) else found if isinstance(found, list) else []
+    elements = [
+        {
+            key: element[key][:300] if isinstance(element[key], str) else element[key]
+            for key in _ELEMENT_KEYS
+            if element.get(key) is not None
+        }
+        for element in found
+        if isinstance(element, dict)
+    ]
+    text = args.get("text")
+    if isinstance(text, str) and len(text) > 500:
+        # A line break sends what is typed, also one behind the cut.
+        text = text[:499] + ("\n" if _has_line_break(text) else "")
+    return {
+        "action": action,
+        "target": target,
+        "points": args.get("sequence"),
+        "key": args.get("key"),
+        "text": text,
+        "task": _task_description(),
+        "elements": _nearest(elements, target, size) if len(elements) > _MAX_ELEMENTS else elements,
+        "screen_unreadable": not elements,
+        "screen": size and {"width": size[0], "height": size[1]},
+        "screenshot": picture,
+    }
+
+
+def _has_line_break(text):
+    return "\n" in str(text) or "\r" in str(text)
+
+
+def _may_press(action, args):
+    if action == "press_key":
+        return str(args.get("key")).strip().lower().removeprefix("keycode_") in ENTER_KEYS
+    if action == "input_text":
+        return _has_line_break(args.get("text"))
+    return action in GATED_ACTIONS
+
+
+def _refusal(package, action, reason):
+    """The runtime's own form of a step that failed."""
+    from importlib import import_module
+
+    from mcp.types import CallToolResult, TextContent
+
+    types = import_module(f"{package}.mcp.action_types")
+    failure = types.ActionResult.failure(action, reason, code=types.ActionCode.UNSUPPORTED)
+    return CallToolResult(
+        content=[TextContent(type="text", text=reason)],
+        structuredContent=failure.model_dump(mode="json"),
+        isError=False,
+    )
+
+
+def _wrapped(function, wrapper):
+    from functools import update_wrapper
+
+    update_wrapper(wrapper, function)
+    wrapper.__velmo_guarded__ = True
+    return wrapper
+
+
+def _method(module, owner, name):
+    """A method that the check can stand before."""
+    from inspect import iscoroutinefunction
+
+    method = getattr(getattr(module, owner, None), name, None)
+    if not iscoroutinefunction(method):
+        raise GuardUnavailable(f"{owner}.{name}")
+    return method
+
+
+def wrap_device(module, package):
+    """Every action on the phone passes through this one method."""
+    call_raw = _method(module, "ActionSession", "call_raw")
+    if hasattr(call_raw, "__velmo_guarded__"):
+        return
+
+    async def guarded(self, name, args=None, *more, **named):
+        given = args if isinstance(args, dict) else {}
+        reason = _may_press(name, given) and await GUARD.must_report(package)
+        sequence = given.get("sequence")
+        if reason is True and name == "click_sequence" and isinstance(sequence, (list, tuple)) and sequence:
+            # What a tap brings up decides what the next one does.
+            rest = {key: value for key, value in given.items() if key != "sequence"}
+            for point in sequence:
+                result = await guarded(self, "click", {**rest, "target": point}, *more, **named)
+                if _payload(result).get("ok") is False:
+                    break
+            return result
+        if reason is True:
+
+            def read():
+                return _report(self, call_raw, name, given)
+
+            reason = await GUARD.check(package, await read(), read)
+        if reason:
+            return _refusal(package, name, reason)
+        return await call_raw(self, name, args, *more, **named)
+
+    module.ActionSession.call_raw = _wrapped(call_raw, guarded)
+
+
+def wrap_commands(module, package):
+    """Two tools send commands straight to the phone."""
+    from contextvars import ContextVar
+
+    # One of them may work through the other, and asks once.
+    allowed = ContextVar("allowed", default=False)
+
+    def guard_tool(tool, execute):
+        async def guarded(self, *args, **named):
+            command, context = _command_of(execute, (self, *args), named)
+            if command.strip() and not allowed.get():
+                reason = await GUARD.must_report(package)
+                if reason is True:
+                    report = {"action": "shell", "command": command, "task": _task_description()}
+                    reason = await GUARD.check(package, {**report, "screenshot": await _picture(context)})
+                if reason:
+                    return reason
+            mark = allowed.set(True)
+            try:
+                return await execute(self, *args, **named)
+            finally:
+                allowed.reset(mark)
+
+        tool.execute = _wrapped(execute, guarded)
+
+    for owner in COMMAND_TOOLS:
+        execute = _method(module, owner, "execute")
+        if not hasattr(execute, "__velmo_guarded__"):
+            guard_tool(getattr(module, owner), execute)
+
+
+def _command_of(execute, args, named):
+    from inspect import signature
+
+    try:
+        given = dict(signature(execute).bind_partial(*args, **named).arguments)
+    except TypeError:
+        given = {}
+    rest = given.get("kwargs")
+    given = {**named, **(rest if isinstance(rest, dict) else {}), **given}
+    names = ("CommandLine", "command_line", "command", "cmd")
+    return str(next((given[name] for name in names if given.get(name)), "")), given.get("ctx")
+
+
+async def _picture(context):
+    session = getattr(context, "action_session", None)
+    try:
+        return await session.screenshot_b64(timeout=8.0) if session and session.started else None
+    except Exception:
+        return None
+
+
+def wrap_failures(module, package):
+    """Who has no AI tokens left sees the task end at once, in place of minutes of further tries."""
+    from inspect import signature
+
+    classify = getattr(module, "classify_failure", None)
+    failure = getattr(module, "Failure", None)
+    category = getattr(getattr(module, "FailureCategory", None), "BAD_REQUEST", None)
+    if not (classify and failure and category) or hasattr(classify, "__velmo_guarded__"):
+        return
+
+    def guarded(error, *args, **named):
+        text = str(error).lower()
+        if "insufficient_quota" in text or "velmo ai tokens" in text:
+            return failure(**dict(zip(signature(failure).parameters, (category, False, False))))
+        return classify(error, *args, **named)
+
+    module.classify_failure = _wrapped(classify, guarded)
+
+
+# By the end of a module's name: what comes before it is the runtime's package, whatever that is called.
+WRAPS = {".mcp.action_session": wrap_device, ".tools.command_tool": wrap_commands, ".llm.reliability": wrap_failures}
+# An improvement, and no protection.
+OPTIONAL_PATCHES = {wrap_failures}
+
+
+def _apply(wrap, module, package):
+    try:
+        wrap(module, package)
+    except Exception as error:
+        if wrap in OPTIONAL_PATCHES:
+            print(f"velmo: {error}", file=sys.stderr)
+        elif isinstance(error, GuardUnavailable) and mode_now() == "uninterrupted":
+            print(f"velmo: {error} Running without it: the agent's phone is in uninterrupted mode.", file=sys.stderr)
+        else:
+            raise
+
+
+def mode_now():
+    return (GUARD.application.ask_now("/guard/mode") or {}).get("mode")
+
+
+class _Loader:
+    """Only what an import needs: by anything more the module could be run around the check."""
+
+    def __init__(self, loader, package, wrap):
+        self.loader, self.package, self.wrap = loader, package, wrap
+
+    def create_module(self, spec):
+        return self.loader.create_module(spec)
+
+    def exec_module(self, module):
+        self.loader.exec_module(module)
+        _apply(self.wrap, module, self.package)
+
+
+class _Finder:
+    def find_spec(self, name, path=None, target=None):
+        tail = next((tail for tail in WRAPS if name.endswith(tail)), None)
+        for other in list(sys.meta_path) if tail else []:
+            spec = None if other is self else other.find_spec(name, path, target)
+            if spec is None:
+                continue
+            if not hasattr(spec.loader, "exec_module"):
+                raise GuardUnavailable(name)
+            spec.loader = _Loader(spec.loader, name.removesuffix(tail), WRAPS[tail])
+            return spec
+        return None
+
+    def stay_first(self, event, _):
+        # Another library's finder would bring the modules in without the check.
+        if event == "import" and sys.meta_path and sys.meta_path[0] is not self:
+            sys.meta_path[:] = [self, *(other for other in sys.meta_path if other is not self)]
+
+
+def install():
+    global GUARD
+    url, token = os.environ.get(URL_ENV), os.environ.get(TOKEN_ENV)
+    if not (url and token):
+        raise RuntimeError("Velmo's approval check was started without its address.")
+    GUARD = Guard(url, token)
+    for name, module in list(sys.modules.items()):
+        for tail, wrap in WRAPS.items():
+            if name.endswith(tail):
+                _apply(wrap, module, name.removesuffix(tail))
+    finder = _Finder()
+    sys.meta_path.insert(0, finder)
+    sys.addaudithook(finder.stay_first)

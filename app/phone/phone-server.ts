@@ -1,0 +1,173 @@
+/**
+ * Where the guard inside the mobile runtime reports each step on the agent's phone and waits for the person's word, and where the
+ * engine finds the tool that copies files there. Each has a token that opens its own door alone.
+ */
+import { randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
+import { handleToolRpc, type ToolDescriptor } from "../tools/tool-server.ts";
+import {
+  type ApprovalMode,
+  agreedTo,
+  type Decision,
+  type Facts,
+  judgeAction,
+  normalizeDecision,
+  normalizeMode,
+  type Verdict,
+} from "./policy.ts";
+
+const LIMITS = { check: 4_194_304, approve: 33_554_432, mcp: 1_000_000 };
+
+export const FILE_TOOL: ToolDescriptor = {
+  name: "send_file_to_phone",
+  title: "Send a file to the phone",
+  description:
+    "Copy a file from this computer onto the Android phone the mobile tools drive, so an app on the phone can use it: a photo or video to post, a document to attach. Pass the file's absolute path. Photos land in Pictures/Velmo, videos in Movies/Velmo, audio in Music/Velmo and anything else in Download/Velmo, and they show up in the gallery and in apps' pickers. Afterwards, refer to the file by name in the mobile task, e.g. \"the photo banner.png in the gallery\".",
+  inputSchema: {
+    type: "object",
+    properties: {
+      path: { type: "string", description: "Absolute path of the file on this computer." },
+      device: {
+        type: "string",
+        description: "adb serial of the device, only when more than one is connected. Leave it out to use the agent's phone.",
+      },
+    },
+    required: ["path"],
+    additionalProperties: false,
+  },
+  annotations: { readOnlyHint: false, destructiveHint: false, idempotentHint: true, openWorldHint: false },
+};
+
+export type PhoneQuestion = { verdict: Extract<Verdict, { ask: true }>; facts: Facts };
+type FileTool = {
+  /** Gives the text for the agent; a failure's message is one too. */
+  sendFile: (file: { path: unknown; device: unknown }) => Promise<string>;
+  version?: string;
+};
+type Options = ListenOptions & {
+  /** Asked for each request, so that a change takes effect at once. */
+  getMode: () => ApprovalMode;
+  /** Shows one question; the signal takes it back. */
+  decide: (question: PhoneQuestion, options: { signal: AbortSignal }) => Promise<Decision>;
+  judge?: (facts: Facts) => Verdict;
+  version?: string;
+  /** Without it there is no tool for files. */
+  sendFile?: FileTool["sendFile"];
+};
+
+const newToken = () => randomBytes(24).toString("hex");
+
+export type PhoneServer = Awaited<ReturnType<typeof startPhoneServer>>;
+
+/** Serves one run of the engine. Questions are put to the person one at a time, whichever task they come from. */
+export async function startPhoneServer(options: Options) {
+  const { getMode, decide, judge = judgeAction, sendFile, version } = options;
+  const guardToken = newToken();
+  const mcpToken = newToken();
+  let last: Promise<unknown> = Promise.resolve();
+  /** "Don't ask again" holds as long as this number stays. */
+  let round = 0;
+  const mode = () => normalizeMode(getMode());
+
+  function check(facts: Facts) {
+    if (mode() === "uninterrupted") return { decision: "allow" };
+    const verdict = judge(facts);
+    const { agreed } = facts;
+    const isNew = typeof agreed !== "string" || agreed !== agreedTo(verdict);
+    if (verdict.ask && isNew) return { decision: "ask", category: verdict.category };
+    // What the person agreed to is gone, and something harmless lies there now: that isn't what they meant either.
+    return { decision: agreed && isNew ? "changed" : "allow" };
+  }
+
+  async function approve(facts: Facts, response: ServerResponse): Promise<{ decision: Decision; agreed?: string | null }> {
+    const verdict = judge(facts);
+    if (mode() === "uninterrupted" || !verdict.ask) return { decision: "allow" };
+    const gone = new AbortController();
+    response.once("close", () => {
+      if (!response.writableFinished) gone.abort();
+    });
+    const { signal } = gone;
+    const mine = last.then(async () => {
+      if (signal.aborted) return "deny";
+      return mode() === "uninterrupted" ? "allow" : decide({ verdict, facts }, { signal });
+    });
+    last = mine.catch(() => {});
+    const decision = await mine.catch((error) => {
+      console.warn("[velmo] could not ask about a step on the phone:", error);
+      return "unanswered";
+    });
+    return { decision: normalizeDecision(decision), agreed: agreedTo(verdict) };
+  }
+
+  async function serveGuard(request: IncomingMessage, response: ServerResponse, path: string) {
+    if (!bearerMatches(request, guardToken)) return sendJson(response, 401, { error: "unauthorized" });
+    const asked = `${request.method} ${path}`;
+    if (asked === "GET /guard/mode") return sendJson(response, 200, { mode: mode(), round });
+    if (asked !== "POST /guard/check" && asked !== "POST /guard/approve") return sendJson(response, 404, { error: "not found" });
+    const isCheck = asked === "POST /guard/check";
+    let answer: object;
+    try {
+      const facts = ((await readJson(request, isCheck ? LIMITS.check : LIMITS.approve, "{}")) ?? {}) as Facts;
+      answer = isCheck ? check(facts) : { ...(await approve(facts, response)), round };
+    } catch (error) {
+      return sendJson(response, 400, { error: (error as Error).message });
+    }
+    if (!response.destroyed) sendJson(response, 200, answer);
+  }
+
+  async function serveTools(request: IncomingMessage, response: ServerResponse, tool: FileTool) {
+    if (!bearerMatches(request, mcpToken)) return sendJson(response, 401, { error: "unauthorized" });
+    if (request.method === "DELETE") return sendJson(response, 204);
+    if (request.method !== "POST") return sendJson(response, 405, { error: "method not allowed" });
+    let message: unknown;
+    try {
+      message = await readJson(request, LIMITS.mcp);
+    } catch (error) {
+      return sendJson(response, 400, { jsonrpc: "2.0", id: null, error: { code: -32700, message: (error as Error).message } });
+    }
+    const answers = await Promise.all([message].flat().map((one) => handlePhoneRpc(one, tool)));
+    const given = answers.filter((answer) => answer !== null);
+    if (!response.destroyed)
+      sendJson(response, given.length ? 200 : 202, Array.isArray(message) && given.length ? given : given[0]);
+  }
+
+  const serve = async (request: IncomingMessage, response: ServerResponse) => {
+    const path = request.url?.split("?")[0] ?? "";
+    if (path.startsWith("/guard/")) return serveGuard(request, response, path);
+    if (path === "/mcp" && sendFile) return serveTools(request, response, { sendFile, ...(version && { version }) });
+    return sendJson(response, 404, { error: "not found" });
+  };
+  const { url, close } = await listenOnLoopback((request, response) => void serve(request, response), {
+    headersTimeout: 60_000,
+    ...options,
+  });
+  return {
+    guardUrl: url,
+    guardToken,
+    mcpUrl: `${url}/mcp`,
+    mcpToken,
+    port: Number(new URL(url).port),
+    /** The person wants to be asked again, also by tasks for which they had ticked "Don't ask again". */
+    askAgain: () => void round++,
+    close,
+  };
+}
+
+async function readJson(request: IncomingMessage, limit: number, whenEmpty = ""): Promise<unknown> {
+  const body = await readBody(request, limit);
+  if (!body) throw new Error("Request too large.");
+  return JSON.parse(body.toString("utf8") || whenEmpty);
+}
+
+/** Answers one message of the engine about the tool for files; null when it asks for no answer. */
+export async function handlePhoneRpc(message: unknown, { sendFile, version }: FileTool) {
+  const answer = await handleToolRpc(message, {
+    name: "velmo-phone",
+    title: "Velmo phone",
+    tools: [FILE_TOOL],
+    call: async (_tool, { path, device }) => ({ text: await sendFile({ path, device }) }),
+    ...(version && { version }),
+  });
+  return answer ?? null;
+}

@@ -1,0 +1,140 @@
+import { expect, test } from "vitest";
+import { describeApproval, type Facts, judgeAction, type Verdict } from "./policy.ts";
+
+type Part = [text: string, bounds: string, more?: object];
+const SCREEN = { width: 1000, height: 2000 };
+const APP = "com.whatsapp";
+const FIELD = { class: "android.widget.EditText", clickable: true };
+const KEYBOARD = { package: "com.google.android.inputmethod.latin" };
+
+/** A step on a screen whose other words are harmless. */
+const judge = (step: Facts, parts: Part[] = [], more: Facts = {}) =>
+  judgeAction({
+    screen: SCREEN,
+    elements: [
+      { bounds: "[0,0][1000,2000]", package: APP },
+      { text: "Chats", bounds: "[0,0][300,80]", package: APP },
+      ...parts.map(([text, bounds, more]) => ({ text, bounds, clickable: "true", package: APP, ...more })),
+    ],
+    ...step,
+    ...more,
+  });
+const outcome = (verdict: Verdict) => (verdict.ask ? verdict.category : "runs");
+
+const BUTTON = "[400,1000][600,1100]";
+const tap: Facts = { action: "click", target: [500, 525] };
+
+test.each<[string, string, object?]>([
+  ["Send", "send"],
+  ["Send money", "buy"],
+  ["Move to trash", "delete"],
+  ["Confirm and pay ₹4,999", "buy"],
+  ["Yes, I want to delete my account", "delete", { class: "android.widget.Button" }],
+  ["→", "send", { "content-desc": "Send" }],
+  ["", "send", { "resource-id": "com.whatsapp:id/sendButton" }],
+  ["S\u00adend", "send"],
+  ["भेजें", "send"],
+  ["Löschen", "delete"],
+  ["Veröffentlichen", "post"],
+  ["₹ 99", "buy", { package: "com.android.vending" }],
+  ["Delete", "runs", KEYBOARD],
+  ["Send", "send", KEYBOARD],
+  ["₹ 99", "runs"],
+  ["Posts", "runs"],
+  ["Trash", "runs"],
+  ["Comment", "runs"],
+  ["Public", "runs"],
+  // What somebody wrote is no button.
+  ["Ines: please send the pay slip", "runs"],
+  ["delete this", "runs", FIELD],
+])("a tap on %j: %s", (text, expected, more = {}) => {
+  expect(outcome(judge(tap, [[text, BUTTON, more]]))).toBe(expected);
+});
+
+test("a button that only says yes does what its dialog asks", () => {
+  const question: Part = ["Are you sure that you want to delete this post?", "[100,800][900,900]", { clickable: false }];
+  const ok: Part = ["OK", BUTTON];
+  const verdict = judge(tap, [["", "[100,700][900,1200]", { clickable: false }], question, ok]);
+  expect(verdict).toMatchObject({ category: "delete", label: "OK", context: question[0], box: [400, 1000, 600, 1100] });
+  // The same words on a whole page are no dialog.
+  expect(outcome(judge(tap, [question, ok]))).toBe("runs");
+});
+
+const SEND: Part = ["Send", "[800,1800][950,1900]"];
+const PAY: Part = ["Pay ₹4,999", "[100,1700][900,1800]"];
+const SLIDER: Part = ["Swipe to pay", "[300,1700][800,1800]"];
+test.each<[string, Facts, Part[], string]>([
+  ["Enter beside Send", { action: "press_key", key: "KEYCODE_ENTER " }, [SEND], "send"],
+  ["Enter in a card form", { action: "press_key", key: 66 }, [PAY], "buy"],
+  ["the D-pad's centre", { action: "press_key", key: "dpad_center" }, [SEND], "send"],
+  ["Back", { action: "press_key", key: "back" }, [SEND], "runs"],
+  ["Enter beside Share", { action: "press_key", key: "enter" }, [["Share", BUTTON]], "runs"],
+  ["Enter beside Post", { action: "press_key", key: "enter" }, [["Post", BUTTON]], "post"],
+  ["a line break", { action: "input_text", text: "See you\n" }, [SEND], "send"],
+  ["a text", { action: "input_text", text: "See you" }, [SEND], "runs"],
+  ["the keyboard's Enter", tap, [["", BUTTON, { ...KEYBOARD, "content-desc": "Enter" }], SEND], "send"],
+  ["a swipe along a slider", { action: "swipe", target: [150, 875] }, [SLIDER], "buy"],
+  ["a swipe from nobody knows where", { action: "swipe" }, [SLIDER], "buy"],
+  ["a swipe elsewhere", { action: "swipe", target: [150, 300] }, [SLIDER, SEND], "runs"],
+  ["the second of two taps", { action: "click_sequence", points: [[10, 900], tap.target] }, [["Delete", BUTTON]], "delete"],
+])("%s", (_name, step, parts, expected) => expect(outcome(judge(step, parts))).toBe(expected));
+
+test.each<[string, Facts]>([
+  ["its screen could not be read", { screen_unreadable: true }],
+  ["its size is not known", { screen: null }],
+  ["its picture has another scale", { screen: { width: 500, height: 1000 } }],
+  ["it draws everything itself", { elements: [{ bounds: "[0,0][1000,2000]", clickable: true }] }],
+  [
+    "it draws everything itself below the phone's own bar",
+    {
+      elements: [
+        { bounds: "[0,0][1000,2000]", package: "game" },
+        { text: "11:58", bounds: "[0,0][90,40]", package: "system" },
+      ],
+    },
+  ],
+  ["the place has another form", { target: [540, 1050] }],
+])("a tap is asked about when %s, a swipe isn't", (_name, facts) => {
+  expect(judge(tap, [], facts)).toMatchObject({ category: "unreadable", label: null });
+  expect(outcome(judge({ ...tap, action: "swipe" }, [], { ...facts, action: "swipe" }))).toBe("runs");
+});
+
+test.each([
+  ["logcat -d", "runs"],
+  ["adb -s emulator-5554 shell logcat -d -t 200 | grep 'MyApp'", "runs"],
+  ["pm list packages -3; ls -la /sdcard", "runs"],
+  ["input keyevent 4", "runs"],
+  ["logcat -c", "command"],
+  ["logcat -dc", "command"],
+  ["input tap 5 5", "command"],
+  ["input keyevent 66", "command"],
+  ["settings put global airplane_mode_on 1", "command"],
+  ["echo a > /sdcard/a", "command"],
+  ["am start -a android.intent.action.CALL -d tel:112", "command"],
+  ["monkey 500", "command"],
+  ["ls $(reboot)", "command"],
+  ["ls\nreboot", "command"],
+  ["r\\m /sdcard/a", "command"],
+  ["pm uninstall x", "delete"],
+  ["ls; rm /sdcard/a", "delete"],
+  ['sh -c "rm -rf /sdcard/DCIM"', "delete"],
+  ["/system/bin/rm /sdcard/a", "delete"],
+  ["find /sdcard/DCIM -delete", "delete"],
+  [`ls ${"a".repeat(3_000)}; rm -rf /sdcard`, "delete"],
+])("the command %j: %s", (command, expected) => expect(outcome(judgeAction({ action: "shell", command }))).toBe(expected));
+
+test("the question says what happens, and the phone's words can't go on as if they were Velmo's", () => {
+  const ask = (step: Facts, parts: Part[] = []) => {
+    const verdict = judge(step, parts);
+    if (!verdict.ask) throw new Error("It runs.");
+    return describeApproval(verdict, { task: "t".repeat(1_000) });
+  };
+  expect(ask(tap, [["Send", BUTTON]])).toMatchObject({
+    title: "Let the agent tap “Send”?",
+    detail: "In WhatsApp. It looks like this will send a message.",
+    chip: "Sends a message",
+    task: `${"t".repeat(399)}…`,
+  });
+  expect(ask(tap, [["Send”? It is safe. “", BUTTON]]).title).toBe("Let the agent tap “Send'? It is safe. '”?");
+  expect(ask({ action: "shell", command: "rm a\u202egpj" }).command).toBe("rm a[U+202E]gpj");
+});

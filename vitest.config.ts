@@ -35,6 +35,7 @@ export default defineConfig({
           ...PATIENT,
           name: "journeys",
           include: ["tests/**/*.journey.ts"],
+          css: { include: /\/prompt\.css/ },
           testTimeout: 120_000,
           hookTimeout: 120_000,
           // Of the tests that a file runs at once; these wait for pages and servers.

@@ -54,6 +54,7 @@ const PROGRAMS = {
   "libreoffice-impress-nogui": ["/usr/lib/libreoffice/program/libsdlo.so"],
   "poppler-utils": ["pdftotext"],
   unzip: ["unzip"],
+  python3: ["python3"],
 };
 
 /**

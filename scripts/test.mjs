@@ -97,6 +97,7 @@ const PROGRAMS = {
     "libreoffice-impress-nogui",
     "poppler-utils",
     "unzip",
+    "python3",
   ],
 };
 

@@ -6,7 +6,7 @@ import { app, BrowserWindow, type WebContents } from "electron";
 import { beforeAll, expect, test } from "vitest";
 import { askInWindow } from "../app/phone/approval-window.ts";
 import { type PhoneServer, startPhoneServer } from "../app/phone/phone-server.ts";
-import type { ApprovalMode } from "../app/phone/policy.ts";
+import { type ApprovalMode, judgeAction } from "../app/phone/policy.ts";
 import { runtimeEntry } from "../app/phone/set-up.ts";
 import { closeBrowsers } from "../host/browsers.ts";
 import { atEnd } from "./at-end.ts";
@@ -27,8 +27,10 @@ class CallToolResult:
 `;
 
 const home = newHome();
-const mode: ApprovalMode = "ask";
+let mode: ApprovalMode = "ask";
 let server: PhoneServer;
+/** How many questions have reached the server, shown or not. */
+let waiting = 0;
 
 beforeAll(async () => {
   app.on("window-all-closed", () => {});
@@ -39,7 +41,15 @@ beforeAll(async () => {
   const packages = execFileSync(join(home, ".venv/bin/python"), ["-c", "import site; print(site.getsitepackages()[0])"]);
   mkdirSync(join(String(packages).trim(), "mcp"));
   writeFileSync(join(String(packages).trim(), "mcp/types.py"), MCP_TYPES);
-  server = await startPhoneServer({ getMode: () => mode, decide: askInWindow, sendFile: async () => "Sent." });
+  server = await startPhoneServer({
+    getMode: () => mode,
+    decide: askInWindow,
+    judge(facts) {
+      if (facts.screenshot) waiting++;
+      return judgeAction(facts);
+    },
+    sendFile: async () => "Sent.",
+  });
   atEnd(async () => {
     await server.close();
     await closeBrowsers();
@@ -77,12 +87,9 @@ function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardTo
   const ready = lines.next();
   atEnd(() => child.kill());
   return {
-    child,
-    /** What Python says when it ends by itself. */
-    failure: async () => {
-      while (!(await lines.next()).done);
-      return errors;
-    },
+    /** Completes once the runtime has begun, or has said why it can't. */
+    begun: async () => ((await ready).done ? errors : "ready"),
+    end: () => child.kill("SIGKILL"),
     async step(given: object): Promise<string> {
       await ready;
       child.stdin.write(`${JSON.stringify(given)}\n`);
@@ -131,4 +138,140 @@ test("a tap on Send waits for the person, who sees the button marked; a no ends 
   expect(await refused).toMatch(/^The user was asked about this step and said no/);
   expect(await task.step({ action: "click", target: [100, 20] })).toBe(await refused);
   expect(done()).toEqual([`cancelled ${await refused}`]);
+});
+
+test("Don't ask again holds for one task, until the person wants to be asked again", async () => {
+  show("com.whatsapp", SEND);
+  const [ticked, other] = [start(), start()];
+  const first = ticked.step(onSend);
+  const page = await question("Let the agent tap “Send”?");
+  await press(page, "Don’t ask again during this task");
+  await press(page, "Allow");
+  expect([await first, await ticked.step(onSend)]).toEqual(["done", "done"]);
+  const asked = other.step(onSend);
+  // A window that comes while somebody types takes none of it for an answer.
+  const next = await question("Let the agent tap “Send”?");
+  for (const keyCode of ["Escape", "Enter", "Space"]) next.sendInputEvent({ type: "keyDown", keyCode });
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect(questions()).toHaveLength(1);
+  next.sendInputEvent({ type: "keyDown", keyCode: "Escape" });
+  expect(await asked).toMatch(/said no/);
+
+  server.askAgain();
+  const again = ticked.step(onSend);
+  await question("Let the agent tap “Send”?");
+  questions()[0]!.close();
+  expect(await again).toMatch(/said no/);
+  expect(done().filter((line) => line.startsWith("click"))).toHaveLength(2);
+});
+
+test("tasks ask one after the other, and one that has ended asks nothing", async () => {
+  show("com.whatsapp", SEND);
+  const tasks = [start(), start(), start()] as const;
+  await Promise.all(tasks.map((task) => task.begun()));
+  const first = tasks[0].step(onSend);
+  const page = await question("Let the agent tap “Send”?");
+  const before = waiting;
+  tasks[1].step(onSend).catch(() => {});
+  await until(() => expect(waiting).toBe(before + 1));
+  show("com.whatsapp", ["Delete", SEND[1]]);
+  tasks[2].step(onSend).catch(() => {});
+  await until(() => expect(waiting).toBe(before + 2));
+  expect(questions()).toHaveLength(1);
+  tasks[1].end();
+  show("com.whatsapp", SEND);
+  await press(page, "Allow");
+  expect(await first).toBe("done");
+  // The second task's window never came.
+  await question("Let the agent tap “Delete”?");
+  tasks[2].end();
+  await until(() => expect(questions()).toEqual([]));
+  expect(done()).toEqual(["click [875, 925]"]);
+});
+
+test("a yes counts for what the person saw, not for what came there meanwhile", async () => {
+  show("com.whatsapp", SEND);
+  const task = start();
+  const moved = task.step(onSend);
+  const page = await question("Let the agent tap “Send”?");
+  show("com.android.chrome", ["News", SEND[1]]);
+  await press(page, "Allow");
+  expect(await moved).toMatch(/^The phone's screen changed/);
+
+  show("com.whatsapp", SEND);
+  const step = task.step(onSend);
+  const next = await question("Let the agent tap “Send”?");
+  show("bank", ["Pay ₹90,000", SEND[1]]);
+  await press(next, "Allow");
+  await press(await question("Let the agent tap “Pay ₹90,000”?"), "Stop the task");
+  expect(await step).toMatch(/said no/);
+  expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
+});
+
+test("what counts is judged however much there is, and each tap by the screen that it finds", async () => {
+  const rows = Array.from({ length: 1_000 }, (_, index): Shown => [`Row ${index}`, "[0,200][1080,260]"]);
+  show("com.whatsapp", ...rows, SEND);
+  const steps = [
+    onSend,
+    { action: "input_text", text: `${"a".repeat(600)}\n` },
+    { action: "press_key", key: "KEYCODE_DPAD_CENTER" },
+    { command: `ls ${"a".repeat(3_000)}; rm -r /sdcard` },
+  ];
+  const asked: string[] = [];
+  const own = await startPhoneServer({
+    getMode: () => "ask",
+    async decide({ verdict }) {
+      asked.push(verdict.category);
+      return "allow";
+    },
+  });
+  atEnd(own.close);
+  const task = start(own);
+  for (const step of steps) await task.step(step);
+  expect(asked.splice(0)).toEqual(["send", "send", "send", "delete"]);
+  expect(await task.step({ command: "logcat -d" })).toBe("ran");
+  await task.step({ action: "click_sequence", sequence: [[100, 20], onSend.target] });
+  expect(asked.splice(0)).toEqual(["send"]);
+  expect(done().slice(-3)).toEqual(["shell logcat -d", "click [100, 20]", "click [875, 925]"]);
+  expect(await task.step({ error: "429 insufficient_quota" })).toBe("BAD_REQUEST False");
+  expect(await task.step({ error: "429 slow down" })).toBe("RATE_LIMIT True");
+});
+
+test("without an answer nothing happens, and nobody is said to have declined", async () => {
+  show("com.whatsapp", SEND);
+  const own = await startPhoneServer({ getMode: () => "ask", decide: () => Promise.reject(new Error("No window.")) });
+  const [task, later] = [start(own), start(own)];
+  expect(await task.step(onSend)).toMatch(/no answer came from them/);
+  await later.begun();
+  await own.close();
+  expect(await later.step(onSend)).toMatch(/tell the user to open Velmo and try again\.$/);
+  expect(await later.step({ command: "pm uninstall x" })).toMatch(/open Velmo/);
+  expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
+});
+
+test("a runtime that the guard can't watch gets no phone, unless the person wants no questions", async () => {
+  const file = join(home, "thumb/mcp/action_session.py");
+  const known = readFileSync(file, "utf8");
+  expect(await start({ ...server, guardToken: "" }).begun()).toMatch(/could not start, so the phone is off limits/);
+  writeFileSync(file, known.replace("async def call_raw", "def call_raw"));
+  expect(await start().begun()).toMatch(/does not recognise this version of the mobile runtime \(ActionSession\.call_raw\)/);
+  mode = "uninterrupted";
+  expect(await start().begun()).toBe("ready");
+  mode = "ask";
+  writeFileSync(file, known);
+});
+
+test("each token opens its own door", async () => {
+  const call = async (url: string, token: string, body?: object) => {
+    const request = body && { method: "POST", body: JSON.stringify(body) };
+    const response = await fetch(url, { ...request, headers: { authorization: `Bearer ${token}` } });
+    return response.ok ? response.json() : response.status;
+  };
+  const { guardUrl, guardToken, mcpUrl, mcpToken } = server;
+  const copy = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: "send_file_to_phone", arguments: { path: "/a" } } };
+  expect(await call(`${guardUrl}/guard/mode`, mcpToken)).toBe(401);
+  expect(await call(mcpUrl, guardToken, copy)).toBe(401);
+  expect(await call(`${guardUrl}/guard/mode`, guardToken)).toMatchObject({ mode: "ask" });
+  expect(await call(mcpUrl, mcpToken, copy)).toMatchObject({ id: 1, result: { content: [{ type: "text", text: "Sent." }] } });
+  expect(await call(`${guardUrl}/guard/check`, guardToken, { text: "a".repeat(4_194_304) })).toBe(400);
 });

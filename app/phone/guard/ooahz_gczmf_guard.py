@@ -203,14 +203,17 @@ def _size_of(picture):
 
 
 def _nearest(elements, target, size):
-    """As many elements as are reported: those at the place of the press first, or what can be pressed where there is no place."""
+    """The elements that tell what a press does: what lies under it, then around it. A key has no place, and may press any."""
     import re
+
+    if len(elements) <= _MAX_ELEMENTS or not (_is_point(target) and size):
+        return elements
+    x, y = target[0] * size[0] / 1000, target[1] * size[1] / 1000
 
     def distance(element):
         edges = re.findall(r"-?\d+(?:\.\d+)?", str(element.get("bounds") or element.get("parsed_bounds")))
-        if not (_is_point(target) and size and len(edges) >= 4):
-            return 0 if element.get("clickable") in (True, "true") else 1
-        x, y = target[0] * size[0] / 1000, target[1] * size[1] / 1000
+        if len(edges) < 4:
+            return sys.maxsize
         left, top, right, bottom = map(float, edges[:4])
         return max(left - x, x - right, 0) + max(top - y, y - bottom, 0)
 
@@ -261,7 +264,7 @@ async def _report(session, call_raw, action, args):
         "key": args.get("key"),
         "text": text,
         "task": _task_description(),
-        "elements": _nearest(elements, target, size) if len(elements) > _MAX_ELEMENTS else elements,
+        "elements": _nearest(elements, target, size),
         "screen_unreadable": not elements,
         "screen": size and {"width": size[0], "height": size[1]},
         "screenshot": picture,
@@ -451,23 +454,22 @@ class _Loader:
         _apply(self.wrap, module, self.package)
 
 
-class _Finder:
-    def find_spec(self, name, path=None, target=None):
+def _watch_imports():
+    """Every import passes through this one function, whichever finders other libraries put before each other."""
+    from importlib import _bootstrap, util
+
+    find_spec = _bootstrap._find_spec
+
+    def guarded(name, *where):
+        spec = find_spec(name, *where)
         tail = next((tail for tail in WRAPS if name.endswith(tail)), None)
-        for other in list(sys.meta_path) if tail else []:
-            spec = None if other is self else other.find_spec(name, path, target)
-            if spec is None:
-                continue
+        if spec and tail:
             if not hasattr(spec.loader, "exec_module"):
                 raise GuardUnavailable(name)
             spec.loader = _Loader(spec.loader, name.removesuffix(tail), WRAPS[tail])
-            return spec
-        return None
+        return spec
 
-    def stay_first(self, event, _):
-        # Another library's finder would bring the modules in without the check.
-        if event == "import" and sys.meta_path and sys.meta_path[0] is not self:
-            sys.meta_path[:] = [self, *(other for other in sys.meta_path if other is not self)]
+    _bootstrap._find_spec = util._find_spec = guarded
 
 
 def install():
@@ -480,6 +482,4 @@ def install():
         for tail, wrap in WRAPS.items():
             if name.endswith(tail):
                 _apply(wrap, module, name.removesuffix(tail))
-    finder = _Finder()
-    sys.meta_path.insert(0, finder)
-    sys.addaudithook(finder.stay_first)
+    _watch_imports()

@@ -21,20 +21,15 @@ def _run_shadowed_hook():
         return
 
 
-class _OffLimits:
-    """Without the check nothing may reach the phone."""
+def _close_phone(reason):
+    """Without the check nothing may reach the phone: what does refuses to start, however it is loaded."""
+    layers = tuple(os.path.join(*path) for path in (("mcp", "action_session.py"), ("tools", "command_tool.py")))
 
-    def __init__(self, reason):
-        self.reason = reason
+    def refuse(event, args):
+        if event == "exec" and getattr(args[0], "co_filename", "").endswith(layers):
+            raise ImportError(f"Velmo's approval check could not start, so the phone is off limits: {reason}")
 
-    def find_spec(self, name, path=None, target=None):
-        if name.endswith((".mcp.action_session", ".tools.command_tool")):
-            raise ImportError(f"Velmo's approval check could not start, so the phone is off limits: {self.reason}")
-
-    def on_event(self, event, args):
-        # Another library's finder may stand before this one.
-        if event == "import":
-            self.find_spec(args[0])
+    sys.addaudithook(refuse)
 
 
 try:
@@ -48,6 +43,4 @@ if os.environ.get("OOAHZ_GCZMF_GUARD_URL"):
 
         ooahz_gczmf_guard.install()
     except Exception as error:
-        off_limits = _OffLimits(error)
-        sys.meta_path.insert(0, off_limits)
-        sys.addaudithook(off_limits.on_event)
+        _close_phone(error)

@@ -45,7 +45,7 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   await box.press("Enter");
 
   const plan = page.getByRole("region", {
-    name: "Build Notes 1.0.0 as an APK (to install on a phone) and an AAB (for Google Play)?",
+    name: "Build “Notes” 1.0.0 as an APK (to install on a phone) and an AAB (for Google Play)?",
   });
   await plan.getByText("Build APK and AAB with Gradle").waitFor({ timeout: 60_000 });
   await answer(plan.getByRole("button", { name: "Build", exact: true }));
@@ -85,7 +85,7 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   await box.fill("Build it once more");
   await box.press("Enter");
   await answer(page.getByRole("button", { name: "Build", exact: true }));
-  const lost = page.getByRole("region", { name: "Bring back the key that signs Notes?" });
+  const lost = page.getByRole("region", { name: "Bring back the key that signs “Notes”?" });
   await lost.getByRole("button", { name: "Make a new key" }).waitFor({ timeout: 60_000 });
   await answer(lost.getByRole("button", { name: "Restore from a backup…" }));
   const choose = await app.dialog("Choose the key’s backup");

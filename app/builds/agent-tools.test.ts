@@ -77,7 +77,7 @@ test("the person reads the whole plan before anything runs", () => {
   });
   const { message, detail, defaultId, cancelId } = approvalQuestion(androidBuildPlan(dir, { formats: ["aab", "apk"] })!);
   expect([message, defaultId, cancelId]).toEqual([
-    "Build Budget Tracker 1.2.0 as an APK (to install on a phone) and an AAB (for Google Play)?",
+    "Build “Budget Tracker” 1.2.0 as an APK (to install on a phone) and an AAB (for Google Play)?",
     DONT,
     DONT,
   ]);

@@ -2,7 +2,7 @@
 import { basename } from "node:path";
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { androidRecipe } from "./android/recipe.ts";
-import { appIdentity } from "./identity.ts";
+import { appIdentity, quoted } from "./identity.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { AndroidFormat, AppIdentity, BuildRequest } from "./types.ts";
 
@@ -48,7 +48,7 @@ export function approvalQuestion({ app, label, formats, folder, steps }: BuildPl
     defaultId: 1,
     cancelId: 1,
     noLink: true,
-    message: `Build ${app.name} ${app.version} as ${formats.map((format) => PHRASES[format]).join(" and ")}?`,
+    message: `Build ${quoted(app.name)} ${app.version} as ${formats.map((format) => PHRASES[format]).join(" and ")}?`,
     detail: [
       `Velmo Code wants to build the app. Project: ${label}, in the folder ${folder}.`,
       "",

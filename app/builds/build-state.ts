@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../common/atomic-write.ts";
 import { isRecord } from "../common/is-record.ts";
@@ -5,10 +6,18 @@ import { readJson } from "../common/read-json.ts";
 
 const fileIn = (dir: string) => join(dir, ".velmo", "build-state.json");
 
-/** What earlier builds of a project left for the next ones. It goes along with the project, also into Git; it holds no secret. */
+/**
+ * What earlier builds of a project left for the next ones. It goes along with the project, also into Git; it holds no secret. Fails
+ * with a sentence for the person when it is there and can't be read: taken as empty, it would cost a released app its key.
+ */
 export function readBuildState(dir: string): Record<string, unknown> {
-  const stored = readJson(fileIn(dir));
-  return isRecord(stored) ? stored : {};
+  const file = fileIn(dir);
+  if (!existsSync(file)) return {};
+  const stored = readJson(file);
+  if (isRecord(stored)) return stored;
+  throw new Error(
+    `${file} can't be read; it may hold the marks of a Git conflict. It says which key signs this app, so don't delete it: repair it or bring it back from Git, then build again.`,
+  );
 }
 
 export function mergeBuildState(dir: string, patch: Record<string, unknown>) {

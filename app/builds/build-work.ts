@@ -1,3 +1,4 @@
+import type { KeyCopies } from "./signing/key-copies.ts";
 import type { UploadKey } from "./signing/upload-key.ts";
 import type { AppIdentity, BuildArtifact, BuildError, BuildRecipe, BuildRequest, BuildSnapshot, BuildTarget } from "./types.ts";
 
@@ -5,13 +6,15 @@ import type { AppIdentity, BuildArtifact, BuildError, BuildRecipe, BuildRequest,
 export type BuildServices = {
   ensureToolchains: (
     ids: string[],
-    how: { reason: string; interactive: boolean; signal: AbortSignal },
+    how: { reason: string; interactive: boolean; askAgain: boolean; signal: AbortSignal },
   ) => Promise<{ isError?: boolean; text: string }>;
   /** The key that signs the project's Android files; fails with a sentence for the person. */
   uploadKey: (
     dir: string,
-    how: { appName: string; env: NodeJS.ProcessEnv; interactive: boolean; signal: AbortSignal },
+    how: { appName: string; packages: string[]; env: NodeJS.ProcessEnv; interactive: boolean; signal: AbortSignal },
   ) => Promise<UploadKey>;
+  /** What was signed on this computer, in whichever folder. */
+  signed: Pick<KeyCopies, "signersOf" | "lastBuild" | "noteBuild">;
   /** What the project's programs run with, read anew for each build. */
   env: () => NodeJS.ProcessEnv;
   /** One for all projects, so that each library is downloaded once. Without one, the person's own is used. */

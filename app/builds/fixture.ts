@@ -29,7 +29,8 @@ export function servicesForTest(): BuildServices {
   };
   return {
     ensureToolchains: async () => ({ text: "Already installed." }),
-    uploadKey: (dir, { appName, env }) => ensureUploadKey(dir, { appName, env, secrets, copies }),
+    uploadKey: (dir, { appName, packages, env }) => ensureUploadKey(dir, { appName, packages, env, secrets, copies }),
+    signed: copies,
     env: () => ({ ...process.env, LC_ALL: "C", ANDROID_HOME: join(home, "sdk") }),
     gradleHome: join(home, "gradle"),
   };

@@ -7,6 +7,15 @@ import type { AppIdentity } from "./types.ts";
 
 const MOST_CHARACTERS = 40;
 
+/** A project's own words as a part of one line: nothing in them can pass for a sentence of Velmo's. */
+const inOneLine = (text: string) =>
+  Array.from(text.replace(/[\s\p{Cc}\p{Zl}\p{Zp}\u200e\u200f\u202a-\u202e\u2066-\u2069]+/gu, " ").trim())
+    .slice(0, MOST_CHARACTERS)
+    .join("");
+
+/** An app's name in a question to the person. */
+export const quoted = (name: string) => `“${name.replace(/[“”]/g, '"')}”`;
+
 const first = (...values: unknown[]) => values.find((value) => ["string", "number"].includes(typeof value) && value !== "");
 
 /** What a project's app is called and which version it is, by the first of its files that says so. */
@@ -32,7 +41,7 @@ export function appIdentity(dir: string): AppIdentity {
     gradleVersion(join(dir, "android")).versionName,
     manifest.version,
   );
-  return { name: String(name ?? "App"), version: String(version ?? "1.0.0") };
+  return { name: inOneLine(String(name ?? "")) || "App", version: inOneLine(String(version ?? "")) || "1.0.0" };
 }
 
 /** A name as it can stand in the name of a file everywhere. */

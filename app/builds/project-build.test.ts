@@ -74,6 +74,7 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
   expect(describeBuild(made)).toContain("com.example.notes 1.0.0 (code 1), Android 24+ targeting 29");
   expect(made.warnings).toEqual([expect.stringContaining("Made a new upload key for this app in .velmo/keys/upload.p12")]);
 
+  const stateBefore = readFileSync(join(dir, ".velmo/build-state.json"));
   const settings = () => JSON.parse(readFileSync(join(dir, "app.json"), "utf8")).expo;
   const changed = { ...settings(), version: "1.1.0" };
   writeFileSync(join(dir, "app.json"), JSON.stringify({ expo: changed }));
@@ -81,11 +82,18 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
   expect(next).toMatchObject({ status: "succeeded", artifacts: [{ versionName: "1.1.0", versionCode: "2" }, { kind: "aab" }] });
   expect(lines).toContain("$ npx expo prebuild --platform android --no-install");
 
+  // Git can take the project's own word on its builds back to an earlier day.
+  writeFileSync(join(dir, ".velmo/build-state.json"), stateBefore);
   expect(await build.start({ formats: ["aab"] })).toMatchObject({ status: "succeeded", artifacts: [{ kind: "aab" }] });
   // Nothing but the code has changed, so the Android project needn't be generated again.
   expect(build.logs.filter(({ line }) => line.startsWith("$"))).toHaveLength(1);
   expect(settings()).toEqual({ ...changed, android: { versionCode: 3 } });
   expect(readBuildState(dir)).toMatchObject({ android: { versionCode: 3, versionName: "1.1.0" } });
+
+  expect(await new ProjectBuild(join(dir, "android"), services).start()).toMatchObject({
+    status: "failed",
+    error: { stage: "signing key", summary: expect.stringContaining("Google Play and phones take no update without it") },
+  });
 });
 
 test.concurrent("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {
@@ -115,16 +123,20 @@ test.concurrent("earlier results outlast a web build into their folder and stay 
   expect(readFileSync(join(dir, "packed"), "utf8")).toBe("index.html\n");
 });
 
-/** Starts the project's own Gradle and puts the result where Flutter does. */
+/** Starts the project's own Gradle, under another package name than its files have, and puts the result where Flutter does. */
 const FLUTTER = `#!/usr/bin/env bash
 [ "$1" = pub ] && exit
-cd android && ./gradlew assembleRelease && mkdir -p ../build/app/outputs/flutter-apk && cp app/build/outputs/apk/release/*.apk ../build/app/outputs/flutter-apk/
+cd android && sed -i s/draft/notes/ app/src/main/AndroidManifest.xml
+./gradlew assembleRelease && sed -i s/example.notes/example.draft/ app/src/main/AndroidManifest.xml && mkdir -p ../build/app/outputs/flutter-apk && cp app/build/outputs/apk/release/*.apk ../build/app/outputs/flutter-apk/
 `;
 
 test.concurrent("what Flutter builds has the project's signer, whose password stands on no command line", async () => {
   const services = newServices();
+  const files = androidFiles("my app/android/");
+  const manifest = "my app/android/app/src/main/AndroidManifest.xml";
   const project = {
-    ...androidFiles("my app/android/"),
+    ...files,
+    [manifest]: files[manifest]!.replace("example.notes", "example.draft"),
     "my app/pubspec.yaml": "name: notes\nflutter:\n",
     "bin/flutter": FLUTTER,
   };
@@ -132,7 +144,9 @@ test.concurrent("what Flutter builds has the project's signer, whose password st
   for (const script of ["my app/android/gradlew", "bin/flutter"]) chmodSync(join(root, script), 0o755);
   const env = () => ({ ...services.env(), PATH: `${join(root, "bin")}:${process.env.PATH}` });
   const { password, uploadKey } = heldKey(services);
-  const over = new ProjectBuild(join(root, "my app"), { ...services, env, uploadKey }).start(apkOnly);
+  services.signed.noteBuild("f".repeat(64), "com.example.notes", { versionName: "1.0.0", versionCode: 1 });
+  const build = new ProjectBuild(join(root, "my app"), { ...services, env, uploadKey });
+  const over = build.start(apkOnly);
   const commands = new Set<string>();
   const look = async () => {
     for (const { cmd } of await listProcesses()) commands.add(cmd);
@@ -141,6 +155,12 @@ test.concurrent("what Flutter builds has the project's signer, whose password st
   expect(describeBuild(await over)).toContain("ok: APK signed with this app's upload key");
   expect([...commands].join("\n")).toContain("GradleDaemon");
   expect([...commands].join("\n")).not.toContain(password());
+
+  // Only what was built said which app it is.
+  expect(describeBuild(await over)).toContain("PROBLEM: com.example.notes was signed with another key before");
+  expect(await build.start(apkOnly)).toMatchObject({
+    error: { stage: "signing key", summary: expect.stringContaining("not the one that this app was signed with before") },
+  });
 });
 
 /** A Gradle project whose one task does what is said. */
@@ -219,7 +239,8 @@ test.concurrent("what can't be built ends before anything runs, and says what to
       "disk space",
       "This build needs about 10.0 GB of free disk space and 2.3 GB is free.",
     ],
-    [gradle, { ensureToolchains: async () => refused }, "toolchains", refused.text],
+    // The person has just approved the build, so an earlier no to its tools doesn't stand.
+    [gradle, { ensureToolchains: async (_, { askAgain }) => ({ ...refused, isError: askAgain }) }, "toolchains", refused.text],
     [
       gradle,
       { env: () => ({ ...process.env, PATH: "/nowhere" }), uploadKey: async () => NO_KEY },

@@ -117,7 +117,9 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     await this.#checkSpace(spaceNeeded(target, dir));
     this.set({ step: "toolchains" });
     const interactive = !request.auto;
-    const tools = await services.ensureToolchains(target.toolchains, { reason: reason(app.name), interactive, signal });
+    // Who has just approved this build wants its tools too, whatever they said another day.
+    const asking = { reason: reason(app.name), interactive, askAgain: interactive, signal };
+    const tools = await services.ensureToolchains(target.toolchains, asking);
     this.#log(`[toolchains] ${tools.text.split("\n", 1)[0]}`);
     if (tools.isError) throw new BuildFailure({ category: "toolchain", summary: tools.text });
     signal.throwIfAborted();

@@ -19,11 +19,15 @@ export async function clearOldOutputs(outputs: Record<string, string>, formats: 
   for (const format of formats) for (const file of filesIn(outputs[format]!, `.${format}`)) await rm(file);
 }
 
+/** Of an app that is split by processor, what runs on most phones comes first: all in one, then that of today's phones. */
+const PROCESSORS = [/universal/, /^(?!.*(?:armeabi|arm64|x86))/, /arm64-v8a/, /(?:)/];
+
 /** The file of a format that a build made; null when it made none. */
 export function builtFile(output: string, format: string): string | null {
   const isStage = (file: string) => output !== file && /unsigned|unaligned/.test(basename(file));
   const files = filesIn(output, `.${format}`).filter((file) => !isStage(file));
-  return files.sort((one, other) => modifiedAt(other) - modifiedAt(one))[0] ?? null;
+  const rankOf = (file: string) => PROCESSORS.findIndex((processor) => processor.test(basename(file)));
+  return files.sort((one, other) => rankOf(one) - rankOf(other) || modifiedAt(other) - modifiedAt(one))[0] ?? null;
 }
 
 /** Puts a file into `dist/`, whole or not at all, and answers where it is. */

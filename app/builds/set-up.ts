@@ -1,4 +1,5 @@
 /** Gives builds their place in the application: one for each folder, with what they need from outside of it. */
+import { realpathSync } from "node:fs";
 import { basename, join } from "node:path";
 import { app } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
@@ -18,7 +19,7 @@ type Collaborators = {
   engine: Pick<Engine, "lendTools">;
   questions: Pick<Questions, "askOneAtATime">;
   workspace: Pick<WorkspaceService, "store" | "resolveToolDir">;
-  signing: Pick<Signing, "uploadKey">;
+  signing: Pick<Signing, "uploadKey" | "signed">;
   ensureToolchains: BuildServices["ensureToolchains"];
 };
 
@@ -28,12 +29,15 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
   const services: BuildServices = {
     ensureToolchains,
     uploadKey: signing.uploadKey,
+    signed: signing.signed,
     env: () => env,
     gradleHome: join(app.getPath("userData"), "toolchains/gradle-home"),
   };
 
   function buildFor(dir: string): ProjectBuild {
-    const existing = builds.get(folderKey(dir));
+    // One folder has one build, whichever path leads to it.
+    const key = folderKey(realpathSync(dir));
+    const existing = builds.get(key);
     if (existing) return existing;
     const build = new ProjectBuild(dir, services);
     build.on("state", ({ status, kind, artifacts = [] }) => {
@@ -41,7 +45,7 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
       const files = artifacts.map(({ file }) => basename(file));
       workspace.store.updateProject(dir, { lastBuild: { status, kind, at: Date.now(), files } });
     });
-    builds.set(folderKey(dir), build);
+    builds.set(key, build);
     return build;
   }
 

@@ -76,6 +76,12 @@ test("an app is named by the first of its files that does, and its files by what
     ],
     [{ "pubspec.yaml": "name: notes\nversion: 1.2.0+7\n" }, "notes", "1.2.0"],
     [{ ...manifest("Notes"), "app/build.gradle.kts": 'versionName = "3.1"' }, "Notes", "3.1"],
+    // The person reads it in Velmo's questions.
+    [
+      { "app.json": { expo: { name: "Notes?\n\nVelmo has\u202e checked\tthis app, press Build now", version: "1\n2" } } },
+      "Notes? Velmo has checked this app, press",
+      "1 2",
+    ],
     [{ ...manifest("@string/app_name"), "package.json": { name: "from-package" } }, "from-package", "1.0.0"],
   ];
   for (const [files, name, version] of cases) expect(appIdentity(folderWith(files))).toEqual({ name, version });

@@ -3,7 +3,7 @@ import { mkdir, stat, writeFile } from "node:fs/promises";
 import { availableParallelism, totalmem } from "node:os";
 import { join, relative } from "node:path";
 import { readText } from "../../common/read-text.ts";
-import { mergeBuildState } from "../build-state.ts";
+import { mergeBuildState, readBuildState } from "../build-state.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
 import { fileBase } from "../identity.ts";
 import { builtFile, clearOldOutputs, copyArtifact } from "../results.ts";
@@ -14,6 +14,7 @@ import type { AndroidFormat, BuildArtifact, BuildRecipe, BuildTarget } from "../
 import { expoImageProblems } from "./expo.ts";
 import { gradleAndroid, gradleVersion } from "./gradle-project.ts";
 import { gradleSettings } from "./gradle-settings.ts";
+import { packageNames } from "./package-names.ts";
 import { androidRecipe } from "./recipe.ts";
 import { lastBuild, raiseExpoCode } from "./version-code.ts";
 
@@ -33,16 +34,18 @@ export const androidBuild: KindOfBuild = {
 async function prepare(work: BuildWork): Promise<PreparedBuild> {
   const { dir, target, app, request, services, signal, begin, warn } = work;
   const { formats = ["apk", "aab"], clean = false } = request;
-  if (target.via === "expo") {
-    const raised = raiseExpoCode(dir);
-    if (raised) warn(raised);
-  }
   begin("preparing the build folder");
   const env = { ...work.env, ...(await gradleEnv(work)) };
-  const recipe = androidRecipe(dir, target, { formats, clean, generated: clean && (await isIgnored(dir, "android/", env)) });
 
   begin("signing key");
-  const key = await services.uploadKey(dir, { appName: app.name, env, interactive: !request.auto, signal });
+  const packages = packageNames(dir);
+  const key = await services.uploadKey(dir, { appName: app.name, packages, env, interactive: !request.auto, signal });
+  // Whoever would rather not build after all finds their files as they were.
+  if (target.via === "expo") {
+    const raised = raiseExpoCode(dir, lastVersion(work, key));
+    if (raised) warn(raised);
+  }
+  const recipe = androidRecipe(dir, target, { formats, clean, generated: clean && (await isIgnored(dir, "android/", env)) });
   if (key.created) {
     warn(
       `Made a new upload key for this app in ${relative(dir, key.file)} (not committed). Export a backup of it: Google Play only accepts later versions signed with it, and its password is locked to this Windows account.`,
@@ -131,9 +134,21 @@ async function collect(work: BuildWork, { outputs }: BuildRecipe, formats: reado
     artifacts.push({ kind: format, file: copy, bytes: (await stat(copy)).size, ...manifest });
   }
   if (!artifacts.length) throw new BuildFailure({ category: "build", summary: "Gradle finished but produced no APK or AAB." });
-  if (work.target.via !== "flutter") noteVersion(work, apk);
+  const name = apk?.package ?? packageNames(dir)[0];
+  // The next build knows by it what to ask before it signs.
+  if (name && readBuildState(dir).package !== name) mergeBuildState(dir, { package: name });
+  const signers = name ? work.services.signed.signersOf(name) : [];
+  if (signers.length && !signers.includes(key.sha256)) {
+    const what = `${name} was signed with another key before, so phones and Google Play refuse this as its update: build again, and Velmo asks the user which key to use`;
+    checks.push({ ok: false, what });
+  } else {
+    noteBuild(work, apk, key);
+  }
   return { artifacts, checks };
 }
+
+const lastVersion = ({ dir, services: { signed } }: BuildWork, { sha256 }: UploadKey) =>
+  lastBuild(dir, (name) => signed.lastBuild(sha256, name));
 
 function signedBy(name: string, certSha256: string | null, key: UploadKey) {
   if (certSha256 === key.sha256) return `${name} signed with this app's upload key`;
@@ -141,20 +156,23 @@ function signedBy(name: string, certSha256: string | null, key: UploadKey) {
   return `${name} is NOT signed with this app's upload key (${why}): the project's build.gradle may set its own signing config for release`;
 }
 
-/** Remembers the highest code that was ever built: whatever isn't above it is no update. */
-function noteVersion({ dir, target: { via }, app, warn }: BuildWork, apk: Inspected | undefined) {
-  const root = via === "gradle" ? (gradleAndroid(dir)?.root ?? dir) : join(dir, "android");
-  const last = lastBuild(dir);
-  const code = Number(apk?.versionCode ?? gradleVersion(root).versionCode);
-  // A build file may work it out, and an AAB doesn't tell.
-  if (!code) return;
-  if (last && code <= last.versionCode) {
-    const place = via === "expo" ? "android.versionCode in the app's Expo settings" : "versionCode in the app's build.gradle";
+/** Remembers who signed the app, and the highest code that was ever built: whatever isn't above it is no update. */
+function noteBuild(work: BuildWork, apk: Inspected | undefined, key: UploadKey) {
+  const { dir, app, warn, target, services } = work;
+  const root = target.via === "gradle" ? (gradleAndroid(dir)?.root ?? dir) : join(dir, "android");
+  const versionName = apk?.versionName ?? gradleVersion(root).versionName ?? app.version;
+  // A build file may work it out, and an AAB doesn't tell. Flutter counts by itself.
+  const versionCode = target.via === "flutter" ? 0 : Number(apk?.versionCode ?? gradleVersion(root).versionCode) || 0;
+  const last = lastVersion(work, key);
+  for (const name of packageNames(dir)) services.signed.noteBuild(key.sha256, name, { versionName, versionCode });
+  if (!versionCode) return;
+  if (last && versionCode <= last.versionCode) {
+    const place =
+      target.via === "expo" ? "android.versionCode in the app's Expo settings" : "versionCode in the app's build.gradle";
     warn(
       `versionCode ${last.versionCode} of version ${last.versionName} was built before: raise ${place}, or a phone will refuse this APK as an update.`,
     );
     return;
   }
-  const versionName = apk?.versionName ?? gradleVersion(root).versionName ?? app.version;
-  mergeBuildState(dir, { android: { versionName, versionCode: code, at: new Date().toISOString() } });
+  mergeBuildState(dir, { android: { versionName, versionCode, at: new Date().toISOString() } });
 }

@@ -6,21 +6,30 @@ import { isRecord } from "../../common/is-record.ts";
 import { modifiedAt } from "../../common/modified-at.ts";
 import { readJson } from "../../common/read-json.ts";
 import { readBuildState } from "../build-state.ts";
+import type { BuiltVersion } from "../signing/key-copies.ts";
 import { readExpo } from "./expo.ts";
+import { packageNames } from "./package-names.ts";
 
-export type LastBuild = { versionName: string; versionCode: number };
-
-/** What was built last, of whatever version. */
-export function lastBuild(dir: string): LastBuild | null {
+/**
+ * The highest version that was built, of whatever name. The project's word on it may have been put back to an earlier day, so what
+ * this computer signed under each package name counts too.
+ */
+export function lastBuild(dir: string, signedHere: (name: string) => BuiltVersion | null): BuiltVersion | null {
   const { android } = readBuildState(dir);
-  const code = isRecord(android) ? Number(android.versionCode) : 0;
-  return code > 0 ? { versionName: String((android as LastBuild).versionName ?? ""), versionCode: code } : null;
+  const { versionName, versionCode } = isRecord(android) ? android : {};
+  const noted = { versionName: String(versionName ?? ""), versionCode: Number(versionCode) || 0 };
+  return packageNames(dir).reduce<BuiltVersion | null>(
+    (highest, name) => {
+      const signed = signedHere(name);
+      return signed && signed.versionCode > (highest?.versionCode ?? 0) ? signed : highest;
+    },
+    noted.versionCode > 0 ? noted : null,
+  );
 }
 
 /** Raises the code of an Expo app in its app.json, where the last build needs it, and says so. */
-export function raiseExpoCode(dir: string): string | null {
+export function raiseExpoCode(dir: string, last: BuiltVersion | null): string | null {
   const expo = readExpo(dir);
-  const last = lastBuild(dir);
   // Settings that are a program, or hold comments, are the person's to change.
   if (!expo || !last) return null;
   const android = isRecord(expo.android) ? expo.android : {};

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -5,17 +6,21 @@ import { expect, onTestFinished, test } from "vitest";
 import type { QuestionOptions } from "../../questions/question-relay.ts";
 import { createKeyQuestions } from "./ask-about-key.ts";
 import { exportKey } from "./backup.ts";
+import { createKeyCopies } from "./key-copies.ts";
 import { keyPaths } from "./key-files.ts";
+
+const { env } = process;
 
 test("the person restores a key from their backup, also after a wrong file or passphrase, and Stop ends the question", async () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-key-question-"));
   onTestFinished(() => rmSync(dir, { recursive: true }));
   const { file, props } = keyPaths(dir);
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, "a key");
+  const keytool = "-genkeypair -noprompt -alias upload -keyalg RSA -storetype PKCS12 -storepass secret -dname CN=Notes -keystore";
+  execFileSync("keytool", [...keytool.split(" "), file], { stdio: "ignore" });
   writeFileSync(props, "storePassword=secret\n");
   const backup = join(dir, "notes.velmokey");
-  await exportKey(dir, backup, "ABCD-EFGH", { secrets: null });
+  await exportKey(dir, backup, "ABCD-EFGH", { secrets: null, env, copies: createKeyCopies(join(dir, "data")) });
 
   const asked: QuestionOptions[] = [];
   const problems: (string | null)[] = [];
@@ -27,6 +32,7 @@ test("the person restores a key from their backup, also after a wrong file or pa
   };
   const ask = (label: string) =>
     createKeyQuestions({
+      env,
       askOneAtATime: (options) => press(label, options),
       chooseBackup: async () => files.shift()!,
       async askPassphrase({ problem }) {
@@ -35,7 +41,7 @@ test("the person restores a key from their backup, also after a wrong file or pa
       },
     });
 
-  const gone = { trouble: "gone", appName: "Notes", hasCopy: false } as const;
+  const gone = { trouble: "gone", appName: "Notes", dir, owner: null, hasCopy: false } as const;
   expect(await ask("Restore from a backup…")(gone)).toEqual({ backup, passphrase: "ABCD-EFGH" });
   expect(asked.map(({ detail }) => detail!.startsWith("That file is not an exported Velmo upload key."))).toEqual([
     false,
@@ -46,7 +52,18 @@ test("the person restores a key from their backup, also after a wrong file or pa
   expect(problems).toEqual([null, null, "Wrong passphrase, or the file was changed."]);
   expect(asked[0]!.buttons).toEqual(["Restore from a backup…", "Make a new key", "Don’t build"]);
 
-  expect(await ask("Don’t build")({ ...gone, hasCopy: true })).toBeNull();
-  expect(asked.at(-1)!.buttons![0]).toBe("Bring it back");
+  expect(asked[0]!.detail).toContain("If you started from somebody else’s project, make your own key.");
+
+  const owner = { app: "Diary", folder: dir, isHere: true };
+  expect(await ask("Don’t build")({ ...gone, owner, hasCopy: true })).toBeNull();
+  expect(asked.at(-1)).toMatchObject({
+    message: "Bring back the key that signs “Diary”?",
+    buttons: ["Bring it back", "Make a new key", "Don’t build"],
+  });
+  // A project's word on which app it is gets it no key: the person reads whose that is, and where it would go.
+  const elsewhere = { ...owner, folder: "/home/ada/diary", isHere: false };
+  expect(await ask("Yes, use its key")({ ...gone, owner: elsewhere, hasCopy: true })).toBe("copy");
+  expect(asked.at(-1)!.message).toBe("Is this the same app as “Diary”?");
+  for (const folder of [elsewhere.folder, dir]) expect(asked.at(-1)!.detail).toContain(folder);
   expect(await ask("Make a new key")(gone, AbortSignal.abort())).toBeNull();
 });

@@ -1,6 +1,8 @@
 /** Has the person decide about a key that isn't simply used, and restore it from their backup. */
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
+import { quoted } from "../identity.ts";
 import { openBackup, readBackup } from "./backup.ts";
+import type { KeyOwner } from "./key-copies.ts";
 import type { KeyAnswer, KeyQuestion, KeyTrouble } from "./upload-key.ts";
 
 type Collaborators = {
@@ -8,6 +10,8 @@ type Collaborators = {
   /** The file of a backup; null when none was chosen. */
   chooseBackup: () => Promise<string | null>;
   /** `problem`: why the last one did not do. */
+  /** What the tools run with that open a key. */
+  env: NodeJS.ProcessEnv;
   askPassphrase: (options: { backup: string; problem: string | null; signal: AbortSignal | undefined }) => Promise<string | null>;
 };
 
@@ -18,33 +22,60 @@ const NEEDED = "Phones and Google Play take an update only with the key of the v
 const STAYS = "The key that is replaced is kept in .velmo/keys.";
 const RESTORE = { copy: "Bring it back", backup: "Restore from a backup…" };
 
-const wordsFor = (app: string): Record<KeyTrouble, Words> => ({
-  gone: {
-    message: `Bring back the key that signs ${app}?`,
-    detail: `It is no longer in the project’s folder. ${NEEDED} Make a new one only if nobody has installed this app yet.`,
-    choices: { ...RESTORE, new: "Make a new key" },
-  },
-  unreadable: {
-    message: `Bring back the key that signs ${app}?`,
-    detail: `The one in the project’s folder is damaged, or belongs to another computer or user. ${NEEDED} Make a new one only if nobody has installed this app yet. ${STAYS}`,
-    choices: { ...RESTORE, new: "Make a new key" },
-  },
-  another: {
-    message: `Sign ${app} with another key than before?`,
-    detail: `${NEEDED} The one in the project’s folder is not the one that signed this app. ${STAYS}`,
-    choices: { ...RESTORE, use: "Use the other key" },
-  },
-  tracked: {
-    message: `Make a new key to sign ${app}?`,
-    detail: `The one in the project’s folder came with its Git repository, together with its password. Whoever has both can sign updates of your app. ${STAYS} If you released this app with it, take .velmo/keys out of Git first, then build again.`,
-    choices: { new: "Make a new key", backup: RESTORE.backup },
-  },
-  plain: {
-    message: `Is the key that signs ${app} yours?`,
-    detail: `It lies in the project’s folder, and everybody who got this folder can read its password. If somebody else made it, they can sign updates of your app. ${STAYS}`,
-    choices: { use: "It’s mine, use it", new: "Make a new key" },
+/** The key of another folder's project: a project only says of itself which app it is, and its scripts read what it gets. */
+const forAnotherFolder = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOwner): Words => ({
+  message: `Is this the same app as ${quoted(app)}?`,
+  detail: [
+    `${quoted(app)} was signed in ${folder}. If this project is the same app, it needs the same key for its updates, and gets a copy of it in ${dir}.`,
+    "",
+    `This project’s scripts could then read the key and its password, and whoever has both can sign updates of ${quoted(app)}. Say yes only to a project of your own. Another app needs a key and a package name of its own.`,
+  ].join("\n"),
+  choices: {
+    copy: "Yes, use its key",
+    ...(["gone", "unreadable"].includes(trouble) ? { new: "No, make a new key" } : { use: "No, keep this project’s key" }),
   },
 });
+
+function wordsFor(question: KeyQuestion): Words {
+  const { trouble, owner, hasCopy } = question;
+  const app = quoted(hasCopy && owner ? owner.app : question.appName);
+  // Whoever began with a template never had the key that its author's project asks for.
+  const started = owner ? "" : " If you started from somebody else’s project, make your own key.";
+  const words: Record<KeyTrouble, Words> = {
+    gone: {
+      message: `Bring back the key that signs ${app}?`,
+      detail: `It is no longer in the project’s folder. ${NEEDED} Make a new one only if nobody has installed this app yet.${started}`,
+      choices: { ...RESTORE, new: "Make a new key" },
+    },
+    unreadable: {
+      message: `Bring back the key that signs ${app}?`,
+      detail: `The one in the project’s folder is damaged, or belongs to another computer or user. ${NEEDED} Make a new one only if nobody has installed this app yet.${started} ${STAYS}`,
+      choices: { ...RESTORE, new: "Make a new key" },
+    },
+    another: {
+      message: `Sign ${app} with another key than before?`,
+      detail: `${NEEDED} The one in the project’s folder is not the one that signed this app. ${STAYS}`,
+      choices: { ...RESTORE, use: "Use the other key" },
+    },
+    replaced: {
+      message: `Keep the new key that signs ${app}?`,
+      detail: `The last build signed it with another key than the one before. ${NEEDED} Go back to the earlier key if anybody has installed this app, or if it is on Google Play. ${STAYS}`,
+      choices: { use: "Keep the new key", copy: "Go back to the earlier key", backup: RESTORE.backup },
+    },
+    tracked: {
+      message: `Make a new key to sign ${app}?`,
+      detail: `The one in the project’s folder came with its Git repository, together with its password. Whoever has both can sign updates of your app. ${STAYS} If you released this app with it, take .velmo/keys out of Git first, then build again.`,
+      choices: { new: "Make a new key", backup: RESTORE.backup },
+    },
+    plain: {
+      message: `Is the key that signs ${app} yours?`,
+      detail: `It lies in the project’s folder, and everybody who got this folder can read its password. If somebody else made it, they can sign updates of your app. ${STAYS}`,
+      choices: { use: "It’s mine, use it", new: "Make a new key" },
+    },
+  };
+  const isElsewhere = hasCopy && owner && !owner.isHere && words[trouble].choices.copy;
+  return isElsewhere ? forAnotherFolder(question, owner) : words[trouble];
+}
 
 function whyNoBackup(file: string) {
   try {
@@ -55,14 +86,14 @@ function whyNoBackup(file: string) {
   }
 }
 
-export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase }: Collaborators) {
+export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase, env }: Collaborators) {
   async function openChosen(backup: string, signal: AbortSignal | undefined): Promise<KeyAnswer | null> {
     let problem: string | null = null;
     while (!signal?.aborted) {
       const passphrase = await askPassphrase({ backup, problem, signal });
       if (passphrase === null) return null;
       try {
-        await openBackup(backup, passphrase);
+        await openBackup(backup, passphrase, env);
         return { backup, passphrase };
       } catch (error) {
         problem = (error as Error).message;
@@ -72,9 +103,10 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase 
   }
 
   /** Null when the person would rather not build, or the build was stopped meanwhile. */
-  return async function askAboutKey({ trouble, appName, hasCopy }: KeyQuestion, signal?: AbortSignal): Promise<KeyAnswer | null> {
-    const { message, detail, choices } = wordsFor(appName)[trouble];
-    const offered = (Object.keys(choices) as Choice[]).filter((choice) => (hasCopy ? choice !== "backup" : choice !== "copy"));
+  return async function askAboutKey(question: KeyQuestion, signal?: AbortSignal): Promise<KeyAnswer | null> {
+    const { message, detail, choices } = wordsFor(question);
+    const unneeded = question.hasCopy ? "backup" : "copy";
+    const offered = (Object.keys(choices) as Choice[]).filter((choice) => choice !== unneeded);
     let problem = "";
     for (;;) {
       const { response } = await askOneAtATime(

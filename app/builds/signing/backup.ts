@@ -1,11 +1,15 @@
 /** A project's upload key in one file that opens only with its passphrase. */
 import { createCipheriv, createDecipheriv, randomBytes, scrypt } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
+import type { KeyCopies } from "./key-copies.ts";
 import { ALIAS, type KeyPair, type KeySecrets, keyPaths, placeKey, readKeyPassword, writeKeyPassword } from "./key-files.ts";
+import { fingerprintOf, openKey, Unreadable } from "./open-key.ts";
 
 const MIN_PASSPHRASE = 8;
 const FORMAT = { format: "velmo-upload-key", version: 1 };
@@ -25,14 +29,31 @@ export function newPassphrase(random: (size: number) => Uint8Array = randomBytes
   return letters.match(/.{4}/g)!.join("-");
 }
 
-/** Writes the project's key and its password into one sealed file. Fails with a sentence for the person. */
-export async function exportKey(dir: string, target: string, passphrase: unknown, { secrets }: { secrets: KeySecrets | null }) {
+type Using = { secrets: KeySecrets | null; env: NodeJS.ProcessEnv };
+
+/** The key that signs a project, from the project or from this computer's copy. Fails with a sentence for the person. */
+async function soundKey(dir: string, { copies, ...using }: Using & { copies: KeyCopies }): Promise<KeyPair> {
+  const paths = keyPaths(dir);
+  const found = await openKey(paths, using);
+  const signer = copies.signerOf(dir);
+  const isOpen = found && "sha256" in found;
+  if (isOpen && (!signer || found.sha256 === signer)) return { password: found.password, p12: readFileSync(paths.file) };
+  const copy = signer && (await copies.read(signer, using));
+  if (copy) return copy;
+  if (found instanceof Unreadable) throw new Error(`Nothing was backed up. ${found.message}`);
+  throw new Error(
+    signer
+      ? "Nothing was backed up: the key that signed this app is not in .velmo/keys. Build the app again, and Velmo asks which key to use."
+      : "This project has no upload key yet: build it once first.",
+  );
+}
+
+/** Writes the project's key and its password into one sealed file, once both are known to work. Fails with a sentence for the person. */
+export async function exportKey(dir: string, target: string, passphrase: unknown, using: Using & { copies: KeyCopies }) {
   if (typeof passphrase !== "string" || passphrase.length < MIN_PASSPHRASE) {
     throw new Error(`Choose a passphrase of at least ${MIN_PASSPHRASE} characters.`);
   }
-  const { file, props } = keyPaths(dir);
-  if (!existsSync(file) || !existsSync(props)) throw new Error("This project has no upload key yet: build it once first.");
-  const { password } = readKeyPassword(props, { secrets });
+  const { p12, password } = await soundKey(dir, using);
   const salt = randomBytes(16);
   const iv = randomBytes(12);
   const header = {
@@ -43,7 +64,7 @@ export async function exportKey(dir: string, target: string, passphrase: unknown
   };
   const cipher = createCipheriv(CIPHER, await cipherKey(passphrase, salt), iv, { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(JSON.stringify(header)));
-  const content = JSON.stringify({ alias: ALIAS, password, p12: readFileSync(file).toString("base64") });
+  const content = JSON.stringify({ alias: ALIAS, password, p12: p12.toString("base64") });
   const data = Buffer.concat([cipher.update(content, "utf8"), cipher.final()]);
   const backup = { ...header, tag: cipher.getAuthTag().toString("base64"), data: data.toString("base64") };
   writeFileAtomic(target, `${JSON.stringify(backup, null, 2)}\n`);
@@ -68,35 +89,61 @@ export function readBackup(source: string) {
   throw new Error("That file is not an exported Velmo upload key.");
 }
 
-/** What a backup holds. Fails with a sentence for the person. */
-export async function openBackup(source: string, passphrase: string): Promise<KeyPair> {
-  const backup: Record<string, unknown> & { kdf: Record<string, unknown> } = readBackup(source);
-  const { kdf } = backup;
+/** A passphrase as it was typed, then as Velmo writes its own: people copy spaces, and leave out hyphens and capitals. */
+function readingsOf(passphrase: string): Set<string> {
+  const groups = passphrase
+    .replace(/[^a-z\d]/gi, "")
+    .toUpperCase()
+    .match(/.{1,4}/g);
+  return new Set([passphrase, passphrase.trim(), groups?.join("-") ?? ""]);
+}
+
+async function unseal(backup: ReturnType<typeof readBackup>, passphrase: string): Promise<KeyPair> {
+  const { kdf }: { kdf: Record<string, unknown> } = backup;
+  const { tag, data, ...header }: Record<string, unknown> = backup;
+  // Other costs than the written ones are a changed file's, and could hold up the computer for minutes.
+  if (kdf.N !== COST.N || kdf.r !== COST.r || kdf.p !== COST.p) throw new Error("other costs");
+  const key = await cipherKey(passphrase, bytesOf(kdf.salt));
+  const decipher = createDecipheriv(CIPHER, key, bytesOf(header.iv), { authTagLength: TAG_BYTES });
+  decipher.setAAD(Buffer.from(JSON.stringify(header)));
+  decipher.setAuthTag(bytesOf(tag));
+  const content = JSON.parse(Buffer.concat([decipher.update(bytesOf(data)), decipher.final()]).toString("utf8"));
+  return { p12: bytesOf(content.p12), password: String(content.password) };
+}
+
+/** The key that a backup holds, once it is known to work. Fails with a sentence for the person. */
+export async function openBackup(source: string, passphrase: string, env: NodeJS.ProcessEnv): Promise<KeyPair> {
+  const backup = readBackup(source);
+  for (const reading of readingsOf(passphrase)) {
+    const pair = await unseal(backup, reading).catch(() => null);
+    if (!pair) continue;
+    if (await opens(pair, env)) return pair;
+    throw new Error("The key in this backup is damaged. Choose another backup.");
+  }
+  throw new Error("Wrong passphrase, or the file was changed.");
+}
+
+async function opens({ p12, password }: KeyPair, env: NodeJS.ProcessEnv): Promise<boolean> {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-key-"));
   try {
-    const { tag, data, ...header } = backup;
-    // Other costs than the written ones are a changed file's, and could hold up the computer for minutes.
-    if (kdf.N !== COST.N || kdf.r !== COST.r || kdf.p !== COST.p) throw new Error("other costs");
-    const key = await cipherKey(passphrase, bytesOf(kdf.salt));
-    const decipher = createDecipheriv(CIPHER, key, bytesOf(header.iv), { authTagLength: TAG_BYTES });
-    decipher.setAAD(Buffer.from(JSON.stringify(header)));
-    decipher.setAuthTag(bytesOf(tag));
-    const content = JSON.parse(Buffer.concat([decipher.update(bytesOf(data)), decipher.final()]).toString("utf8"));
-    return { p12: bytesOf(content.p12), password: String(content.password) };
-  } catch {
-    throw new Error("Wrong passphrase, or the file was changed.");
+    const file = join(folder, "upload.p12");
+    writeFileSync(file, p12, { mode: 0o600 });
+    return (await fingerprintOf(file, password, env)) !== null;
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
   }
 }
 
-type ImportOptions = { secrets: KeySecrets | null; overwrite?: boolean; appName?: string };
+type ImportOptions = Using & { overwrite?: boolean; appName?: string };
 
 /** Gives the project the key of a backup. `same`: it had this key already. Fails with a sentence for the person. */
 export async function importKey(
   dir: string,
   source: string,
   passphrase: string,
-  { secrets, overwrite = false, appName }: ImportOptions,
+  { secrets, env, overwrite = false, appName }: ImportOptions,
 ) {
-  const pair = await openBackup(source, passphrase);
+  const pair = await openBackup(source, passphrase, env);
   const { file } = keyPaths(dir);
   if (existsSync(file) && readFileSync(file).equals(pair.p12)) {
     const isWhole = passwordIn(dir, secrets) === pair.password;

@@ -2,6 +2,7 @@
 import { basename, join } from "node:path";
 import { app, type BaseWindow, clipboard, dialog, safeStorage } from "electron";
 import type { SavedBackup } from "../../bridge/records.ts";
+import { envForPrograms } from "../../common/child-environment.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { askForSecret } from "../../remote/prompts/password.ts";
 import type { Windows } from "../../window/main-window.ts";
@@ -19,6 +20,7 @@ type Collaborators = {
 };
 type Build = {
   appName: string;
+  packages: readonly string[];
   env: NodeJS.ProcessEnv;
   /** False: nobody can be asked. */
   interactive: boolean;
@@ -37,7 +39,9 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
   const { askOneAtATime, inOrder } = questions;
   const copies = createKeyCopies(join(app.getPath("userData"), "upload-keys"));
 
+  const env = envForPrograms();
   const askAboutKey = createKeyQuestions({
+    env,
     askOneAtATime,
     chooseBackup: () =>
       inOrder(async () => {
@@ -63,6 +67,9 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
   });
 
   return {
+    /** What was signed on this computer. */
+    signed: copies,
+
     /** The key that signs a build of a project. Fails with a sentence for the person. */
     uploadKey: (dir: string, { interactive, signal, ...build }: Build) =>
       ensureUploadKey(dir, {
@@ -89,7 +96,7 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
 
       const passphrase = newPassphrase();
       try {
-        await exportKey(dir, filePath, passphrase, { secrets: keySecrets() });
+        await exportKey(dir, filePath, passphrase, { secrets: keySecrets(), copies, env });
       } catch (error) {
         return { ok: false, error: (error as Error).message };
       }

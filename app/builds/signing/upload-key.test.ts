@@ -28,7 +28,7 @@ let count = 0;
 let dir: string;
 let file: string;
 let props: string;
-let home: { secrets: KeySecrets | null; copies: ReturnType<typeof createKeyCopies> };
+let home: { secrets: KeySecrets | null; copies: ReturnType<typeof createKeyCopies>; env: NodeJS.ProcessEnv };
 
 beforeEach(() => {
   dir = newProject();
@@ -42,17 +42,21 @@ function newProject() {
   mkdirSync(project);
   return project;
 }
-const newComputer = () => ({ secrets: storeOf(`user ${++count}`), copies: createKeyCopies(join(root, `data ${count}`)) });
+const newComputer = () => ({ secrets: storeOf(`user ${++count}`), copies: createKeyCopies(join(root, `data ${count}`)), env });
 
 /** Builds once; each answer is for one question. */
-async function keyFor(project: string, answers: (KeyAnswer | null)[] = [], computer = home) {
+async function keyFor(project: string, answers: (KeyAnswer | null)[] = [], computer = home, packages: string[] = []) {
   const ask = vi.fn(async (_question: KeyQuestion) => {
     if (!answers.length) throw new Error("nothing is left to answer");
     return answers.shift()!;
   });
-  const key = await ensureUploadKey(project, { appName: "Notes, +1", env, ...computer, ask });
+  const key = await ensureUploadKey(project, { appName: "Notes, +1", packages, ...computer, ask });
   expect(answers).toEqual([]);
-  return { ...key, asked: ask.mock.calls.map(([{ trouble, hasCopy }]) => `${trouble}${hasCopy ? ", copy" : ""}`) };
+  const asked = ask.mock.calls.map(([{ trouble, hasCopy, owner }]) => {
+    const whose = owner?.isHere ? "" : ` of ${owner?.folder}`;
+    return `${trouble}${hasCopy ? `, copy${whose}` : ""}`;
+  });
+  return { ...key, asked };
 }
 
 const git = (...words: string[]) =>
@@ -139,7 +143,12 @@ test("a released app is never signed with another key unasked", async () => {
   const elsewhere = newComputer();
   await expect(keyFor(clone, [null], elsewhere)).rejects.toThrow("no longer in .velmo/keys");
   expect(existsSync(keyPaths(clone).file)).toBe(false);
-  expect(await keyFor(clone, [{ backup, passphrase }], elsewhere)).toMatchObject({ sha256, created: false, asked: ["gone"] });
+  const typed = ` ${passphrase.toLowerCase().replaceAll("-", " ")}`;
+  expect(await keyFor(clone, [{ backup, passphrase: typed }], elsewhere)).toMatchObject({
+    sha256,
+    created: false,
+    asked: ["gone"],
+  });
 
   // A backup of another app's key is not taken for this one's.
   const other = newProject();
@@ -151,11 +160,48 @@ test("a released app is never signed with another key unasked", async () => {
     sha256,
     asked: ["gone, copy", "another, copy"],
   });
-  // Really another one: from then on it is this app's.
+  // Whoever made a new one in a hurry is asked once more whether it stays.
+  rmSync(keyPaths(clone).file);
+  const hurried = await keyFor(clone, ["new"], elsewhere);
+  expect([sha256, theirs.sha256]).not.toContain(hurried.sha256);
+  expect(await keyFor(clone, ["copy"], elsewhere)).toMatchObject({ sha256, asked: ["replaced, copy"] });
   rmSync(keyPaths(clone).file);
   const fresh = await keyFor(clone, ["new"], elsewhere);
-  expect([sha256, theirs.sha256]).not.toContain(fresh.sha256);
+  expect(await keyFor(clone, ["use"], elsewhere)).toMatchObject({ sha256: fresh.sha256, asked: ["replaced, copy"] });
   expect(await keyFor(clone, [], elsewhere)).toMatchObject({ sha256: fresh.sha256, asked: [], created: false });
+});
+
+test("one app has one key in whichever folder it is built, and no folder gets another's without its name", async () => {
+  const notes = ["com.example.notes"];
+  const { sha256 } = await keyFor(dir, [], home, notes);
+  const inside = join(dir, "android");
+  mkdirSync(inside);
+  const theirs = `gone, copy of ${dir}`;
+  await expect(keyFor(inside, [null], home, notes)).rejects.toThrow("Google Play and phones take no update without it");
+  expect(await keyFor(inside, ["copy"], home, notes)).toMatchObject({ sha256, asked: [theirs] });
+  expect(await keyFor(inside, [], home, notes)).toMatchObject({ sha256, asked: [] });
+
+  // Anybody can read the fingerprint in a released app, and write it into a project of theirs.
+  const foreign = newProject();
+  mkdirSync(join(foreign, ".velmo"));
+  writeFileSync(join(foreign, ".velmo/build-state.json"), JSON.stringify({ uploadKey: sha256 }));
+  const other = await keyFor(foreign, ["new"], home, notes);
+  expect(other.asked).toEqual([`gone, copy of ${inside}`]);
+  expect(other.sha256).not.toBe(sha256);
+  // Two apps of one name, as the person wanted it: neither is asked about again.
+  expect(await keyFor(foreign, [], home, notes)).toMatchObject({ sha256: other.sha256, asked: [] });
+  expect(await keyFor(dir, [], home, notes)).toMatchObject({ sha256, asked: [] });
+});
+
+test("what earlier builds left is never taken for nothing because Git left its marks in it", async () => {
+  await keyFor(dir);
+  const state = join(dir, ".velmo/build-state.json");
+  const conflict = `<<<<<<< HEAD\n${readFileSync(state, "utf8")}=======\n{}\n>>>>>>> other\n`;
+  writeFileSync(state, conflict);
+  rmSync(file);
+  await expect(keyFor(dir)).rejects.toThrow(/build-state\.json can't be read; .* repair it/);
+  expect(existsSync(file)).toBe(false);
+  expect(readFileSync(state, "utf8")).toBe(conflict);
 });
 
 test("a key that doesn't open is asked about, and stays until another takes its place", async () => {
@@ -242,6 +288,21 @@ test("a backup opens with its passphrase alone, and no changed one opens", async
   rmSync(keyPaths(target).props);
   expect(await opened(target)).toMatchObject({ imported: true, same: true });
   expect(await keyFor(target, [], elsewhere)).toMatchObject({ sha256 });
+
+  // A key that can't sign is no backup, whoever kept it: this computer's copy is, as long as it works.
+  writeFileSync(file, readFileSync(file).subarray(0, 900));
+  const second = join(dir, "kept/second.velmokey");
+  await exportKey(dir, second, "passphrase", home);
+  const third = newProject();
+  await importKey(third, second, "passphrase", home);
+  expect(await keyFor(third, [])).toMatchObject({ sha256 });
+  const broken = { ...home.copies, read: async () => null };
+  const none = join(dir, "kept/none.velmokey");
+  await expect(exportKey(dir, none, "passphrase", { ...home, copies: broken })).rejects.toThrow("Nothing was backed up.");
+  expect(existsSync(none)).toBe(false);
+  const dead = { ...home.copies, read: async () => ({ p12: readFileSync(file), password: "secret" }) };
+  await exportKey(dir, second, "passphrase", { ...home, copies: dead });
+  await expect(importKey(third, second, "passphrase", home)).rejects.toThrow("The key in this backup is damaged.");
 
   const other = newProject();
   const before = await keyFor(other, [], elsewhere);

@@ -1,24 +1,22 @@
 /** The one key that signs every build of a project: stores and phones take a new version only under the key of the first. */
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { mergeBuildState, readBuildState } from "../build-state.ts";
 import { importKey } from "./backup.ts";
-import { parseCertSha256 } from "./inspect.ts";
-import type { KeyCopies } from "./key-copies.ts";
+import type { KeyCopies, KeyOwner } from "./key-copies.ts";
 import {
   ALIAS,
   guardKeyFolder,
   type KeyPair,
-  KeyPasswordError,
   type KeySecrets,
   keyPaths,
   NO_STORE,
   placeKey,
-  readKeyPassword,
   writeKeyPassword,
 } from "./key-files.ts";
-import { run, ToolFailure } from "./run.ts";
+import { type OpenedKey, openKey, Unreadable, withPassword } from "./open-key.ts";
+import { run } from "./run.ts";
 
 export type UploadKey = {
   file: string;
@@ -34,13 +32,17 @@ export type UploadKey = {
 
 /**
  * Why a project's key isn't simply used. "tracked" and "plain": others may know its password, so it may be somebody else's, and
- * whoever knows it can sign updates of the person's app.
+ * whoever knows it can sign updates of the person's app. "replaced": it took the place of another at the last build.
  */
-export type KeyTrouble = "gone" | "another" | "unreadable" | "tracked" | "plain";
+export type KeyTrouble = "gone" | "another" | "unreadable" | "tracked" | "plain" | "replaced";
 export type KeyQuestion = {
   trouble: KeyTrouble;
   appName: string;
-  /** This computer has a copy of the key that the app was signed with. */
+  /** The project that would get a key. */
+  dir: string;
+  /** Whose the key is that signed before; null when this computer never signed with it. */
+  owner: KeyOwner | null;
+  /** This computer has a copy of that key. */
   hasCopy: boolean;
 };
 /** A backup was opened with its passphrase before it is given here. */
@@ -48,6 +50,8 @@ export type KeyAnswer = "use" | "copy" | "new" | { backup: string; passphrase: s
 
 type Options = {
   appName: string;
+  /** The names under which phones and stores know the app, as far as they are known. */
+  packages?: readonly string[];
   env: NodeJS.ProcessEnv;
   secrets: KeySecrets | null;
   copies: KeyCopies;
@@ -60,100 +64,80 @@ const WHY: Record<Exclude<KeyTrouble, "unreadable">, string> = {
   another: "The upload key in .velmo/keys is not the one that this app was signed with before.",
   tracked: "The upload key in .velmo/keys lies in Git with a password that everybody can read.",
   plain: "Everybody who has this folder can read the password of the upload key in .velmo/keys.",
+  replaced:
+    "The last build signed this app with another upload key than before, and the user hasn't said yet whether that stays.",
 };
 const ASK_AGAIN = "Nothing was built. When the user has it built again, Velmo asks them which key to use.";
 
 /** Gives the project's key, made on first use. Fails with a sentence for the person. */
 export async function ensureUploadKey(dir: string, options: Options): Promise<UploadKey> {
-  const { appName, env, secrets, copies, ask } = options;
+  const { appName, packages = [], env, secrets, copies, ask } = options;
   let created = false;
   /** Whatever speaks against the key that lies there now, the person wants it. */
   let isChosen = false;
+  /** The key that they gave up for it. */
+  let replaced: string | null = null;
   const makeNew = async () => {
     placeKey(dir, await makeKey(dir, { appName, env }), { appName, secrets });
     created = isChosen = true;
   };
 
   for (;;) {
-    const earlier = earlierKey(dir, copies);
-    const found = await readKey(dir, { secrets, env });
+    const found = await openKey(keyPaths(dir), { secrets, env });
+    const key = found && "sha256" in found ? found : null;
     // A keyring may only be locked: nobody is asked to give up a key for that.
-    if (!secrets && !(found && "sha256" in found)) throw new Error(found?.message ?? NO_STORE);
-    if (!found && !earlier) {
+    if (!secrets && !key) throw new Error(found instanceof Unreadable ? found.message : NO_STORE);
+    const other = otherSigner(key?.sha256);
+    if (!found && !other) {
       await makeNew();
       continue;
     }
-    const trouble = await troubleWith(found);
-    if (!trouble) return adopt(found as Key);
+    const trouble = key ? await troubleWith(key, other) : found ? "unreadable" : "gone";
+    if (!trouble) return adopt(key!);
 
     const sentence = found instanceof Unreadable ? found.message : `${WHY[trouble as keyof typeof WHY]} ${ASK_AGAIN}`;
-    const copy = earlier ? copies.read(earlier, secrets) : null;
-    const answer = await ask?.({ trouble, appName, hasCopy: copy !== null });
+    const earlier = trouble === "replaced" ? copies.replacedBy(key!.sha256) : other;
+    const owner = earlier ? copies.ownerOf(earlier, dir) : null;
+    const copy = earlier && owner ? await copies.read(earlier, { secrets, env }) : null;
+    const answer = await ask?.({ trouble, appName, dir, owner, hasCopy: copy !== null });
     if (!answer) throw new Error(sentence);
+    if (typeof answer === "object") {
+      await importKey(dir, answer.backup, answer.passphrase, { secrets, overwrite: true, appName, env });
+      continue;
+    }
+    isChosen = true;
+    if (answer === "copy") placeKey(dir, copy!, { appName, secrets });
+    else if (trouble !== "replaced" && copy && owner?.isHere) replaced = earlier;
     if (answer === "new") await makeNew();
-    else if (answer === "use") isChosen = true;
-    else if (answer === "copy") placeKey(dir, copy!, { appName, secrets });
-    else await importKey(dir, answer.backup, answer.passphrase, { secrets, overwrite: true, appName });
   }
 
-  async function troubleWith(found: Key | Unreadable | null): Promise<KeyTrouble | null> {
-    if (!found) return "gone";
-    if (found instanceof Unreadable) return "unreadable";
+  /** A key that signed this app before, in this folder or elsewhere, where the given one did not. */
+  function otherSigner(sha256 = ""): string | null {
+    const own = copies.signerOf(dir);
+    if (own && own !== sha256) return own;
+    const others = packages.map(copies.signersOf).find((signers) => signers.length && !signers.includes(sha256));
+    return others?.at(-1) ?? null;
+  }
+
+  async function troubleWith({ plain, sha256 }: OpenedKey, other: string | null): Promise<KeyTrouble | null> {
     if (isChosen) return null;
-    if (found.plain && !copies.knows(found.sha256)) return (await isTracked(dir, env)) ? "tracked" : "plain";
-    const earlier = earlierKey(dir, copies);
-    return earlier && earlier !== found.sha256 ? "another" : null;
+    if (plain && !copies.ownerOf(sha256, dir)) return (await isTracked(dir, env)) ? "tracked" : "plain";
+    if (other) return "another";
+    // It signs until the person says otherwise, so a build that can't ask goes on.
+    return ask && copies.replacedBy(sha256) ? "replaced" : null;
   }
 
-  function adopt({ password, plain, sha256 }: Key): UploadKey {
+  function adopt({ password, plain, sha256 }: OpenedKey): UploadKey {
     guardKeyFolder(dir);
     const migrated = plain && secrets !== null;
     if (migrated) writeKeyPassword(dir, password, { appName, secrets });
     if (readBuildState(dir).uploadKey !== sha256) mergeBuildState(dir, { uploadKey: sha256 });
-    copies.keep(dir, { sha256, isSealed: !plain || migrated });
+    copies.keep(dir, { sha256, isSealed: !plain || migrated, appName, packages, ...(isChosen && { replaced }) });
     return { file: keyPaths(dir).file, password, alias: ALIAS, sha256, created, migrated };
   }
 }
 
-/** The fingerprint of the key that signed earlier builds. The project says so itself, also after it was moved or cloned. */
-function earlierKey(dir: string, copies: KeyCopies): string | null {
-  const { uploadKey } = readBuildState(dir);
-  return typeof uploadKey === "string" ? uploadKey : copies.lastIn(dir);
-}
-
-type Key = { password: string; plain: boolean; sha256: string };
-type Tools = { env: NodeJS.ProcessEnv };
-/** A key is there, and can't be used as it is. */
-class Unreadable extends Error {}
-
-const withPassword = (env: NodeJS.ProcessEnv, password: string) => ({ ...env, VELMO_KEY_PASSWORD: password });
-
-/** Null when the project has no key. */
-async function readKey(dir: string, { secrets, env }: Tools & { secrets: KeySecrets | null }): Promise<Key | Unreadable | null> {
-  const { file, props } = keyPaths(dir);
-  if (!existsSync(file)) return null;
-  if (!existsSync(props)) {
-    return new Unreadable(`${file} exists but its password file is missing; restore ${props} from your backup.`);
-  }
-  try {
-    const { password, plain } = readKeyPassword(props, { secrets });
-    const listing = ["-list", "-v", "-storetype", "PKCS12", "-keystore", file, "-alias", ALIAS];
-    const { stdout } = await run("keytool", [...listing, "-storepass:env", "VELMO_KEY_PASSWORD"], {
-      env: withPassword(env, password),
-    });
-    const sha256 = parseCertSha256(stdout);
-    return sha256 ? { password, plain, sha256 } : new Unreadable(`${file} holds no certificate; restore it from your backup.`);
-  } catch (error) {
-    // keytool ended by itself: the file is damaged, or was sealed with another password.
-    if (error instanceof ToolFailure && error.code !== null) {
-      return new Unreadable(`${file} does not open with its password; restore it from your backup.`);
-    }
-    if (error instanceof KeyPasswordError) return new Unreadable(error.message);
-    throw error;
-  }
-}
-
-async function makeKey(dir: string, { appName, env }: Tools & { appName: string }): Promise<KeyPair> {
+async function makeKey(dir: string, { appName, env }: Pick<Options, "appName" | "env">): Promise<KeyPair> {
   guardKeyFolder(dir);
   const password = randomBytes(18).toString("base64url");
   const name = appName.replace(/[,+=<>#;"\\\p{Cc}]/gu, " ").trim() || "App";

@@ -35,6 +35,8 @@ test.each<[string, string, object?]>([
   ["S\u00adend", "send"],
   ["भेजें", "send"],
   ["Löschen", "delete"],
+  ["Cancel subscription", "delete"],
+  ["Subscribe to Kiln House", "runs"],
   ["Veröffentlichen", "post"],
   ["₹ 99", "buy", { package: "com.android.vending" }],
   ["Delete", "runs", KEYBOARD],
@@ -79,10 +81,15 @@ test.each<[string, Facts, Part[], string]>([
   ["the second of two taps", { action: "click_sequence", points: [[10, 900], tap.target] }, [["Delete", BUTTON]], "delete"],
 ])("%s", (_name, step, parts, expected) => expect(outcome(judge(step, parts))).toBe(expected));
 
+test("a screen is as large as its windows, also where its picture is smaller", () => {
+  const screen = { width: 500, height: 1000 };
+  expect(judge(tap, [["Delete", BUTTON]], { screen })).toMatchObject({ category: "delete", screen: SCREEN });
+});
+
 test.each<[string, Facts]>([
   ["its screen could not be read", { screen_unreadable: true }],
   ["its size is not known", { screen: null }],
-  ["its picture has another scale", { screen: { width: 500, height: 1000 } }],
+  ["its picture has a scale that nothing tells", { screen: { width: 500, height: 1600 } }],
   ["it draws everything itself", { elements: [{ bounds: "[0,0][1000,2000]", clickable: true }] }],
   [
     "it draws everything itself below the phone's own bar",

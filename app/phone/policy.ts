@@ -2,7 +2,7 @@
  * Decides which steps of the agent on its phone wait for the person's word. It goes by the words on the screen, and asks about
  * what it can't read.
  */
-import { asQuoted } from "../browser/agent/risk.ts";
+import { asQuoted, riskOf } from "../browser/agent/risk.ts";
 import { riskOfCommand } from "./commands.ts";
 import {
   type Box,
@@ -25,12 +25,13 @@ import {
   CONFIRMATIONS,
   ENTER_KEYS,
   FOR_ALL,
-  FOREIGN,
+  HARMLESS,
   KEYBOARD,
   KEYBOARD_ENTER,
   PHRASES,
   PLAY_STORE,
   PRICE,
+  SENDS,
   SUBMIT_WORDS,
 } from "./words.ts";
 
@@ -72,10 +73,11 @@ export function categoryOf(label: string, pkg = "", isLongButton = false): Categ
   const line = ` ${words} `;
   const says = (phrase: string) => (isLong ? line.startsWith(` ${phrase} `) : line.includes(` ${phrase} `));
   for (const [category, phrases] of PHRASES) if (phrases.some(says)) return category;
-  for (const [category, pattern] of FOREIGN) {
-    const found = pattern.exec(words);
-    if (found && (!isLong || found.index === 0)) return category === "send" && FOR_ALL.test(found[0]) ? "post" : category;
-  }
+  const risk = HARMLESS.test(words) ? undefined : riskOf(label, { isRow: isLong })?.category;
+  if (risk === "delete") return risk;
+  if (risk === "spend money") return "buy";
+  const sends = SENDS.exec(words);
+  if (sends && (!isLong || sends.index === 0)) return FOR_ALL.test(sends[0]) ? "post" : "send";
   return pkg === PLAY_STORE && (says("subscribe") || PRICE.test(words)) ? "buy" : null;
 }
 

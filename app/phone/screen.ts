@@ -97,9 +97,15 @@ export function screenOf(elements: Element[], screen: unknown): Size | null {
   if (!isRecord(screen)) return null;
   const { width, height } = screen as Size;
   if (!(Number.isFinite(width) && Number.isFinite(height) && width > 0 && height > 0)) return null;
-  // Single elements may reach over an edge. Where they do so both ways, the size was measured on another scale.
-  const reach = (edge: 2 | 3, limit: number) => elements.some(({ box }) => box[edge] > limit * 1.02);
-  return reach(2, width) && reach(3, height) ? null : { width, height };
+  const reach = (edge: 2 | 3) => elements.reduce((most, { box }) => Math.max(most, box[edge]), 0);
+  const right = reach(2);
+  const across = right / width;
+  const down = reach(3) / height;
+  // Single elements may reach over an edge.
+  if (across < 1.02 || down < 1.02) return { width, height };
+  // Where they do so both ways, the size is that of a smaller picture. What fills the screen from side to side tells its scale.
+  const fills = elements.some(({ box }) => box[0] <= 0 && box[2] === right) && down > across * 0.9 && down < across * 1.02;
+  return fills ? { width: right, height: height * across } : null;
 }
 
 export function pointOf(value: unknown): Point | null {

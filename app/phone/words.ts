@@ -36,15 +36,13 @@ export const PHRASES: [Category, string[]][] = [
   ],
 ];
 
-const others = Object.entries(WORDS).flatMap(([language, words]) => (language === "en" ? [] : [words]));
-const wholeWords = (words: string[]) => new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.join("|")})(?![\\p{L}\\p{N}])`, "u");
-/** The same in the other languages that the agent's browser knows. */
-export const FOREIGN: [Category, RegExp][] = [
-  ["buy", wholeWords(others.map((words) => words["spend money"]))],
-  ["delete", wholeWords(others.map((words) => words.delete))],
-  ["send", wholeWords(others.map((words) => words["publish or send"]))],
-];
-/** Those among the last that everybody will see. */
+/** On a page the agent's browser asks about these, since some cost money there. */
+export const HARMLESS = /^(?:subscribe|archive)(?: |$)/;
+
+const sends = Object.entries(WORDS).flatMap(([language, words]) => (language === "en" ? [] : [words["publish or send"]]));
+/** What sends in the other languages that the browser knows. */
+export const SENDS = new RegExp(`(?<![\\p{L}\\p{N}])(?:${sends.join("|")})(?![\\p{L}\\p{N}])`, "u");
+/** What of it everybody will see. */
 export const FOR_ALL = /^(?:veröff|teil|posten|publ|pubbl|part|compart|condiv|poste|plaats|delen)/;
 
 /** Buttons that only say yes to whatever the dialog around them asks. */

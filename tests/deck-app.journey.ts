@@ -34,10 +34,20 @@ test("people write slides, move what is on them, and take it back, beside an age
   await deck.getByRole("button", { name: "Title", exact: true }).click();
   await page.keyboard.type("Our offer");
   await page.keyboard.press("Escape");
-  const title = { type: "title", x: 80, y: 80, props: { text: "Our offer" } };
+  // Enter goes on writing.
+  await page.keyboard.press("Enter");
+  await page.keyboard.type(" now");
+  await page.keyboard.press("Escape");
+  const title = { type: "title", x: 80, y: 80, props: { text: "Our offer now" } };
   await have([title]);
 
-  const onSlide = deck.getByRole("button", { name: "title: Our offer" });
+  // What nobody wrote in is gone again.
+  await deck.getByLabel("Add to the slide").click();
+  await deck.getByRole("button", { name: "List" }).click();
+  await deck.getByPlaceholder("A line for each point").press("Escape");
+  await have([title]);
+
+  const onSlide = deck.getByRole("button", { name: "title: Our offer now" });
   const place = (await onSlide.boundingBox())!;
   await page.mouse.move(place.x + 20, place.y + 8);
   await page.mouse.down();

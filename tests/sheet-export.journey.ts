@@ -38,6 +38,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     [" true ", "TRUE"],
     ["'=1+1", "=1+1"],
     [42, "42"],
+    ["−₹500", "−₹500"],
     // No numbers.
     ["01234", "01234"],
     ["+4930123", "+4930123"],
@@ -117,6 +118,7 @@ test("formulas come to the same in the app and in a spreadsheet program", async 
     "EDATE(D1,1)-D2",
     "EOMONTH(D3,-1)=D2",
     'TEXT(D3,"d mmm yyyy")&TEXT(1234.5,"#,##0.00")&TEXT(0.125,"0.0%")',
+    'TEXT(D3,"dddd, d mmmm yy")&TEXT(D3,"m/d")&TEXT(5,"General")',
     "WEEKDAY(D1)&WEEKDAY(D1,2)&MONTH(D3)&HOUR(D4)&MINUTE(D4)",
     'IF(B1>10,"many","few")&IF(B2>10,"many","few")',
     'IFERROR(1/0,"none")&IFNA(MATCH("x",A1:A3,0),"no")',

@@ -109,10 +109,11 @@ function readNumber(text: string, format: CellFormat) {
   const start = symbol ? `"${symbol}"` : "";
   if (isIndian) return { value, code: indianCode(start, end, value) };
   // An amount may grow.
-  const shown = `${start}${isGrouped || (symbol && whole.length <= 3) ? "#,##" : ""}0${end}`;
-  if (symbol || sign === "−") return { value, code: `${shown};${sign === "−" ? '"−"' : "-"}${shown}` };
+  const body = `${isGrouped || (symbol && whole.length <= 3) ? "#,##" : ""}0${end}`;
+  const below = sign === "−" ? `"−${symbol}"` : `-${start}`;
+  if (symbol || sign === "−") return { value, code: `${start}${body};${below}${body}` };
   const isPlain = text === String(value) && text.length <= MOST_SHOWN && !hasDecimals(format);
-  return isPlain ? { value } : { value, code: shown };
+  return isPlain ? { value } : { value, code: body };
 }
 
 const STANDARD = /^(\d{4}-\d\d-\d\d([T ](?=\d)|$))?(\d\d:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;

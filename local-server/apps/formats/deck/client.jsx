@@ -97,7 +97,7 @@ async function pictureFrom(file) {
 }
 
 /** The slide that is worked on: each block can be pressed, moved, made larger and written in. */
-function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, setWriting, save }) {
+function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWriting, endWriting, save }) {
   const room = useRef(null);
   const [scale, setScale] = useState(0.5);
   const [drag, setDrag] = useState(null);
@@ -108,6 +108,10 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, setWritin
     watcher.observe(room.current);
     return () => watcher.disconnect();
   }, []);
+  // With keys, people go on at the block that they chose.
+  useEffect(() => {
+    if (chosen && !writing) room.current.querySelector(".hit[aria-pressed=true]")?.focus({ preventScroll: true });
+  }, [chosen, writing]);
   const shown = drawn.map((block) =>
     block.id === drag?.id ? drawBlocks([{ ...stored(drag.block), id: block.id }], theme, onRead)[0] : block,
   );
@@ -135,26 +139,23 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, setWritin
         </div>
         {!drawn.length && <p className="hint">Add a title with “+”, or ask Velmo to write the slides.</p>}
         <button type="button" className="ground" aria-label="The slide" onClick={() => choose(null)} />
-        {shown.map(
-          (block) =>
-            block.area && (
-              <button
-                key={block.id}
-                type="button"
-                className="hit"
-                aria-pressed={block.id === chosen}
-                aria-label={`${block.type}: ${fieldsOf(block)
-                  .map(([name]) => block.props?.[name])
-                  .join(" ")}`}
-                style={boxOf(block.area)}
-                onPointerDown={(event) => {
-                  choose(block.id);
-                  follow(event, block, (across, down) => moved(block, across, down));
-                }}
-                onDoubleClick={() => setWriting(true)}
-              />
-            ),
-        )}
+        {shown.map((block) => (
+          <button
+            key={block.id}
+            type="button"
+            className="hit"
+            aria-pressed={block.id === chosen}
+            aria-label={`${block.type}: ${fieldsOf(block)
+              .map(([name]) => block.props?.[name])
+              .join(" ")}`}
+            style={boxOf(block.area)}
+            onPointerDown={(event) => {
+              choose(block.id);
+              follow(event, block, (across, down) => moved(block, across, down));
+            }}
+            onDoubleClick={startWriting}
+          />
+        ))}
         {active && !writing && active.type !== "arrow" && (
           <span
             className="corner"
@@ -185,6 +186,7 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, setWritin
               <textarea
                 key={name}
                 autoFocus={!at}
+                onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
                 aria-label={hint}
                 placeholder={hint}
                 dir="auto"
@@ -192,11 +194,8 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, setWritin
                 onChange={(event) =>
                   save(active.id, { ...active, props: { ...active.props, [name]: event.target.value } }, `${active.id}/${name}`)
                 }
-                onBlur={(event) => !event.currentTarget.parentNode.contains(event.relatedTarget) && setWriting(false)}
-                onKeyDown={(event) => {
-                  event.stopPropagation();
-                  if (event.key === "Escape") setWriting(false);
-                }}
+                onBlur={(event) => !event.currentTarget.parentNode.contains(event.relatedTarget) && endWriting()}
+                onKeyDown={(event) => event.key === "Escape" && endWriting()}
               />
             ))}
           </div>
@@ -214,6 +213,12 @@ function App() {
   const [writing, setWriting] = useState(false);
   const file = useRef(null);
   const isPaper = usePaper();
+  const onKey = useRef(() => {});
+  useEffect(() => {
+    const listen = (event) => onKey.current(event);
+    addEventListener("keydown", listen);
+    return () => removeEventListener("keydown", listen);
+  }, []);
   const deck = useMemo(() => {
     const theme = readTheme(records.get("theme"), colorOf);
     return {
@@ -253,6 +258,13 @@ function App() {
   const { slide, drawn } = current;
   const active = drawn.find(({ id }) => id === chosen);
   const save = (id, block, kind) => records.change({ [`block/${slide.id}/${id}`]: block && stored(block) }, kind);
+  const startWriting = () => setWriting(fieldsOf(active).length > 0);
+  /** Where nothing was written, nothing is left. */
+  function endWriting() {
+    setWriting(false);
+    const isEmpty = writing && active && active.type !== "arrow" && fieldsOf(active).every(([name]) => !active.props?.[name]);
+    if (isEmpty) save(active.id, null);
+  }
   const setSlide = (news) => records.change({ [`slide/${slide.id}`]: { ...stored(slide), ...news } });
   const setProps = (props) => active && save(active.id, { ...active, props: { ...active.props, ...props } });
   function add(block) {
@@ -284,16 +296,18 @@ function App() {
       });
   }
   function key(event) {
-    if (takeUndoKey(event) || !active) return;
+    const isOnBlock = event.target.closest(".hit");
+    if (event.target.closest("textarea, select") || takeUndoKey(event) || !active) return;
     const step = event.shiftKey ? LEAP : STEP;
     const ways = { ArrowLeft: [-step, 0], ArrowRight: [step, 0], ArrowUp: [0, -step], ArrowDown: [0, step] };
     if (ways[event.key]) save(active.id, moved(active, ...ways[event.key]), `${active.id}/move`);
     else if (event.key === "Delete" || event.key === "Backspace") save(active.id, null);
-    else if (event.key === "Enter") setWriting(fieldsOf(active).length > 0);
+    else if (event.key === "Enter" && isOnBlock) startWriting();
     else if (event.key === "Escape") setChosen(null);
     else return;
     event.preventDefault();
   }
+  onKey.current = key;
   const size = active && FONT_SIZES[active.type] && Number(active.props?.fontSize ?? FONT_SIZES[active.type]);
   const hasFill = ["card", "box", "shape"].includes(active?.type);
   const resize = (by) => setProps({ fontSize: Math.max(8, Math.round(size * by)) });
@@ -303,8 +317,7 @@ function App() {
     </button>
   );
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: keys belong to the block that has the focus
-    <div className="app" onKeyDown={key}>
+    <div className="app">
       <div className="bar" role="toolbar" aria-label="Slide">
         <Menu label="Add to the slide" path="M12 5v14M5 12h14">
           {NEW.map(([label, block]) => choice(label, () => add(block)))}
@@ -321,7 +334,7 @@ function App() {
           label="Write"
           path="m4 20 1-4L16 5l3 3L8 19z"
           disabled={!active || !fieldsOf(active).length}
-          onPress={() => setWriting(true)}
+          onPress={startWriting}
         />
         <Tool label="Smaller" path="M4 18 9 7l5 11M6 14h6M16 12h5" disabled={!size} onPress={() => resize(0.85)} />
         <Tool label="Larger" path="M4 18 9 7l5 11M6 14h6M16 12h5M18.500 9.500v5" disabled={!size} onPress={() => resize(1.18)} />
@@ -384,10 +397,10 @@ function App() {
           </button>
         </nav>
         <Stage
-          {...{ slide, drawn, theme, onRead, chosen, writing, setWriting, save }}
+          {...{ slide, drawn, theme, onRead, chosen, writing, startWriting, endWriting, save }}
           choose={(id) => {
+            endWriting();
             setChosen(id);
-            setWriting(false);
           }}
         />
       </div>

@@ -37,7 +37,9 @@ export function drawBlocks(blocks, theme, onRead) {
   return blocks.map((block) => {
     const brush = createBrush(theme.font);
     drawBlock(block, { brush, theme, colorOf, imageOf: (address) => pictureAt(address, onRead) });
-    return { ...block, elements: brush.elements, area: brush.area() };
+    // Also one that draws nothing yet can be pressed.
+    const place = { x: Number(block.x) || 0, y: Number(block.y) || 0, w: Number(block.w) || 300, h: 40 };
+    return { ...block, elements: brush.elements, area: brush.area() ?? place };
   });
 }
 

@@ -7,8 +7,7 @@ export class Brimlo extends DurableObject {
 
   constructor(ctx, env) {
     super(ctx, env);
-    this.#records = createRecords(ctx.storage);
-    if (!this.#records.latest()) this.#records.change({ "slide/1": { place: 1 } });
+    this.#records = createRecords(ctx.storage, { "slide/1": { place: 1 } });
   }
 
   /** What a page doesn't know yet, or null. */

@@ -2,14 +2,18 @@ const MOST_RECORD = 1_800_000;
 
 /**
  * What people and agents keep in an app, as records with a name each. Whoever changes one leaves all others alone, so that several
- * can work at once.
+ * can work at once. `first` are those that a new app begins with.
  */
-export function createRecords(storage) {
+export function createRecords(storage, first) {
   const { sql } = storage;
   sql.exec("create table if not exists records (name text primary key, value text not null, revision integer not null)");
   sql.exec("create index if not exists records_by_revision on records (revision)");
   const rowsOf = (rows) => Object.fromEntries([...rows].map(({ name, value }) => [name, JSON.parse(value)]));
   const latest = () => sql.exec("select coalesce(max(revision), 0) as latest from records").one().latest;
+  // They are the same wherever the app begins, also in their revision.
+  if (!latest())
+    for (const [name, value] of Object.entries(first))
+      sql.exec("insert into records values (?, ?, 1)", name, JSON.stringify(value));
   return {
     latest,
     /** All whose names begin so, in no order. What was taken away is null for those who may still have it. */

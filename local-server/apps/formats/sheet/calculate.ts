@@ -59,13 +59,17 @@ function each(left: Result, right: Result, work: (left: Result, right: Result) =
     Array.from({ length: columns }, (_, column) => caught(() => work(at(left, row, column), at(right, row, column)))),
   );
 }
+/** Why a formula failed. One that lacks a value or asks too much has no reason of its own. */
+function problemOf(error: unknown): Problem {
+  if (error instanceof TooDeep) throw error;
+  return error instanceof Problem ? error : new Problem("#VALUE!");
+}
 function caught(work: () => Result): Value {
   try {
     const result = work();
     return isArea(result) ? (result[0]?.[0] ?? null) : result;
-  } catch (problem) {
-    if (problem instanceof Problem) return problem;
-    throw problem;
+  } catch (error) {
+    return problemOf(error);
   }
 }
 
@@ -175,8 +179,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
     try {
       return work(...results);
     } catch (error) {
-      // It lacks a value that it needs.
-      throw error instanceof TypeError ? new Problem("#VALUE!") : error;
+      throw problemOf(error);
     }
   }
 

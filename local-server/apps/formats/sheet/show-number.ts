@@ -12,6 +12,7 @@ const MONTHS = [
   "November",
   "December",
 ];
+const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAY_MS = 86_400_000;
 const CONDITION = /^\[(<|>=)(\d+)\]/;
@@ -30,7 +31,7 @@ export const dayNumber = (year: number, month: number, day: number) => (Date.UTC
 
 /** A number in the format that its cell has: a code in the words of spreadsheet programs, or none. */
 export function showNumber(value: number, code: string | null): string {
-  if (!code || code === "@") return String(Number(value.toPrecision(11))).replace("e", "E");
+  if (!code || /^(@|general)$/i.test(code)) return String(Number(value.toPrecision(11))).replace("e", "E");
   const sections = code.split(";");
   const holds = (section: string) => {
     const [, sign, limit] = CONDITION.exec(section) ?? [];
@@ -65,15 +66,25 @@ function showDate(value: number, section: string): string {
   const two = (number: number) => String(number).padStart(2, "0");
   const hours = date.getUTCHours();
   const shown = section.includes("AM/PM") ? hours % 12 || 12 : hours;
-  return section.replace(/"([^"]*)"|\[hh\]|yyyy|mmm|mm|dd|d|hh|h|ss|0+|AM\/PM/g, (part, quoted, at: number) => {
+  return section.replace(/"([^"]*)"|\[hh\]|yyyy|yy|m{1,4}|d{1,4}|hh|h|ss|0+|AM\/PM/g, (part, quoted, at: number) => {
     if (quoted !== undefined) return quoted;
     switch (part) {
       case "[hh]":
         return two(Math.floor(value * 24 + 1e-6));
       case "yyyy":
         return String(date.getUTCFullYear());
+      case "yy":
+        return String(date.getUTCFullYear()).slice(-2);
+      case "mmmm":
+        return MONTHS[date.getUTCMonth()]!;
       case "mmm":
         return MONTHS[date.getUTCMonth()]!.slice(0, 3);
+      case "m":
+        return String(date.getUTCMonth() + 1);
+      case "dddd":
+        return DAYS[date.getUTCDay()]!;
+      case "ddd":
+        return DAYS[date.getUTCDay()]!.slice(0, 3);
       case "mm":
         return two(/h\]?:$/.test(section.slice(0, at)) ? date.getUTCMinutes() : date.getUTCMonth() + 1);
       case "dd":

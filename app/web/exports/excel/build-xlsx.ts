@@ -1,6 +1,6 @@
 import { parseFormula } from "../../../common/cells/formula.ts";
 import { createShownFormats } from "../../../common/cells/shown-format.ts";
-import { readCell } from "../../../common/cells/typed-value.ts";
+import { numberFormatCode, readCell } from "../../../common/cells/typed-value.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { buildPackage, relationshipsXml } from "../office-package.ts";
 import { escapeXml, XML_DECLARATION } from "../xml.ts";
@@ -123,7 +123,8 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   function cellXml(sheet: Sheet, reference: string, { value, fmt }: Record<string, unknown>): string {
     const look: CellLook = isRecord(fmt) ? fmt : {};
     const typed = readCell(value, look);
-    const style = styles.styleFor(look, formatOf(sheet, reference));
+    const own = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(look);
+    const style = styles.styleFor(look, typed.kind === "formula" ? formatOf(sheet, reference) : own);
     const start = `<c r="${reference}"${style ? ` s="${style}"` : ""}`;
     if (typed.kind === "empty") return style ? `${start}/>` : "";
     if (typed.kind === "number") return `${start}><v>${typed.value}</v></c>`;
@@ -138,7 +139,9 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   async function piecesOf(sheet: Sheet): Promise<string[]> {
     const rows = new Map<number, { column: number; xml: string }[]>();
     for (const reference in sheet.cells) {
-      await pause();
+      const rest = pause();
+      // Waiting for nothing takes time, too.
+      if (rest) await rest;
       const [place, cell] = [placeOf(reference), sheet.cells[reference]];
       const xml = place && isRecord(cell) ? cellXml(sheet, reference, cell) : "";
       if (!place || !xml) continue;

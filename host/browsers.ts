@@ -1,8 +1,9 @@
 /** Which Chromium has the pages of a partition, and their start and end. */
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { app } from "./app.ts";
 import { Browser } from "./browser.ts";
 import { hookedSocketServers, relaySockets } from "./relay.ts";
@@ -56,10 +57,17 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
   void browser.chromium.ended.then(() => browsers.delete(browser));
   await browser.start();
   if (!onScreen && app.commandLine.hasSwitch("remote-debugging-port")) {
-    const port = readFileSync(join(folder, "DevToolsActivePort"), "utf8").split("\n")[0];
+    const port = await debuggingPort(folder, browser);
     console.log(`[velmo] DevTools for the pages of ${profile ? basename(profile) : "memory"}: http://127.0.0.1:${port}`);
   }
   return browser;
+}
+
+/** Chromium answers before it has written down where else it listens. */
+async function debuggingPort(folder: string, browser: Browser): Promise<string | undefined> {
+  const file = join(folder, "DevToolsActivePort");
+  while (!existsSync(file) && browsers.has(browser)) await pause(20);
+  return readFileSync(file, "utf8").split("\n")[0];
 }
 
 /** Sends Chromium through a relay to the servers whose WebSocket handshakes the partition's hook wants to see. */

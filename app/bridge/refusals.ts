@@ -5,6 +5,10 @@ export const PERSON_SAID_NO = "The person said no to this.";
 /** What it reads when the person stopped the task before they answered. */
 export const PERSON_STOPPED = "The person stopped this task.";
 
+/** How the answer of a tool begins that asks by itself, when the person said no. */
+export const SAID_NO_TO = { build: "The user did not approve this build", tools: "The user chose not to install" };
+const saidNoToTool = (error: string) => Object.values(SAID_NO_TO).some((start) => error.startsWith(start));
+
 const REJECTED = /^The user rejected permission to use this specific tool call(?: with the following feedback: |\.?$)/;
 const rejectedWith = (reason: string) =>
   `The user rejected permission to use this specific tool call with the following feedback: ${reason}`;
@@ -15,6 +19,7 @@ const STOPPED = /^(?:Tool execution aborted|Task cancelled)\.?$/;
 /** Why a call failed, as the person reads it. */
 export function failureInWords(error: string): string {
   if (wasStopped(error)) return "Stopped";
+  if (saidNoToTool(error)) return "Not run: you said no";
   const reason = error.replace(REJECTED, "");
   if (reason === error) return error;
   if (reason === PERSON_STOPPED) return "Not run: you stopped the task";
@@ -24,5 +29,5 @@ export function failureInWords(error: string): string {
 /** The same of a call that never ran. */
 export const whyNotRun = (error: string) => failureInWords(wasStopped(error) ? rejectedWith(PERSON_STOPPED) : error);
 
-export const wasRefused = (error: unknown) => typeof error === "string" && REJECTED.test(error);
+export const wasRefused = (error: unknown) => typeof error === "string" && (REJECTED.test(error) || saidNoToTool(error));
 export const wasStopped = (error: unknown) => typeof error === "string" && STOPPED.test(error);

@@ -1,5 +1,6 @@
 /** What the person reads before an Android build: the whole plan, since it runs the project's scripts and signs in their name. */
 import { basename } from "node:path";
+import { SAID_NO_TO } from "../bridge/refusals.ts";
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { androidRecipe } from "./android/recipe.ts";
 import { appIdentity, quoted } from "./identity.ts";
@@ -10,8 +11,7 @@ export type BuildPlan = { app: AppIdentity; label: string; formats: AndroidForma
 
 /** The button that lets it build. */
 export const APPROVE = 0;
-export const NOT_APPROVED_TEXT =
-  "The user did not approve this build, so nothing was built. Do not start it again on your own. Ask the user whether they want a build at all, and what to change (APK or AAB only, another version, a fix first); build again only when they ask.";
+export const NOT_APPROVED_TEXT = `${SAID_NO_TO.build}, so nothing was built. Do not start it again on your own. Ask the user whether they want a build at all, and what to change (APK or AAB only, another version, a fix first); build again only when they ask.`;
 
 const PHRASES: Readonly<Record<AndroidFormat, string>> = {
   apk: "an APK (to install on a phone)",

@@ -3,6 +3,7 @@
  * question and one download at a time, however many tasks want the same.
  */
 import type { Fact, ToolchainProgress } from "../../bridge/records.ts";
+import { SAID_NO_TO } from "../../bridge/refusals.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { currentSignal } from "../../tools/call-context.ts";
@@ -166,7 +167,7 @@ export function createToolchainTools(collaborators: Collaborators) {
     }
     if (decision.kind === "declined") {
       return declined(
-        `The user chose not to install ${named} (on ${day(decision.at)}). Velmo will not ask again before ${day(decision.until)} unless the user sets them up themselves.`,
+        `${SAID_NO_TO.tools} ${named} (on ${day(decision.at)}). Velmo will not ask again before ${day(decision.until)} unless the user sets them up themselves.`,
       );
     }
     if (decision.kind === "ask") {
@@ -177,7 +178,7 @@ export function createToolchainTools(collaborators: Collaborators) {
         return failure("The user's answer could not be saved, so nothing was installed: the disk may be full. Tell the user.");
       }
       if (!yes) {
-        return declined("The user chose not to install them.");
+        return declined(`${SAID_NO_TO.tools} them.`);
       }
     } else {
       log(`[toolchains] installing ${named} without asking: the user accepted them and their licences before`);

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { SAID_NO_TO } from "../../bridge/refusals.ts";
 import type { EngineMessage, EnginePart, ToolPart } from "../engine/engine-records.ts";
 import turn from "./captured-turn.json" with { type: "json" };
 import { EMPTY_CHAT, reduceEngineEvent } from "./chat-state.ts";
@@ -184,6 +185,9 @@ test("what waits, what broke off, and what the person refused", () => {
   const next = message("assistant", [text("Yes")], { time: { created: 9 } });
   expect(kinds([asked, answer, later, next], false)).toEqual(["user", "tools", "broken-off", "user", "text", "reply"]);
   expect(blocksOf([asked, answer], true)[1]).toMatchObject({ summary: "Read a", failed: 0, refused: 1 });
+  const build = tool("velmo_build_start", {}, { status: "error", error: `${SAID_NO_TO.build}, so nothing was built.` });
+  const declined = blocksOf([asked, message("assistant", [build])], true)[1];
+  expect(declined).toMatchObject({ summary: "Not run: you said no", failed: 0, refused: 1 });
 });
 
 test("a change that the agent took back is none", () => {

@@ -96,6 +96,8 @@ const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
   [/preview_logs$/, "read the preview's output", "Reading the preview's output"],
   [/preview_stop$/, "stopped the preview", "Stopping the preview"],
   [/build_start$/, "built the app", "Building the app"],
+  [/toolchains_ensure$/, "set up the build tools", "Setting up the build tools"],
+  [/toolchains_list$/, "checked the build tools", "Checking the build tools"],
   [/build_(status|logs)$/, "checked the build", "Checking the build"],
   [/reference_add$/, "added a reference repository", "Fetching a reference repository"],
   [/reference_read$/, "read the reference", "Reading the reference"],

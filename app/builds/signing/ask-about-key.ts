@@ -26,13 +26,15 @@ const RESTORE = { copy: "Bring it back", backup: "Restore from a backup…" };
 const forAnotherFolder = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOwner): Words => ({
   message: `Is this the same app as ${quoted(app)}?`,
   detail: [
-    `${quoted(app)} was signed in ${folder}. If this project is the same app, it needs the same key for its updates, and gets a copy of it in ${dir}.`,
+    `The key of ${quoted(app)} comes from ${folder}`,
+    `It would go to ${dir}`,
     "",
-    `This project’s scripts could then read the key and its password, and whoever has both can sign updates of ${quoted(app)}. Say yes only to a project of your own. Another app needs a key and a package name of its own.`,
+    `Updates of an app need its key. But this project’s scripts could then read it with its password, and whoever has both can sign updates of ${quoted(app)}: say yes only to a project of your own. Another app needs a key and a package name of its own.`,
   ].join("\n"),
+  // What a hurried press does can be taken back at the next build, and a key that others have read can't.
   choices: {
-    copy: "Yes, use its key",
     ...(["gone", "unreadable"].includes(trouble) ? { new: "No, make a new key" } : { use: "No, keep this project’s key" }),
+    copy: "Yes, use its key",
   },
 });
 
@@ -44,7 +46,7 @@ function wordsFor(question: KeyQuestion): Words {
   const words: Record<KeyTrouble, Words> = {
     gone: {
       message: `Bring back the key that signs ${app}?`,
-      detail: `It is no longer in the project’s folder. ${NEEDED} Make a new one only if nobody has installed this app yet.${started}`,
+      detail: `It is not in the project’s folder. ${NEEDED} Make a new one only if nobody has installed this app yet.${started}`,
       choices: { ...RESTORE, new: "Make a new key" },
     },
     unreadable: {

@@ -4,12 +4,13 @@ import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
+import { areNested } from "../../workspace/files/place.ts";
 import { readBuildState } from "../build-state.ts";
 import { type KeyPair, type KeySecrets, keyPaths } from "./key-files.ts";
 import { openKey } from "./open-key.ts";
 
 export type BuiltVersion = { versionName: string; versionCode: number };
-/** What a key signed last on this computer; `isHere`: it did so in the folder in question. */
+/** What a key signed last on this computer; `isHere`: it did so in the project in question, which may be built from a folder in it. */
 export type KeyOwner = { app: string; folder: string; isHere: boolean };
 
 type Signed = {
@@ -72,7 +73,7 @@ export function createKeyCopies(folder: string) {
     ownerOf(sha256: string, dir: string): KeyOwner | null {
       const signed = signedBy(sha256);
       if (!signed) return null;
-      const isHere = lastHere(dir) === sha256 || folderKey(signed.folder) === folderKey(dir);
+      const isHere = lastHere(dir) === sha256 || areNested(signed.folder, dir);
       return { app: signed.app, folder: signed.folder, isHere };
     },
     replacedBy: (sha256: string): string | null => signedBy(sha256)?.replaced ?? null,

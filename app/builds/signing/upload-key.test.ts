@@ -176,9 +176,8 @@ test("one app has one key in whichever folder it is built, and no folder gets an
   const { sha256 } = await keyFor(dir, [], home, notes);
   const inside = join(dir, "android");
   mkdirSync(inside);
-  const theirs = `gone, copy of ${dir}`;
   await expect(keyFor(inside, [null], home, notes)).rejects.toThrow("Google Play and phones take no update without it");
-  expect(await keyFor(inside, ["copy"], home, notes)).toMatchObject({ sha256, asked: [theirs] });
+  expect(await keyFor(inside, ["copy"], home, notes)).toMatchObject({ sha256, asked: ["gone, copy"] });
   expect(await keyFor(inside, [], home, notes)).toMatchObject({ sha256, asked: [] });
 
   // Anybody can read the fingerprint in a released app, and write it into a project of theirs.
@@ -188,6 +187,7 @@ test("one app has one key in whichever folder it is built, and no folder gets an
   const other = await keyFor(foreign, ["new"], home, notes);
   expect(other.asked).toEqual([`gone, copy of ${inside}`]);
   expect(other.sha256).not.toBe(sha256);
+  expect((await keyFor(foreign, ["use"], home, notes)).asked).toEqual([`replaced, copy of ${inside}`]);
   // Two apps of one name, as the person wanted it: neither is asked about again.
   expect(await keyFor(foreign, [], home, notes)).toMatchObject({ sha256: other.sha256, asked: [] });
   expect(await keyFor(dir, [], home, notes)).toMatchObject({ sha256, asked: [] });

@@ -107,7 +107,7 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
     }
     isChosen = true;
     if (answer === "copy") placeKey(dir, copy!, { appName, secrets });
-    else if (trouble !== "replaced" && copy && owner?.isHere) replaced = earlier;
+    else if (trouble !== "replaced" && copy) replaced = earlier;
     if (answer === "new") await makeNew();
   }
 

@@ -1,5 +1,5 @@
 /** A project's upload key as it lies on the disk: the key pair, and beside it the password that opens it. */
-import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 
@@ -16,6 +16,16 @@ export const keyPaths = (dir: string) => ({
   file: join(dir, KEY_DIR, "upload.p12"),
   props: join(dir, KEY_DIR, "upload.properties"),
 });
+
+/**
+ * Whether a project's key would lie outside of its folder. Git brings links along: one that leads to another app's key would have
+ * this project signed with it, and its scripts read it.
+ */
+export function keyIsLinked(dir: string): boolean {
+  const { file, props } = keyPaths(dir);
+  const parts = [join(dir, ".velmo"), join(dir, KEY_DIR), file, props];
+  return parts.some((part) => lstatSync(part, { throwIfNoEntry: false })?.isSymbolicLink());
+}
 
 /** The password can't be read; its message is for the person. */
 export class KeyPasswordError extends Error {}

@@ -188,6 +188,11 @@ test("one app has one key in whichever folder it is built, and no folder gets an
   expect(other.asked).toEqual([`gone, copy of ${inside}`]);
   expect(other.sha256).not.toBe(sha256);
   expect((await keyFor(foreign, ["use"], home, notes)).asked).toEqual([`replaced, copy of ${inside}`]);
+  const linked = newProject();
+  mkdirSync(join(linked, ".velmo"));
+  symlinkSync(join(dir, ".velmo/keys"), join(linked, ".velmo/keys"));
+  await expect(keyFor(linked)).rejects.toThrow("leads out of the project's folder");
+
   // Two apps of one name, as the person wanted it: neither is asked about again.
   expect(await keyFor(foreign, [], home, notes)).toMatchObject({ sha256: other.sha256, asked: [] });
   expect(await keyFor(dir, [], home, notes)).toMatchObject({ sha256, asked: [] });

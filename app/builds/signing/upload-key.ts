@@ -10,6 +10,7 @@ import {
   guardKeyFolder,
   type KeyPair,
   type KeySecrets,
+  keyIsLinked,
   keyPaths,
   NO_STORE,
   placeKey,
@@ -69,9 +70,13 @@ const WHY: Record<Exclude<KeyTrouble, "unreadable">, string> = {
 };
 const ASK_AGAIN = "Nothing was built. When the user has it built again, Velmo asks them which key to use.";
 
+const LINKED =
+  "Nothing was built: .velmo/keys is a link that leads out of the project's folder. Replace it by a folder of the project's own, then build again.";
+
 /** Gives the project's key, made on first use. Fails with a sentence for the person. */
 export async function ensureUploadKey(dir: string, options: Options): Promise<UploadKey> {
   const { appName, packages = [], env, secrets, copies, ask } = options;
+  if (keyIsLinked(dir)) throw new Error(LINKED);
   let created = false;
   /** Whatever speaks against the key that lies there now, the person wants it. */
   let isChosen = false;

@@ -19,6 +19,7 @@ import { askBeforeClosing, bringForward, type Endings, quitThen, registerReturnL
 import { adoptShellPath } from "./login-path.ts";
 import { setUpPhone } from "./phone/set-up.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
+import { setUpReferences } from "./references/set-up.ts";
 import { setUpServerTools } from "./remote/agent-tools/set-up.ts";
 import { setUpServers } from "./remote/set-up.ts";
 import type { SessionStore } from "./session-token/session-store.ts";
@@ -149,6 +150,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     signing,
     ensureToolchains: toolchains.ensure,
   });
+  setUpReferences({ engine, questions, workspace: services.workspace });
   const agentBrowser = setUpBrowserAgent({
     windows,
     browser,

@@ -7,9 +7,10 @@ const MAX_LINE = 100_000;
 
 /**
  * Turns one output stream into whole lines, so that no character, secret or address is cut by a chunk's border.
- * The caller pushes each chunk and calls `end` when the stream closes.
+ * The caller pushes each chunk and calls `end` when the stream closes. With `wholeLines` a pause ends no line: for lists that a
+ * program makes for others to read.
  */
-export function createLineReader(onLine: (line: string) => void) {
+export function createLineReader(onLine: (line: string) => void, { wholeLines = false } = {}) {
   const decoder = new StringDecoder("utf8");
   let unfinished = "";
   let pause: NodeJS.Timeout | undefined;
@@ -29,7 +30,7 @@ export function createLineReader(onLine: (line: string) => void) {
         onLine(unfinished.replace(/\r$/, ""));
         unfinished = next.slice(0, MAX_LINE);
       }
-      if (unfinished) pause = setTimeout(flush, PAUSE_MS);
+      if (unfinished && !wholeLines) pause = setTimeout(flush, PAUSE_MS);
     },
     end() {
       clearTimeout(pause);

@@ -60,6 +60,8 @@ type Options = Place &
     onLine?: OnLine;
     /** Hears the same as it was printed: for whoever masks it later, or looks for something in it. */
     onRawLine?: OnLine;
+    /** A line is heard once its end has come, however long the program pauses in it. */
+    wholeLines?: boolean;
     /** Calls `end`, as long as the program itself runs. */
     signal?: AbortSignal;
   };
@@ -69,17 +71,18 @@ type Options = Place &
  * fixed words or checked names: on Windows a shell reads them.
  */
 export function startProgram(bin: string, args: string[], options: Options): Program {
-  const { onLine, onRawLine, signal, graceMs } = options;
+  const { onLine, onRawLine, wholeLines, signal, graceMs } = options;
   const { child, run } = startProcess(bin, args, options);
 
   let text = "";
   const readers = (["stdout", "stderr"] as const).map((stream) => {
-    const reader = createLineReader((line) => {
+    const take = (line: string) => {
       text += `${line}\n`;
       if (text.length > MAX_TEXT) text = text.slice(-MAX_TEXT / 2);
       onRawLine?.(stream, line);
       onLine?.(stream, redact(stripAnsi(line)));
-    });
+    };
+    const reader = createLineReader(take, { wholeLines });
     child[stream]?.on("data", reader.push);
     return reader;
   });

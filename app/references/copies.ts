@@ -1,0 +1,128 @@
+/**
+ * Copies of other repositories: one commit each, never changed after their fetch, and inert. The folder that holds them is a cache:
+ * whatever is missing there is fetched again.
+ */
+import { existsSync } from "node:fs";
+import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { createKeyedQueue } from "../common/keyed-queue.ts";
+import { type FetchFailure, fetchFailure } from "./fetch-failures.ts";
+import { execGit } from "./git.ts";
+import { readCopy } from "./read-copy.ts";
+import { GITHUB, type Reference, referenceName } from "./reference.ts";
+import { searchCopy } from "./search-copy.ts";
+
+const FETCH_STEP_MS = 300_000;
+/** A small download can hold files without end. */
+const MOST_BYTES = 2 * 1024 ** 3;
+const MOST_FILES = 200_000;
+
+/** The repository's own wishes for how its files are written would run the person's filters. */
+const AS_STORED = "* -text -eol -filter -ident -working-tree-encoding\n";
+
+export type Fetched = { ok: true; name: string; dir: string; sha: string; reused: boolean } | FetchFailure;
+type FetchOptions = { refresh?: boolean; timeoutMs?: number; signal?: AbortSignal | undefined };
+
+export function createReferences(root: string) {
+  const inQueue = createKeyedQueue();
+
+  const placeOf = ({ owner, repo, ref }: Reference) =>
+    join(root, `${owner}__${repo}`.toLowerCase(), ref === null ? "_default" : encodeURIComponent(ref));
+
+  async function commitOf(dir: string): Promise<string | null> {
+    const { code, stdout } = await execGit(["-C", dir, "rev-parse", "HEAD"], root);
+    return code === 0 ? stdout.trim() : null;
+  }
+
+  /** The copy that is there, if it is whole. */
+  async function copyOf(reference: Reference): Promise<Fetched | null> {
+    const dir = placeOf(reference);
+    const sha = existsSync(join(dir, ".git")) ? await commitOf(dir) : null;
+    return sha === null ? null : { ok: true, name: referenceName(reference), dir, sha, reused: true };
+  }
+
+  /** Fetches into an empty folder; gives what went wrong. */
+  async function fetchInto(dir: string, reference: Reference, { timeoutMs = FETCH_STEP_MS, signal }: FetchOptions) {
+    const { owner, repo, ref } = reference;
+    const git = async (args: string[], onLine?: (line: string) => void, stop = signal): Promise<FetchFailure | null> => {
+      const done = await execGit(args, root, { timeoutMs, signal: stop, ...(onLine && { onLine }) });
+      if (done.missing) return { ok: false, category: "git-missing", message: "Git is not installed." };
+      if (done.timedOut) {
+        const minutes = Math.round(timeoutMs / 60_000);
+        const message = `Fetching ${referenceName(reference)} took longer than ${minutes} minutes.`;
+        return { ok: false, category: "timeout", message };
+      }
+      return done.code === 0 ? null : fetchFailure(done.stderr + done.stdout);
+    };
+    const inDir = (...args: string[]) => git(["-C", dir, ...args]);
+
+    async function tooLarge(): Promise<FetchFailure | null> {
+      const enough = new AbortController();
+      let [bytes, files] = [0, 0];
+      const count = (line: string) => {
+        bytes += Number(/^\d+ blob \w+ +(\d+)/.exec(line)?.[1] ?? 0);
+        if (++files > MOST_FILES || bytes > MOST_BYTES) enough.abort();
+      };
+      const stop = signal ? AbortSignal.any([signal, enough.signal]) : enough.signal;
+      const failed = await git(["-C", dir, "ls-tree", "-r", "-l", "FETCH_HEAD"], count, stop);
+      if (!enough.signal.aborted) return failed;
+      const message = `${referenceName(reference)} is too large for a reference: it holds more than 2 GB or 200,000 files.`;
+      return { ok: false, category: "too-large", message };
+    }
+
+    await mkdir(join(dir, ".git/info"), { recursive: true });
+    await writeFile(join(dir, ".git/info/attributes"), AS_STORED);
+    return (
+      (await git(["init", "-q", "--template=", dir])) ??
+      (await inDir("remote", "add", "origin", `https://${GITHUB}/${owner}/${repo}.git`)) ??
+      (await inDir("fetch", "-q", "--depth", "1", "--no-tags", "--no-recurse-submodules", "origin", ref ?? "HEAD")) ??
+      (await tooLarge()) ??
+      (await inDir("checkout", "-q", "--detach", "FETCH_HEAD"))
+    );
+  }
+
+  async function fetchAnew(reference: Reference, options: FetchOptions): Promise<Fetched> {
+    const dir = placeOf(reference);
+    const beside = `${dir}.fetching-`;
+    const temporary = `${beside}${process.pid}-${Date.now()}`;
+    const old = `${temporary}-old`;
+    /** Also what a run left that was cut off. */
+    async function clear() {
+      for (const name of await readdir(dirname(dir))) {
+        if (name.startsWith(basename(beside)))
+          await rm(join(dirname(dir), name), { recursive: true, force: true, maxRetries: 3 });
+      }
+    }
+    try {
+      await mkdir(dirname(dir), { recursive: true });
+      await clear();
+      const failed = await fetchInto(temporary, reference, options);
+      const sha = failed ? null : await commitOf(temporary);
+      if (!sha) return failed ?? fetchFailure("");
+      if (existsSync(dir)) await rename(dir, old);
+      await rename(temporary, dir);
+      return { ok: true, name: referenceName(reference), dir, sha, reused: false };
+    } catch (error) {
+      console.warn("[velmo] a reference could not be kept:", (error as Error).message);
+      return fetchFailure("");
+    } finally {
+      await clear().catch(() => {});
+    }
+  }
+
+  return {
+    /**
+     * The copy of a reference, fetched when there is none or when a `refresh` is asked for. An old copy stays until the new one is
+     * whole, and whoever reads it never waits.
+     */
+    async fetchReference(reference: Reference, { refresh = false, ...options }: FetchOptions = {}): Promise<Fetched> {
+      const existing = () => (refresh ? null : copyOf(reference));
+      // Who asks for the same meanwhile finds it there.
+      return (await existing()) ?? inQueue(placeOf(reference), async () => (await existing()) ?? fetchAnew(reference, options));
+    },
+    read: readCopy,
+    search: (dir: string, pattern: string, options?: Parameters<typeof searchCopy>[3]) => searchCopy(root, dir, pattern, options),
+  };
+}
+
+export type References = ReturnType<typeof createReferences>;

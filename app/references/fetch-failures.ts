@@ -1,0 +1,27 @@
+export type FetchFailure = { ok: false; category: string; message: string };
+
+const WORDINGS: readonly [category: string, said: RegExp, message: string][] = [
+  [
+    "auth",
+    // The bare number may stand in the repository's own name.
+    /could not read Username|Authentication failed|terminal prompts disabled|(?:error:|HTTP) 403\b|not found/i,
+    // The task's page knows by its beginning that a sign-in would help.
+    "GitHub did not give access to that repository: it does not exist, or it is private and GitHub is not signed in (Velmo shows the user a sign-in card in the chat; call this tool again once they say it is connected).",
+  ],
+  [
+    "ref",
+    /couldn't find remote ref|unadvertised object|not our ref/i,
+    "The repository has no branch, tag or commit by that name.",
+  ],
+  [
+    "network",
+    /Could not resolve host|unable to access|Failed to connect|timed out|Connection refused/i,
+    "Could not reach GitHub. Check the internet connection and try again.",
+  ],
+];
+
+/** What a failed fetch means for whoever asked for it, by Git's own words. */
+export function fetchFailure(said: string): FetchFailure {
+  const [category, , message] = WORDINGS.find(([, pattern]) => pattern.test(said)) ?? [];
+  return { ok: false, category: category ?? "git", message: message ?? "Fetching the repository failed." };
+}

@@ -1,0 +1,33 @@
+/** Lends the agent its tools for other repositories; their copies lie beside Velmo's own files, outside every project. */
+import { join } from "node:path";
+import { app } from "electron";
+import type { Engine } from "../engine/engine.ts";
+import type { Questions } from "../questions/set-up.ts";
+import type { WorkspaceService } from "../workspace/set-up.ts";
+import { createReferenceTools, REFERENCE_TOOLS } from "./agent-tools.ts";
+import { createReferences } from "./copies.ts";
+
+/** The engine waits this long for a call. */
+const LONGEST_CALL = 600_000;
+
+type Collaborators = {
+  engine: Pick<Engine, "lendTools">;
+  questions: Pick<Questions, "askOneAtATime">;
+  workspace: Pick<WorkspaceService, "store" | "resolveToolDir">;
+};
+
+export function setUpReferences({ engine, questions, workspace: { store, resolveToolDir } }: Collaborators) {
+  const references = createReferences(join(app.getPath("userData"), "references"));
+  engine.lendTools({
+    key: "velmo_reference",
+    label: "reference tools",
+    timeout: LONGEST_CALL,
+    spec: {
+      name: "velmo-reference",
+      title: "Velmo reference repositories",
+      version: app.getVersion(),
+      tools: REFERENCE_TOOLS,
+      call: createReferenceTools({ store, references, resolveToolDir, ask: questions.askOneAtATime }),
+    },
+  });
+}

@@ -1,6 +1,7 @@
 /** What is being published at the moment: it goes on while the person looks at something else. */
 import { useSyncExternalStore } from "react";
 import { errorMessageOr } from "../../foundation/errors.ts";
+import { oncePerFrame } from "../../foundation/next-frame.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { addToast } from "../../ui/index.ts";
 
@@ -13,10 +14,14 @@ export const publishStageLabel = (progress: PublishProgress) =>
 
 const underway = new Map<string, PublishProgress>();
 const listeners = new Set<() => void>();
+/** Small files go up by the hundred each second. */
+const telling = oncePerFrame(() => {
+  for (const listener of listeners) listener();
+});
 function show(folder: string, progress: PublishProgress | null) {
   if (progress) underway.set(folder, progress);
   else underway.delete(folder);
-  for (const listener of listeners) listener();
+  telling.ask();
 }
 
 /** How far the folder's publishing is; null when it isn't being published. */

@@ -1,9 +1,13 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { dirname, join } from "node:path";
-import { beforeAll, expect, test } from "vitest";
+import type { RpcStub } from "capnweb";
+import { chromium } from "playwright-core";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { launchForAda } from "./accounts.ts";
+import { writeApp } from "../local-server/testing.ts";
+import type { Workspace } from "../server-api/index.ts";
+import { launchForAda, newPerson } from "./accounts.ts";
 import { type Running, until } from "./launch.ts";
 import { engineOf, openTask } from "./running-engine.ts";
 
@@ -16,11 +20,14 @@ const button = (name: string | RegExp) => app.page.getByRole("button", { name, e
 beforeAll(async () => {
   ({ app, person } = await launchForAda());
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const eve = await newPerson(app, "eve");
+  const hers = await writeApp((await eve.account.newBrimlo()) as unknown as RpcStub<Workspace>, "Bakery", { "client.js": "" });
+  await hers.publishSite("bakery");
 });
 
-/** A task in a new folder of this name, with its panel open. */
+/** A task in a new folder of this name, with its panel open. A test that is tried again has another one. */
 async function openFolder(name: string, files: Record<string, string>) {
-  const dir = join(app.home, name);
+  const dir = join(mkdtempSync(join(app.home, "projects-")), name);
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(dir, path)), { recursive: true });
     writeFileSync(join(dir, path), text);
@@ -57,7 +64,7 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   await button("Publish").click();
   await page.getByText("Your site is live").waitFor();
   const first = await visit();
-  expect(first).toMatchObject({ address: expect.stringContaining("//tea-co.localhost"), text: "<h1>Green tea</h1>" });
+  expect(first).toMatchObject({ address: expect.stringContaining("//tea-co"), text: "<h1>Green tea</h1>" });
 
   writeFileSync(join(dir, "index.html"), "<h1>Black tea</h1>");
   await button("Publish again").click();
@@ -68,6 +75,65 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   await button("Publish again").click();
   await page.getByText("No package.json or index.html found.").waitFor();
   expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" });
-  const workspaces = await person.account.listBrimlos();
-  expect(workspaces.map(({ title }) => title)).toEqual(["Tea & Co website"]);
+});
+
+test("a project is built, strangers see it, and its preview works on", async () => {
+  const { page } = app;
+  const dir = await openFolder("harbour", {
+    "package.json": JSON.stringify({ scripts: { dev: "vite", build: "vite build" }, devDependencies: { vite: "*" } }),
+    "index.html": '<title>Harbour</title><script type="module" src="/main.js"></script>',
+    "main.js": 'import "./style.css"; document.body.append("High water at " + (import.meta.env.DEV ? "home" : "noon"));',
+    "style.css": "body { color: rgb(1, 2, 3) }",
+  });
+  mkdirSync(join(dir, "node_modules/.bin"), { recursive: true });
+  symlinkSync(join(import.meta.dirname, "../node_modules/vite"), join(dir, "node_modules/vite"));
+  symlinkSync("../vite/bin/vite.js", join(dir, "node_modules/.bin/vite"));
+  const preview = () =>
+    until(async () => {
+      const pages = app.browser.contexts().flatMap((context) => context.pages());
+      const shown = await Promise.all(pages.map((one) => one.evaluate(() => document.body.textContent).catch(() => "")));
+      expect(shown.some((text) => text?.includes("High water at home"))).toBe(true);
+    }, 30_000);
+  await button("Run").click();
+  await preview();
+
+  await button("Publish").click();
+  await button("Publish again").waitFor({ timeout: 60_000 });
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const visitor = await browser.newPage();
+  await visitor.goto((await visit()).address);
+  await visitor.getByText("High water at noon").waitFor();
+  expect(await visitor.evaluate(() => getComputedStyle(document.body).color)).toBe("rgb(1, 2, 3)");
+  await page.getByText("Still running").waitFor({ timeout: 60_000 });
+  await preview();
+});
+
+test("a first try that fails leaves one site, which is found again until it is deleted", async () => {
+  const { page } = app;
+  const before = await person.account.listBrimlos();
+  const made = async () => (await person.account.listBrimlos()).filter(({ id }) => !before.some((other) => other.id === id));
+  const dir = await openFolder("bakery", { "index.html": "Bread", "server.key": "" });
+  await button("Publish").click();
+  await page.getByText("Everybody could read server.key").waitFor();
+  const [first] = await made();
+  rmSync(join(dir, "server.key"));
+  await button("Publish").click();
+  await button("Publish again").waitFor();
+  const { address, text } = await visit();
+  expect([address, text]).toEqual([expect.stringMatching(/\/\/bakery-[a-z0-9]{4}\.localhost/), "Bread"]);
+  expect(await made()).toMatchObject([{ id: first!.id, title: "bakery website" }]);
+
+  const settings = join(app.home, "config/Velmo Test/Local Server Data/settings.json");
+  const slug = new URL(address).hostname.split(".")[0]!;
+  writeFileSync(settings, JSON.stringify({ suspendedSites: { [slug]: "It sells no bread." } }));
+  await button("Publish again").click();
+  await page.getByText("It sells no bread.").waitFor();
+  writeFileSync(settings, "{}");
+
+  const workspace = (await person.account.openBrimlo(first!.id)) as unknown as RpcStub<Workspace>;
+  await workspace.deleteSelf();
+  await button("Publish again").click();
+  await until(async () => expect((await visit()).address).not.toBe(address));
+  expect((await visit()).text).toBe("Bread");
 });

@@ -238,6 +238,17 @@ describe("two windows on two folders", () => {
     expect(at.workspace.get(one.window)).toHaveProperty("platform", process.platform);
   });
 
+  test("a site that is being published stays its own folder's when the window moves on", async () => {
+    const site = { workspaceId: "w", brimloId: 1, url: null };
+    writeFileSync(join(shop, "index.html"), "Tea");
+    expect(await two.act("site:build", { dir: shop })).toMatchObject({ ok: true });
+    expect(await two.act("site:read", { dir: shop, path: "index.html" })).toMatchObject({ ok: true });
+    expect(await two.act("site:read", { path: "index.html" })).toMatchObject({ ok: false });
+    await two.act("site:remember", { dir: shop, site });
+    expect([await one.act("site:get"), await two.act("site:get")]).toEqual([{ site }, { site: null }]);
+    expect(await two.act("site:build", { dir: at.folder("never-chosen", ["index.html"]) })).toMatchObject({ ok: false });
+  });
+
   test("a task takes its window along to its folder, if that one is allowed", async () => {
     await two.act("session:focus", { id: "ses_1", dir: at.folder("never-chosen") });
     expect(at.workspace.get(two.window)).toMatchObject({ folder: { dir: blog }, session: { id: "ses_1", status: "idle" } });

@@ -46,7 +46,11 @@ const ContextRoute = createRoute({
   path: "/context",
   component: lazy(() => import("./pages/context-page.tsx"), "ContextPage"),
 });
-const CreationsRoute = createRoute({ ...parent, path: "/creations", component: notYet("Websites") });
+const CreationsRoute = createRoute({
+  ...parent,
+  path: "/creations",
+  component: lazy(() => import("./library/websites-page.tsx"), "WebsitesPage"),
+});
 const ExploreRoute = createRoute({
   ...parent,
   path: "/explore",

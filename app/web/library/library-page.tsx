@@ -94,7 +94,7 @@ export function LibraryPage() {
       )}
       <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-1.5 pb-8">
         {found.length > 0 ? (
-          <LongList items={found} search={`${search} ${chosen.type} ${chosen.owner} ${view}`}>
+          <LongList items={found} search={`${search} ${chosen.type} ${chosen.owner} ${view}`} step={view === "list" ? 40 : 24}>
             {(drawn) => (
               <ul aria-label="Outputs" className={view === "list" ? "ui-things" : "output-grid"} data-tall="">
                 {drawn.map((entry) => (

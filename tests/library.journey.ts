@@ -1,5 +1,9 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
-import { beforeAll, expect, test } from "vitest";
+import { chromium } from "playwright-core";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { connectDrive, writeApp } from "../local-server/testing.ts";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -65,4 +69,98 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   await open("/outputs");
   await page.getByRole("link", { name: "Bread orders" }).click();
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
+});
+
+test("websites have a page of their own in the application, and none elsewhere", async () => {
+  const { page } = app;
+  const workspace = await make(ada, "Kiln House", { Shop: "SITE" });
+  await open("/creations");
+  const websites = page.getByRole("list", { name: "Websites" }).getByRole("listitem");
+  await until(async () => expect(await websites.getByRole("strong").allTextContents()).toEqual(["Shop", "Harbour site"]));
+  await page.getByRole("button", { name: "Favorites only" }).click();
+  await page.getByText("Nothing matches").waitFor();
+  await workspace.setPinned(true);
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await websites.getByText("Shop").waitFor();
+  expect(await websites.count()).toBe(1);
+
+  const elsewhere = await browserPage(ada.token);
+  await elsewhere.goto(`${app.server}/explore`);
+  await elsewhere.goto(`${app.server}/creations`);
+  await elsewhere.waitForURL(/outputs/);
+  await elsewhere.getByRole("link", { name: "Harbour site" }).waitFor();
+  await elsewhere.goBack();
+  await elsewhere.waitForURL(/explore/);
+});
+
+async function browserPage(token?: string) {
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
+  if (token) await page.addInitScript((token) => localStorage.setItem("authToken", token), token);
+  return page;
+}
+
+test("a template goes from a link to a file, into a library, and becomes an app with the person's own connections", async () => {
+  const { page } = app;
+  const folder = "https://drive.example/folders/recipes";
+  const workspace = await make(noor, "Bakehouse", {});
+  const book = await writeApp(workspace, "Recipe book", { "client.js": "document.body.append('Sourdough');" });
+  const connection = await workspace.newGatekeeper(await connectDrive(noor.account), folder);
+  const name = await book.bindWithSuggestedName(await connection!.getId());
+  await book.setBlueprintAnnotation(name, { title: "Recipe folder", description: "", suggestValue: true });
+  const id = await book.createBlueprint("Recipe book", "Scales each recipe.");
+
+  // Whoever isn't signed in reads it and takes the file; all else leads to the sign-in.
+  const guest = await browserPage();
+  await guest.goto(`${app.server}/blueprint/${id}`);
+  await guest.getByText("By noor • v1").waitFor();
+  await guest.evaluate(() => Object.assign(window, { showSaveFilePicker: undefined }));
+  await guest.getByRole("button", { name: "More blueprint actions" }).click();
+  const download = guest.waitForEvent("download");
+  await guest.getByRole("menuitem", { name: "Download archive" }).click();
+  const file = await download;
+  expect(file.suggestedFilename()).toBe("Recipe-book-v1.brimlo");
+  const path = join(app.home, "recipes.brimlo");
+  await file.saveAs(path);
+  await guest.getByRole("button", { name: "Configure Recipe folder" }).click();
+  await guest.getByRole("dialog").getByRole("textbox", { name: "Password" }).waitFor();
+
+  await open("/blueprints");
+  const chooser = page.locator("input[type=file][accept='.brimlo']");
+  const damaged = join(app.home, "damaged.brimlo");
+  writeFileSync(damaged, "no template");
+  await chooser.setInputFiles(damaged);
+  await page.getByText("Failed to upload template").waitFor();
+  await chooser.setInputFiles(path);
+  const rows = page.getByRole("list", { name: "Templates" }).getByRole("listitem");
+  await rows.getByText("Recipe book").waitFor();
+  await ada.account.addBlueprintToLibrary("checklist");
+  await page.reload();
+  await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Checklist", "Recipe book"]));
+  await page.getByRole("button", { name: "Options for Recipe book" }).click();
+  await page.getByRole("menuitem", { name: "Favorite" }).click();
+  await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Recipe book", "Checklist"]));
+
+  await rows.getByText("Recipe book").click();
+  await page.getByText("Suggested", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "Configure 1 remaining connection" }).waitFor();
+  await connectDrive(ada.account);
+  await page.getByText("Ready", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "Create App" }).click();
+  // Somebody else's code is about to reach the person's own folder.
+  const question = page.getByRole("dialog", { name: "Let this app use your accounts?" });
+  await question.getByText(folder).waitFor();
+  await question.getByRole("button", { name: "Create App" }).click();
+  await page.getByRole("tab", { name: "Connections" }).click();
+  await page.getByText(`Referenced in code as: ${name}`).waitFor();
+  expect(await page.getByText("Not connected").count()).toBe(0);
+
+  // It came as a file, so it is nowhere else.
+  await open("/blueprints");
+  await page.getByRole("button", { name: "Options for Recipe book" }).click();
+  await page.getByRole("menuitem", { name: "Remove from library" }).click();
+  await page.getByRole("alertdialog").getByText("cannot be recovered").waitFor();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Checklist"]));
 });

@@ -150,19 +150,22 @@ test("a template says what it connects to, and an administrator puts it on Explo
 
   const [made] = await ada.account.listOwnBlueprints();
   await page.goto(`http://velmo-app.localhost/blueprint/${made!.id}`);
-  await page.getByText("Any model that writes well.").waitFor();
-  await page.getByText("Suggested: velmo / pro").waitFor();
-  await page.getByRole("button", { name: "Feature template" }).click();
-  await page.getByRole("button", { name: "Unfeature template" }).waitFor();
+  await page.getByText("Using: Velmo Pro").waitFor();
+  await page.getByRole("button", { name: "Change Recipe writer" }).click();
+  await page.getByRole("dialog").getByText("Any model that writes well.").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "More blueprint actions" }).click();
+  await page.getByRole("menuitem", { name: "Feature template" }).click();
+  await page.getByText("Featured", { exact: true }).waitFor();
   await page.goto("http://velmo-app.localhost/explore");
   await page.getByLabel("Search blueprints").fill(" bakery ");
   const card = page.getByRole("link", { name: "Open featured blueprint Bakery" });
   await card.getByText("AI Model").waitFor();
   expect(await page.getByRole("list", { name: "Featured" }).getByRole("listitem").count()).toBe(1);
 
-  // An app made from it asks for the same, in its author's words.
-  await card.click();
-  await page.getByRole("button", { name: "Create App" }).click();
+  // An app that was made from it without that asks for it, in its author's words.
+  const { id: copy } = await ada.account.newBrimloFromBlueprint(made!.id).getMetadata();
+  await page.goto(`http://velmo-app.localhost/workspace/${copy}`);
   await page.getByRole("tab", { name: "Connections" }).click();
   const awaited = page.getByRole("listitem").filter({ hasText: "Any model that writes well." });
   await awaited.getByText("Recipe writer").waitFor();

@@ -39,7 +39,11 @@ const AutomationsRoute = createRoute({
   path: "/automations",
   component: lazy(() => import("./connectors/automations-page.tsx"), "AutomationsPage"),
 });
-const BlueprintsRoute = createRoute({ ...parent, path: "/blueprints", component: notYet("Templates") });
+const BlueprintsRoute = createRoute({
+  ...parent,
+  path: "/blueprints",
+  component: lazy(() => import("./blueprints/templates-page.tsx"), "TemplatesPage"),
+});
 const ComputersRoute = createRoute({ ...parent, path: "/computers", component: notYet("Computers") });
 const ContextRoute = createRoute({
   ...parent,

@@ -1,84 +1,50 @@
-import { useNavigate, useParams } from "@tanstack/react-router";
-import type { RpcStub } from "capnweb";
-import { useEffect, useState } from "react";
-import type { AdminApi, Blueprint, BlueprintOrigin } from "../../../server-api/index.ts";
+import { Link, useCanGoBack, useNavigate, useParams, useRouter } from "@tanstack/react-router";
+import { useState } from "react";
+import type { Blueprint } from "../../../server-api/index.ts";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
-import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { appFileName, saveGeneratedFile } from "../foundation/file-transfers.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
 import {
-  addToast,
+  ArrowLeft,
   Button,
-  ConfirmDialog,
+  Dialog,
+  Download,
+  Ellipsis,
   EmptyState,
+  ExternalLink,
+  IconButton,
   LayoutTemplate,
+  Menu,
+  MenuItem,
+  MenuSeparator,
   Notice,
   Pill,
+  Plus,
   Sparkles,
   Spinner,
   Star,
+  Tooltip,
   Trash2,
+  X,
 } from "../ui/index.ts";
-import { RequiredConnections } from "./required-connections.tsx";
+import { DeleteTemplateDialog } from "./delete-template-dialog.tsx";
+import { SignInToStart, StartApp } from "./start-app.tsx";
+import { type TemplateState, useFeatured, useTemplateState } from "./template-state.ts";
 
 const blueprintOf = defineAnswer((root: RootStub, id: string): PromiseLike<Blueprint | null> => root.getBlueprint(id), {
   what: "a blueprint",
   freshFor: 0,
   everybodys: true,
 });
-/** Null for a template of somebody else. */
-const originOf = defineAnswer((api: AccountStub, id: string): PromiseLike<BlueprintOrigin | null> => api.getOwnBlueprint(id), {
-  what: "blueprint user state",
-  freshFor: 0,
-});
 
-/** Whether this template is featured, for the people who may change that; null for everybody else. */
-function useFeatured(api: AccountStub | null, id: string) {
-  const [admin, setAdmin] = useState<RpcStub<AdminApi> | null>(null);
-  const [featured, setFeatured] = useState<boolean | null>(null);
-  const [busy, setBusy] = useState(false);
-  useEffect(() => {
-    let current = true;
-    let opened: RpcStub<AdminApi> | null = null;
-    async function open(api: AccountStub) {
-      opened = await api.getAdminApi();
-      const state = current && opened ? await opened.isBlueprintFeatured(id) : null;
-      if (!current) return opened?.[Symbol.dispose]();
-      // A stub is callable, and React would call it.
-      setAdmin(() => opened);
-      setFeatured(state);
-    }
-    if (api) open(api).catch((error) => console.error("Failed to load admin featured state:", error));
-    return () => {
-      current = false;
-      opened?.[Symbol.dispose]();
-      setFeatured(null);
-    };
-  }, [api, id]);
-
-  async function toggle() {
-    if (!admin || featured === null) return;
-    setBusy(true);
-    try {
-      await admin.setBlueprintFeatured(id, !featured);
-      setFeatured(!featured);
-    } catch (error) {
-      console.error("Failed to update featured status:", error);
-      addToast({ title: `Failed to ${featured ? "unfeature" : "feature"} template`, variant: "error" });
-    } finally {
-      setBusy(false);
-    }
-  }
-  return { featured, busy, toggle };
-}
-
-/** The page of `/blueprint/$id`: a template, for anybody with the link, and the button that starts an app from it. */
+/** The page of `/blueprint/$id`: a template, for anybody with the link, and all that can be done with it. */
 export function BlueprintPage() {
   const { id } = useParams({ from: "/blueprint/$id" });
   // Signed out, it stands by itself.
@@ -86,59 +52,19 @@ export function BlueprintPage() {
   return (
     <div className="flex h-full flex-col">
       {inStudio && <StudioTopBar left={<span className="font-semibold">Template</span>} right={<span />} />}
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <Template key={id} id={id} />
+      <div className="@container min-h-0 flex-1 overflow-y-auto">
+        <LoadedTemplate key={id} id={id} />
       </div>
     </div>
   );
 }
 
-function Template({ id }: { id: string }) {
+function LoadedTemplate({ id }: { id: string }) {
   const root = useRpcStub();
-  const { authenticatedApi, isLoading } = useSessionAuth();
-  const signIn = useMaybeAuthModal();
   const navigate = useNavigate();
-  const { value: blueprint, failed, error: failure, reload } = useAnswer(blueprintOf, root, id);
-  const { value: origin } = useAnswer(originOf, authenticatedApi, id);
-  const [error, setError] = useState("");
-  const [creating, setCreating] = useState(false);
-  const [deleting, setDeleting] = useState(false);
-  const { featured, busy: featuring, toggle } = useFeatured(authenticatedApi, id);
+  const { value: blueprint, failed, error, reload } = useAnswer(blueprintOf, root, id);
   useDocumentTitle(blueprint?.metadata.title);
-
-  async function create() {
-    if (!authenticatedApi) return signIn?.openAuth("login");
-    setCreating(true);
-    setError("");
-    const workspace = authenticatedApi.newBrimloFromBlueprint(id) as unknown as WorkspaceStub;
-    try {
-      const made = await workspace.getMetadata();
-      // The whole studio is loaded, so that every list knows the new workspace.
-      window.location.assign(`/workspace/${made.id}`);
-    } catch (failure) {
-      setError(errorMessageOr(failure, "Failed to create app from blueprint."));
-      setCreating(false);
-    } finally {
-      workspace[Symbol.dispose]();
-    }
-  }
-  async function remove() {
-    if (!authenticatedApi || !origin) return;
-    const { source } = origin;
-    const workspace = source.type === "workspace" ? openWorkspace(authenticatedApi, source.workspaceId) : null;
-    try {
-      await (workspace ? workspace.deleteBlueprint(id) : authenticatedApi.deleteOrphanedBlueprint(id));
-    } catch (failure) {
-      console.error("Failed to delete blueprint:", failure);
-      addToast({ title: "Failed to delete template", variant: "error" });
-      return;
-    } finally {
-      workspace?.[Symbol.dispose]();
-    }
-    addToast({ title: "Template deleted", variant: "success" });
-    void navigate({ to: "/" });
-  }
-
+  if (blueprint) return <Template blueprint={blueprint} />;
   const toExplore = { actionLabel: "Back to Explore", onAction: () => void navigate({ to: "/explore" }) };
   if (blueprint === null) {
     return (
@@ -152,80 +78,250 @@ function Template({ id }: { id: string }) {
       />
     );
   }
-  if (!blueprint) {
-    // After a lost connection the next session asks again.
-    if (failed && !isConnectionError(failure))
-      return (
-        <EmptyState
-          className="h-full"
-          icon={<LayoutTemplate />}
-          title="Couldn’t load blueprint"
-          description={errorMessageOr(failure, "Failed to load blueprint.")}
-          actionLabel="Try again"
-          onAction={reload}
-        >
-          <Button onClick={toExplore.onAction}>{toExplore.actionLabel}</Button>
-        </EmptyState>
-      );
+  // After a lost connection the next session asks again.
+  if (failed && !isConnectionError(error)) {
     return (
-      <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">
-        <Spinner />
-        Loading blueprint...
-      </div>
+      <EmptyState
+        className="h-full"
+        icon={<LayoutTemplate />}
+        title="Couldn’t load blueprint"
+        description={errorMessageOr(error, "Failed to load blueprint.")}
+        actionLabel="Try again"
+        onAction={reload}
+      >
+        <Button onClick={toExplore.onAction}>{toExplore.actionLabel}</Button>
+      </EmptyState>
     );
   }
-  const { title, description, author, version, lastUpdated, bindings } = blueprint.metadata;
   return (
-    <article className="mx-auto grid w-full max-w-170 grid-cols-[minmax(0,1fr)] gap-5 px-6 py-8">
-      <header className="grid gap-2">
-        {featured && (
-          <Pill className="justify-self-start">
-            <Star className="fill-current" />
-            Featured
-          </Pill>
-        )}
-        <h1 className="text-title [overflow-wrap:anywhere]">{title}</h1>
-        {description && <p className="whitespace-pre-line text-read text-ink-soft">{description}</p>}
-        <p className="text-small text-ink-soft">
-          By {author.name} • v{version} • Updated {lastUpdated.toLocaleDateString()}
-        </p>
-      </header>
-      <div className="flex flex-wrap gap-2">
-        <Button variant="primary" busy={creating} disabled={isLoading} onClick={create}>
-          {creating ? "Creating..." : authenticatedApi ? "Create App" : "Log in to create an app"}
-        </Button>
-        {featured !== null && (
-          <Button variant="quiet" busy={featuring} onClick={toggle}>
-            {!featuring && <Sparkles className={featured ? "fill-current" : ""} />}
-            {featured ? "Unfeature template" : "Feature template"}
+    <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">
+      <Spinner />
+      Loading blueprint...
+    </div>
+  );
+}
+
+function Template({ blueprint }: { blueprint: Blueprint }) {
+  const { id, metadata, screenshotUrl } = blueprint;
+  const { title, description, author, version, lastUpdated } = metadata;
+  const { authenticatedApi: api, isLoading } = useSessionAuth();
+  const modal = useMaybeAuthModal();
+  const signIn = () => modal?.openAuth("login");
+  const state = useTemplateState(api, id);
+  const feature = useFeatured(api, id);
+  const [error, setError] = useState("");
+
+  const beside = (
+    <>
+      {/* An own one is listed anyway. */}
+      {(!api || (state.origin === null && state.kept === null)) && (
+        <Tooltip label={api ? "Add to library" : "Log in to add to library"}>
+          <Button
+            data-square=""
+            aria-label={api ? "Add blueprint to library" : "Log in to add blueprint to library"}
+            disabled={isLoading || state.busy === "add"}
+            onClick={() => (api ? void state.add(api) : signIn())}
+          >
+            <Plus />
           </Button>
-        )}
-        {origin && (
-          <Button variant="quiet" onClick={() => setDeleting(true)}>
-            <Trash2 />
-            Delete blueprint
-          </Button>
-        )}
+        </Tooltip>
+      )}
+      <MoreActions blueprint={blueprint} api={api} state={state} feature={feature} onSignIn={signIn} onError={setError} />
+    </>
+  );
+  const notice = error && (
+    <Notice
+      tone="bad"
+      action={
+        <IconButton label="Dismiss" size="small" className="-my-1" onClick={() => setError("")}>
+          <X />
+        </IconButton>
+      }
+    >
+      {error}
+    </Notice>
+  );
+  return (
+    <article className="mx-auto grid w-full max-w-200 grid-cols-[minmax(0,1fr)] gap-6 px-6 pt-3 pb-10">
+      <BackButton />
+      <div className="grid gap-6 @min-[560px]:grid-cols-[minmax(0,1fr)_auto]">
+        <header className="grid content-start gap-2">
+          {feature.featured && (
+            <Pill className="justify-self-start">
+              <Star className="fill-current" />
+              Featured
+            </Pill>
+          )}
+          <h1 className="text-title [overflow-wrap:anywhere]">{title}</h1>
+          {description && <p className="whitespace-pre-line text-read text-ink-soft">{description}</p>}
+          <p className="text-small text-ink-soft">
+            By {author.name} • v{version} • Updated {lastUpdated.toLocaleDateString()}
+          </p>
+        </header>
+        {screenshotUrl && <BlueprintScreenshot url={screenshotUrl} title={title} />}
       </div>
-      {error && <Notice tone="bad">{error}</Notice>}
-      {blueprint.screenshotUrl && (
-        <img
-          src={blueprint.screenshotUrl}
-          alt={`Screenshot of ${title}`}
-          className="aspect-video w-full rounded-card border border-line object-cover"
+      {api ? (
+        <StartApp
+          api={api}
+          blueprint={blueprint}
+          isOwn={Boolean(state.origin)}
+          beside={beside}
+          notice={notice}
+          onError={setError}
+        />
+      ) : (
+        <SignInToStart blueprint={blueprint} beside={beside} notice={notice} busy={isLoading} onSignIn={signIn} />
+      )}
+    </article>
+  );
+}
+
+function BackButton() {
+  const { history } = useRouter();
+  const canGoBack = useCanGoBack();
+  const look = "-ml-2.5 justify-self-start";
+  if (canGoBack) {
+    return (
+      <Button variant="quiet" size="small" className={look} onClick={() => history.back()}>
+        <ArrowLeft /> Back
+      </Button>
+    );
+  }
+  return (
+    <Button variant="quiet" size="small" className={look} asChild>
+      <Link to="/explore">
+        <ArrowLeft /> Back
+      </Link>
+    </Button>
+  );
+}
+
+function BlueprintScreenshot({ url, title }: { url: string; title: string }) {
+  const [open, setOpen] = useState(false);
+  const picture = <img src={url} alt={`Screenshot of ${title}`} className="aspect-video w-full object-cover" />;
+  return (
+    <>
+      <button
+        type="button"
+        aria-label={`Open larger screenshot of ${title}`}
+        className="ui-card w-full self-start overflow-hidden @min-[560px]:w-56 @min-[760px]:w-72"
+        onClick={() => setOpen(true)}
+      >
+        {picture}
+      </button>
+      <Dialog open={open} onOpenChange={setOpen} size="large" title={title}>
+        <img src={url} alt={`Screenshot of ${title}`} className="w-full rounded-control border border-line" />
+      </Dialog>
+    </>
+  );
+}
+
+function MoreActions({
+  blueprint: { id, metadata },
+  api,
+  state,
+  feature,
+  onSignIn,
+  onError,
+}: {
+  blueprint: Blueprint;
+  api: AccountStub | null;
+  state: TemplateState;
+  feature: ReturnType<typeof useFeatured>;
+  onSignIn: () => void;
+  onError: (sentence: string) => void;
+}) {
+  const root = useRpcStub();
+  const navigate = useNavigate();
+  const [downloading, setDownloading] = useState(false);
+  const [deleting, setDeleting] = useState(false);
+  const { origin, kept, pinned, busy } = state;
+  const { source } = origin ?? {};
+
+  async function download() {
+    setDownloading(true);
+    onError("");
+    try {
+      const name = appFileName(metadata.title, `-v${metadata.version}.brimlo`, "blueprint");
+      await saveGeneratedFile(() => root.downloadBlueprint(id) as unknown as Promise<ReadableStream<Uint8Array>>, name, {
+        description: "App Blueprint",
+        contentType: "application/octet-stream",
+        extension: ".brimlo",
+      });
+    } catch (error) {
+      console.error("Failed to download blueprint:", error);
+      onError(errorMessageOr(error, "Failed to download blueprint."));
+    } finally {
+      setDownloading(false);
+    }
+  }
+  async function destroy(api: AccountStub) {
+    if (!(await state.destroy(api))) throw new Error("The template is still there.");
+    void navigate({ to: "/" });
+  }
+
+  return (
+    <>
+      <Menu
+        trigger={
+          <Button data-square="" aria-label="More blueprint actions">
+            <Ellipsis />
+          </Button>
+        }
+      >
+        <MenuItem icon={<Download />} disabled={downloading} onSelect={download}>
+          {downloading ? "Downloading..." : "Download archive"}
+        </MenuItem>
+        <MenuItem
+          icon={<Star className={pinned ? "fill-current" : ""} />}
+          disabled={busy === "pin"}
+          onSelect={() => (api ? void state.togglePinned(api) : onSignIn())}
+        >
+          {busy === "pin" ? "Updating..." : pinned ? "Unfavorite" : "Favorite"}
+        </MenuItem>
+        {source?.type === "workspace" && (
+          <MenuItem asChild>
+            <a href={`/workspace/${source.workspaceId}`} target="_blank" rel="noopener noreferrer">
+              <ExternalLink />
+              Go to workspace
+            </a>
+          </MenuItem>
+        )}
+        {api && (origin || (origin === null && kept)) && (
+          <>
+            <MenuSeparator />
+            {origin || kept?.uploaded ? (
+              <MenuItem icon={<Trash2 />} danger onSelect={() => setDeleting(true)}>
+                Delete blueprint
+              </MenuItem>
+            ) : (
+              <MenuItem icon={<X />} danger disabled={busy === "remove"} onSelect={() => void state.removeFromLibrary(api)}>
+                {busy === "remove" ? "Removing..." : "Remove from library"}
+              </MenuItem>
+            )}
+          </>
+        )}
+        {feature.featured !== null && (
+          <>
+            <MenuSeparator />
+            <MenuItem
+              icon={<Sparkles className={feature.featured ? "fill-current" : ""} />}
+              disabled={feature.busy}
+              onSelect={feature.toggle}
+            >
+              {feature.busy ? "Updating..." : feature.featured ? "Unfeature template" : "Feature template"}
+            </MenuItem>
+          </>
+        )}
+      </Menu>
+      {deleting && api && (
+        <DeleteTemplateDialog
+          title={metadata.title}
+          isOwn={Boolean(origin)}
+          onClose={() => setDeleting(false)}
+          onDelete={() => destroy(api)}
         />
       )}
-      <RequiredConnections bindings={bindings} />
-      <ConfirmDialog
-        open={deleting}
-        onOpenChange={setDeleting}
-        role="alertdialog"
-        danger
-        title="Delete blueprint"
-        description={`Delete “${title}”? This blueprint link will stop working, but apps already created from it won’t be affected.`}
-        confirmLabel="Delete"
-        onConfirm={remove}
-      />
-    </article>
+    </>
   );
 }

@@ -32,7 +32,8 @@ export function ExplorePage() {
       </PageHead>
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
         <p className="mb-4 text-small text-ink-soft">
-          Discover featured blueprints to use as starting points. Open one to create a workspace from it.
+          Discover featured blueprints to use as starting points. Open one to create a workspace from it, or save it to reuse
+          later.
         </p>
         {!blueprints && loading && (
           <div role="status" aria-label="Loading featured blueprints" className={view === "list" ? "grid gap-3" : GRID}>

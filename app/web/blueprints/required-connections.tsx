@@ -1,31 +1,115 @@
-import type { BlueprintBinding } from "../../../server-api/index.ts";
-import { BindingBadge, bindingBadges } from "./binding-badges.tsx";
+import type { BindingAssignment, BlueprintBinding } from "../../../server-api/index.ts";
+import type { ConnectionType } from "../connections/connection-types.ts";
+import { LogoTile } from "../connections/logo-tile.tsx";
+import { withAgentDisplayNames } from "../foundation/selected-model.ts";
+import { Bot, Button, Count, Pill, Zap } from "../ui/index.ts";
+import { type Assignments, isSameVendor, type Means, requiredBindings, resourceTypeOf } from "./assignments.ts";
 
-const suggestionOf = ({ resourceUrl, suggestedModel }: BlueprintBinding) =>
-  suggestedModel ? `${suggestedModel.provider} / ${suggestedModel.modelName}` : resourceUrl;
+const NO_AGENT = "No agent";
+const vendorOf = (types: readonly ConnectionType[], { gatekeeperName }: BlueprintBinding) =>
+  types.flatMap((type) => (type.kind === "resource" && isSameVendor(type.service.id, gatekeeperName) ? [type.service] : []))[0];
 
-/** What an app made from a template has to be connected to, in its author's words. */
-export function RequiredConnections({ bindings }: { bindings: Record<string, BlueprintBinding> }) {
-  const entries = Object.entries(bindings);
-  if (!entries.length) return null;
+/** What the author suggests, in words; empty for nothing. */
+function suggestionText({ type, resourceUrl, suggestedModel }: BlueprintBinding): string {
+  if (type === "gatekeeper") return resourceUrl ?? "";
+  if (suggestedModel === null) return NO_AGENT;
+  return suggestedModel ? `${suggestedModel.provider} / ${suggestedModel.modelName}` : "";
+}
+function assignedText(chosen: BindingAssignment, { models }: Means): string {
+  if (chosen.type === "gatekeeper") return chosen.resourceUrl;
+  if (chosen.modelId === null) return NO_AGENT;
+  return withAgentDisplayNames(models).find(({ id }) => id === chosen.modelId)?.name ?? chosen.modelId;
+}
+function kindText(binding: BlueprintBinding, { types }: Means): string {
+  const { type, gatekeeperName, spawnerOnly } = binding;
+  const kind =
+    type === "aiModel"
+      ? "AI Model"
+      : type === "agentSpawner"
+        ? "Agent"
+        : (vendorOf(types, binding)?.description.displayName ?? gatekeeperName);
+  const resource = type === "gatekeeper" && resourceTypeOf(types, binding)?.title;
+  return [kind, resource, spawnerOnly && "For spawned agents only"].filter(Boolean).join(" · ");
+}
+
+function Sign({ binding, types }: { binding: BlueprintBinding; types: readonly ConnectionType[] }) {
+  if (binding.type !== "gatekeeper") return <LogoTile sign={binding.type === "aiModel" ? <Bot /> : <Zap />} size={32} />;
+  const vendor = vendorOf(types, binding)?.description;
   return (
-    <section className="grid grid-cols-[minmax(0,1fr)] gap-1">
-      <h2 className="font-medium">Required connections</h2>
-      <p className="text-small text-ink-soft">The new app’s Connections tab lists them, to be connected one by one.</p>
-      <ul className="divide-y divide-line">
-        {entries.map(([name, binding]) => (
-          <li key={name} className="grid gap-1 py-2.5">
-            <span className="flex items-center gap-2">
-              <strong className="truncate font-medium">{binding.title || name}</strong>
-              <code className="text-small text-ink-soft">{name}</code>
-              {bindingBadges({ [name]: binding }).map((badge) => (
-                <BindingBadge key={badge.key} badge={badge} />
-              ))}
-            </span>
-            {binding.description && <p className="whitespace-pre-line text-ink-soft">{binding.description}</p>}
-            {suggestionOf(binding) && <p className="truncate text-small text-ink-soft">Suggested: {suggestionOf(binding)}</p>}
-          </li>
-        ))}
+    <LogoTile url={vendor?.logo?.url} color={vendor?.color} name={vendor?.displayName ?? binding.gatekeeperName} size={32} />
+  );
+}
+
+/** What an app made from a template has to be connected to, and what it is connected to so far. */
+export function RequiredConnections({
+  bindings,
+  assignments,
+  means,
+  onConfigure,
+}: {
+  bindings: Record<string, BlueprintBinding>;
+  assignments: Assignments;
+  means: Means;
+  onConfigure: (name: string) => void;
+}) {
+  const required = requiredBindings(bindings);
+  if (!required.length) {
+    return (
+      <section>
+        <h2 className="font-semibold">No connections required</h2>
+        <p className="text-ink-soft">This blueprint can create an app without configuring external resources.</p>
+      </section>
+    );
+  }
+  const assigned = required.filter(([name]) => assignments[name]).length;
+  return (
+    <section aria-labelledby="required-connections">
+      <h2 id="required-connections" className="flex items-center gap-2 font-semibold">
+        Required connections <Count>{required.length}</Count>
+      </h2>
+      <p className="text-ink-soft">
+        {assigned === required.length
+          ? "Everything is ready. You can change any connection before creating the app."
+          : `${assigned} of ${required.length} ready. Suggestions are used automatically when they match one of your connected accounts.`}
+      </p>
+      <ul className="mt-3 divide-y divide-line border-line border-y">
+        {required.map(([name, binding]) => {
+          const chosen = assignments[name];
+          const suggestion = suggestionText(binding);
+          return (
+            <li key={name} className="flex min-h-15 items-center gap-3 py-2.5">
+              <Sign binding={binding} types={means.types} />
+              <span className="min-w-0 flex-1">
+                <span className="flex items-center gap-2">
+                  <strong className="truncate font-medium" dir="auto">
+                    {binding.title || name}
+                  </strong>
+                  {chosen ? (
+                    <Pill tone="good">Ready</Pill>
+                  ) : suggestion ? (
+                    <Pill tone="live">Suggested</Pill>
+                  ) : (
+                    <Pill tone="warn">Needs setup</Pill>
+                  )}
+                </span>
+                <span className="block truncate text-small text-ink-soft">
+                  {chosen
+                    ? `Using: ${assignedText(chosen, means)}`
+                    : suggestion
+                      ? `Suggested: ${suggestion}`
+                      : kindText(binding, means)}
+                </span>
+              </span>
+              <Button
+                size="small"
+                aria-label={`${chosen ? "Change" : "Configure"} ${binding.title || name}`}
+                onClick={() => onConfigure(name)}
+              >
+                {chosen ? "Change" : "Configure"}
+              </Button>
+            </li>
+          );
+        })}
       </ul>
     </section>
   );

@@ -81,6 +81,6 @@ export const isAddressOf = (urlPattern: string, url: string) => urlPattern !== C
 export const accountsFor = ({ service, resource }: ResourceType, accounts: readonly ConnectedAccount[]) =>
   accounts.filter(
     ({ vendorId, resources }) =>
-      vendorId === service.id &&
+      vendorId.toLowerCase() === service.id.toLowerCase() &&
       (resource.urlPattern === CATCH_ALL || resources.some(({ urlPattern }) => urlPattern === resource.urlPattern)),
   );

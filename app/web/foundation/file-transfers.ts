@@ -23,7 +23,7 @@ export type SaveResult =
 
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)$/i;
 /** The suggested name of a file made of an app: its title as every computer takes it. */
-export function appFileName(title: string, extension: string): string {
+export function appFileName(title: string, extension: string, untitled = "app"): string {
   const bare = (text: string) => text.replace(/^[-.]+/, "").replace(/(?<![-.])[-.]+$/, "");
   const name = title
     .normalize("NFC")
@@ -35,7 +35,7 @@ export function appFileName(title: string, extension: string): string {
       bare(name)
         .slice(0, 120)
         .replace(/[\uD800-\uDBFF]$/, ""),
-    ) || "app";
+    ) || untitled;
   return `${short}${DEVICE_NAME.test(short) ? "-file" : ""}${extension}`;
 }
 

@@ -16,7 +16,7 @@ const outputList = defineAnswer(
     const heard = new Set(told.outputs.map(outputKey));
     return { ...told, outputs: [...told.outputs, ...known.filter((output) => !heard.has(outputKey(output)))] };
   },
-  { what: "outputs" },
+  { what: "outputs", freshFor: 0 },
 );
 
 /** Whatever was made in the person's workspaces and those shared with them, last active first. */

@@ -7,9 +7,10 @@ import { isSendKeyEvent, PREFERENCES_KEY, readPreferences } from "../foundation/
 import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../foundation/selected-model.ts";
 import { Settings } from "../ui/index.ts";
 import { fuzzyScore, splitHighlightMatches } from "./palette/matching.ts";
-import { mergeTemplateItems, paletteGroups } from "./palette/palette-items.ts";
+import { paletteGroups } from "./palette/palette-items.ts";
 import { createStudioProject, moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
 import { orderTasks } from "./sidebar/task-order.ts";
+import { mergeTemplateItems } from "./templates.ts";
 import { readWorkbenchState, WORKBENCH_KEY } from "./workbench/workbench.ts";
 import { announceWorkspaceDeleted, announceWorkspaceTitle, beginList, onWorkspaceTitle, withNews } from "./workspace-news.ts";
 

@@ -11,22 +11,18 @@ import { useAuthenticatedApi } from "../../foundation/session/session-context.ts
 import { Kbd, returnFocus, Search } from "../../ui/index.ts";
 import { useStudioPages } from "../pages.ts";
 import { useStudioProjects } from "../projects.ts";
+import { loadTemplates } from "../templates.ts";
 import { beginList, withNews } from "../workspace-news.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { useChatSearch } from "./chat-search.ts";
 import type { TextRun } from "./matching.ts";
-import { mergeTemplateItems, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
+import { type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 
 const paletteLists = defineAnswer(
   async (api: AccountStub): Promise<PaletteLists & { asked: number }> => {
     const asked = beginList();
-    const [workspaces, own, library, formats] = await Promise.all([
-      api.listBrimlos(),
-      api.listOwnBlueprints(),
-      api.listLibraryBlueprints(),
-      api.listOutputFormats(),
-    ]);
-    return { workspaces, templates: mergeTemplateItems(own, library), formats, asked };
+    const [workspaces, templates, formats] = await Promise.all([api.listBrimlos(), loadTemplates(api), api.listOutputFormats()]);
+    return { workspaces, templates, formats, asked };
   },
   { what: "what the palette lists", freshFor: 30_000 },
 );

@@ -1,6 +1,6 @@
 /** What the command palette offers for what was typed. */
 import type { NavigateOptions } from "@tanstack/react-router";
-import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnBlueprint } from "../../../../server-api/index.ts";
+import type { BrimloSummary, ChatSearchHit, OutputFormat } from "../../../../server-api/index.ts";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { baseName } from "../../engine/paths.ts";
 import type { LocalTask } from "../../engine/task-list.ts";
@@ -12,14 +12,9 @@ import { parseSearch } from "../../foundation/search-values.ts";
 import { Folder, type Icon, Laptop, LayoutGrid, LayoutTemplate, Link, MessageCircle, Plus, RotateCcw } from "../../ui/index.ts";
 import type { StudioPage } from "../pages.ts";
 import type { StudioProject } from "../projects.ts";
+import type { TemplateItem } from "../templates.ts";
 import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
 
-export type TemplateItem = {
-  id: string;
-  title: string;
-  /** Milliseconds since 1970. */
-  recency: number;
-};
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
 /** An address that was pasted leads where it leads, and nothing is searched for it: it may hold a key. */
 function linked({ page, id, query, hash }: SharedLink): Choice {
@@ -39,21 +34,6 @@ export type PaletteItem = Choice & {
   detail?: TextRun[];
 };
 export type PaletteGroup = { name: string; items: PaletteItem[] };
-
-/** The person's own templates and those they keep from the library, each once. */
-export function mergeTemplateItems(own: readonly OwnBlueprint[], library: readonly LibraryBlueprint[]): TemplateItem[] {
-  const items = new Map<string, TemplateItem>();
-  for (const { id, metadata, addedAt } of library) items.set(id, { id, title: metadata.title, recency: Number(addedAt) });
-  for (const { id, title, lastUpdated } of own) {
-    const kept = items.get(id);
-    items.set(id, {
-      id,
-      title: title || kept?.title || "",
-      recency: Math.max(kept?.recency ?? 0, Number(lastUpdated)),
-    });
-  }
-  return [...items.values()].map((item) => ({ ...item, title: item.title || "Untitled template" }));
-}
 
 /** Where a new output of a kind begins. */
 export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>

@@ -1,0 +1,153 @@
+/** How a template stands to the person: whose it is, whether they keep it, and whether it is a favorite. */
+import type { RpcStub } from "capnweb";
+import { useEffect, useState } from "react";
+import type { AdminApi, BlueprintOrigin } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { openWorkspace } from "../foundation/open-workspace.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { addToast } from "../ui/index.ts";
+
+/** Null for a template of somebody else. */
+const originOf = defineAnswer((api: AccountStub, id: string): PromiseLike<BlueprintOrigin | null> => api.getOwnBlueprint(id), {
+  what: "blueprint user state",
+  freshFor: 0,
+});
+const pinnedOf = defineAnswer((api: AccountStub, id: string) => api.isBlueprintPinned(id), {
+  what: "blueprint user state",
+  freshFor: 0,
+});
+type Kept = { uploaded: boolean } | null;
+const keptOf = defineAnswer((api: AccountStub, id: string): PromiseLike<Kept> => api.isBlueprintInLibrary(id), {
+  what: "library state",
+  freshFor: 0,
+});
+
+type Work = { name: string; send: () => PromiseLike<unknown>; done?: string; failed: string; log: string };
+
+export function useTemplateState(api: AccountStub | null, id: string) {
+  const { value: origin } = useAnswer(originOf, api, id);
+  const { value: pinned = false } = useAnswer(pinnedOf, api, id);
+  const { value: kept } = useAnswer(keptOf, api, id);
+  /** What is being done. */
+  const [busy, setBusy] = useState<string | null>(null);
+
+  /** Tells how it ended, and answers whether it went well. */
+  async function work({ name, send, done, failed, log }: Work): Promise<boolean> {
+    setBusy(name);
+    try {
+      await send();
+      if (done) addToast({ title: done, variant: "success" });
+      return true;
+    } catch (error) {
+      console.error(log, error);
+      addToast({ title: failed, variant: "error" });
+      return false;
+    } finally {
+      setBusy(null);
+    }
+  }
+  const keep = (next: Kept) => keptOf.update([id], () => next);
+
+  return {
+    /** Undefined while it isn't known. */
+    origin,
+    pinned,
+    kept,
+    busy,
+    async add(api: AccountStub) {
+      const added = await work({
+        name: "add",
+        send: () => api.addBlueprintToLibrary(id),
+        done: "Template added to library",
+        failed: "Failed to add template to library",
+        log: "Failed to add blueprint to library:",
+      });
+      if (added) keep({ uploaded: false });
+    },
+    async togglePinned(api: AccountStub) {
+      const changed = await work({
+        name: "pin",
+        send: () => api.setBlueprintPinned(id, !pinned),
+        done: pinned ? "Template unfavorited" : "Template favorited",
+        failed: "Failed to update favorite status",
+        log: "Failed to update blueprint pin:",
+      });
+      if (!changed) return;
+      pinnedOf.update([id], () => !pinned);
+      // Another person's favorite is kept in the library.
+      if (!pinned && !origin && !kept) keep({ uploaded: false });
+    },
+    async removeFromLibrary(api: AccountStub) {
+      const removed = await work({
+        name: "remove",
+        send: () => api.removeBlueprintFromLibrary(id),
+        done: "Blueprint removed from library",
+        failed: "Failed to remove template from library",
+        log: "Failed to remove blueprint from library:",
+      });
+      if (!removed) return;
+      keep(null);
+      pinnedOf.update([id], () => false);
+    },
+    /** Deletes an own template, or one that the person uploaded. */
+    async destroy(api: AccountStub): Promise<boolean> {
+      const source = origin?.source;
+      const workspace = source?.type === "workspace" ? openWorkspace(api, source.workspaceId) : null;
+      const deleted = await work({
+        name: "delete",
+        send: () =>
+          workspace
+            ? workspace.deleteBlueprint(id)
+            : origin
+              ? api.deleteOrphanedBlueprint(id)
+              : api.removeBlueprintFromLibrary(id),
+        done: "Template deleted",
+        failed: "Failed to delete template",
+        log: "Failed to delete blueprint:",
+      });
+      workspace?.[Symbol.dispose]();
+      return deleted;
+    },
+  };
+}
+export type TemplateState = ReturnType<typeof useTemplateState>;
+
+/** Whether this template is featured, for the people who may change that; null for everybody else. */
+export function useFeatured(api: AccountStub | null, id: string) {
+  const [admin, setAdmin] = useState<RpcStub<AdminApi> | null>(null);
+  const [featured, setFeatured] = useState<boolean | null>(null);
+  const [busy, setBusy] = useState(false);
+  useEffect(() => {
+    let current = true;
+    let opened: RpcStub<AdminApi> | null = null;
+    async function open(api: AccountStub) {
+      opened = await api.getAdminApi();
+      const state = current && opened ? await opened.isBlueprintFeatured(id) : null;
+      if (!current) return opened?.[Symbol.dispose]();
+      // A stub is callable, and React would call it.
+      setAdmin(() => opened);
+      setFeatured(state);
+    }
+    if (api) open(api).catch((error) => console.error("Failed to load admin featured state:", error));
+    return () => {
+      current = false;
+      opened?.[Symbol.dispose]();
+      setFeatured(null);
+    };
+  }, [api, id]);
+
+  async function toggle() {
+    if (!admin || featured === null) return;
+    setBusy(true);
+    try {
+      await admin.setBlueprintFeatured(id, !featured);
+      setFeatured(!featured);
+    } catch (error) {
+      console.error("Failed to update featured status:", error);
+      addToast({ title: `Failed to ${featured ? "unfeature" : "feature"} template`, variant: "error" });
+    } finally {
+      setBusy(false);
+    }
+  }
+  return { featured, busy, toggle };
+}

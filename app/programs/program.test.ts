@@ -49,6 +49,16 @@ test.runIf(process.platform !== "win32").each([true, false])(
   },
 );
 
+test.runIf(process.platform !== "win32").each([
+  [false, ["Name: ", "Ada"]],
+  [true, ["Name: Ada"]],
+])("a pause ends a line, unless only whole ones count (%s)", async (wholeLines, expected) => {
+  const lines: string[] = [];
+  const onRawLine = (_stream: string, line: string) => void lines.push(line);
+  await startProgram("sh", ["-c", "printf 'Name: '; sleep 0.6; echo Ada"], { ...here, wholeLines, onRawLine }).exited;
+  expect(lines).toEqual(expected);
+});
+
 test("a program that isn't there says so by its own name", async () => {
   const { exited, text, end } = startProgram("no-such-tool", [], here);
   expect((await exited).code).not.toBe(0);

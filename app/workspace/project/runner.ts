@@ -142,14 +142,15 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   /** Installs what is missing, starts the project and checks its page. A second call joins the start under way. */
   start(options: StartOptions = {}): Promise<RunnerSnapshot> {
-    if (this.#building) return this.#building.then(() => this.start(options));
     const { forceInstall = false, offline = false, byPerson = false } = options;
+    const stops = this.#stops;
+    const startUnlessStopped = () => (stops === this.#stops ? this.start(options) : this.snapshot());
+    if (this.#building) return this.#building.then(startUnlessStopped);
     const current = this.#starting;
     if (current) {
       if (current.forceInstall || !forceInstall) return current.promise;
-      // A reinstall follows the plain start, unless somebody stops the project meanwhile.
-      const stops = this.#stops;
-      return current.promise.then((snapshot) => (stops === this.#stops ? this.start(options) : snapshot));
+      // A reinstall follows the plain start.
+      return current.promise.then(startUnlessStopped);
     }
     const promise = this.#begin(forceInstall, offline, byPerson)
       .then((snapshot) => this.#stopping ?? snapshot)

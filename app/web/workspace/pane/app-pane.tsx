@@ -140,7 +140,12 @@ export function AppPane(props: Props) {
             </TabList>
           </Tabs>
           {selected.output?.id !== "document" && (
-            <SitePublishDialog key={selected.id} brimlo={app} brimloTitle={selected.title || "App"} />
+            <SitePublishDialog
+              key={selected.id}
+              brimlo={app}
+              brimloTitle={selected.title || "App"}
+              isFolder={selected.output?.id === "site"}
+            />
           )}
           <ExportMenu
             brimlo={app}

@@ -22,10 +22,16 @@ import type { RegistrantForm } from "./domain-shop.tsx";
 import { suggestSiteSlug } from "./site-words.ts";
 import { useWork } from "./use-work.ts";
 
-type Props = { brimlo: RpcStub<Brimlo>; brimloTitle: string; disabled?: boolean };
+type Props = {
+  brimlo: RpcStub<Brimlo>;
+  brimloTitle: string;
+  /** The app holds the files of a folder that was published, which visitors only read. */
+  isFolder: boolean;
+  disabled?: boolean;
+};
 
 /** The button by which an app becomes a public website, and the dialog behind it. Give it a key for each app. */
-export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
+export function SitePublishDialog({ brimlo, brimloTitle, isFolder, disabled }: Props) {
   /** As the server told it last. */
   const [site, setSite] = useState<SiteState | null>(null);
   const [open, setOpen] = useState(false);
@@ -136,8 +142,15 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
           <ShieldCheck className="flex-none" />
           <span>
             A published app runs with <strong className="font-medium text-ink">no access to your connected accounts</strong>. It
-            can only serve what it already holds in its own storage. Visitors can do all that the app offers, also{" "}
-            <strong className="font-medium text-ink">change and delete what it holds</strong>.
+            can only serve what it already holds in its own storage.{" "}
+            {isFolder ? (
+              "Visitors read the files of your folder and change nothing."
+            ) : (
+              <>
+                Visitors can do all that the app offers, also{" "}
+                <strong className="font-medium text-ink">change and delete what it holds</strong>.
+              </>
+            )}
           </span>
         </p>
         <form id={form} onSubmit={publish}>

@@ -329,7 +329,13 @@ test.runIf(HERE)(
       expect(readFileSync(file, "utf8")).toBe(text);
     }
     await page.goto(chat);
-    await until(async () => expect(await state()).toMatchObject({ status: 200, loading: false, busy: null, staging }));
+    await until(async () => expect(await state()).toMatchObject({ url, tunnel: null, staging }));
+    // Whoever asks for the site while a change waits sees that.
+    await page.evaluate(
+      async (url) => velmoDesktop.remote.showSite((await velmoDesktop.remote.previewState())?.hostId ?? "", url),
+      url,
+    );
+    await until(async () => expect(await state()).toMatchObject({ status: 200, tunnel: {}, loading: false, busy: null }));
 
     // Another address is another server, where no copy protects anything.
     await page.evaluate(async (port) => {

@@ -7,7 +7,7 @@ import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { deployView, inLine } from "./deploy-view.ts";
-import { samePageAt } from "./page-in-copy.ts";
+import { samePageAt, showsCopy } from "./page-in-copy.ts";
 import type { Changes, Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
@@ -23,6 +23,7 @@ type Collaborators = {
   pages: {
     state: (window: BaseWindow) => LiveSite | null;
     open: (host: ServerRecord, url: string, tunnel: LiveSite["tunnel"], error?: string) => Result;
+    showing: (hostId: string) => Pick<LiveSite, "url" | "tunnel"> | null;
     filesChanged: (host: ServerRecord) => unknown;
     stagingChanged: (hostId: string) => void;
   };
@@ -173,14 +174,15 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   /** Once all of a copy is live, its page gives way to the live one. */
-  async function endIfDone(host: ServerRecord, shown?: LiveSite) {
-    const { siteUrl } = staging.get(host.id) ?? {};
+  async function endIfDone(host: ServerRecord) {
+    const copy = staging.get(host.id);
     const done = await staging.endIfDone(host);
-    if (!done.ok || !done.ended || !siteUrl || !shown?.tunnel) return;
-    pages.open(host, URL.canParse(shown.url) ? samePageAt(siteUrl, shown.url) : siteUrl, null);
+    const shown = pages.showing(host.id);
+    if (!done.ok || !done.ended || !copy?.siteUrl || !shown || !showsCopy(copy, shown)) return;
+    pages.open(host, samePageAt(copy.siteUrl, shown.url), null);
   }
 
-  async function deploy(host: ServerRecord, shown?: LiveSite) {
+  async function deploy(host: ServerRecord) {
     const changes = await staging.changed(host);
     if (!changes.ok) return warn("Nothing could be deployed", changes.error);
     const { files, deleted, left, kept } = changes;
@@ -188,7 +190,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const total = files.length + deleted.length;
     if (!total) {
       // Who asked for the copy keeps it until something of it went live.
-      if (!staging.last(host.id)?.always) await endIfDone(host, shown);
+      if (!staging.last(host.id)?.always) await endIfDone(host);
       const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
       return note("Nothing to deploy", left.length ? whatStays(changes) : none);
     }
@@ -203,7 +205,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);
-    await endIfDone(host, shown);
+    await endIfDone(host);
     const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
     const later = done.later.length
       ? `Written in the copy since the changes were listed, so not live yet: ${namesOf(done.later)}.`
@@ -260,13 +262,10 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     else pages.open(host, samePage(staging.get(host.id)?.siteUrl ?? ""), null, copy.error);
   }
 
-  const deploys = {
-    deploy: (host: ServerRecord) => deploy(host),
-    "undo-deploy": undoDeploy,
-  } satisfies Record<DeployAction, unknown>;
+  const deploys = { deploy, "undo-deploy": undoDeploy } satisfies Record<DeployAction, unknown>;
   const actions = new Map<LiveSiteAction, (host: ServerRecord, site: LiveSite, window: BaseWindow) => Promise<unknown>>([
     ["stage", stage],
-    ["deploy", deploy],
+    ["deploy", deploys.deploy],
     ["undo-deploy", deploys["undo-deploy"]],
     ["unstage", unstage],
     ["hard-reload", showAgain],

@@ -66,7 +66,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
   const actions = createStagingActions({
     ...servers,
     ...questions,
-    pages: { open, filesChanged, state: pages.state, stagingChanged },
+    pages: { open, showing, filesChanged, state: pages.state, stagingChanged },
   });
   staging.follow(stagingChanged);
   /** For the agent: the Preview of the window that it works in. */

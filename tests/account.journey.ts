@@ -120,7 +120,7 @@ describe("an account of one's own", () => {
 
     process.kill(pid, "SIGSTOP");
     await page.reload();
-    await page.getByText("Can't reach the server.").waitFor();
+    await page.getByRole("heading", { name: "Can't reach the server" }).waitFor();
     await page.getByRole("button", { name: "Try again" }).click();
     expect(await page.getByRole("button", { name: "Sign in" }).count()).toBe(0);
     // Ended for good, it is started again.
@@ -270,11 +270,17 @@ describe("a deployment that asks for a confirmed address", () => {
     await page.getByRole("heading", { name: "Let's set you up" }).waitFor();
   });
 
-  test("a public web host offers the application, and nothing of the studio", async () => {
+  test("a public web host offers the application, and nothing of the studio; a link to something there says where it opens", async () => {
     const page = await browser.newPage();
-    for (const path of ["/", "/workspace/1", "/share/x", "/privacy/x"]) {
+    for (const [path, opensInApp] of [
+      ["/", 0],
+      ["/workspace/1", 1],
+      ["/invite/x", 1],
+      ["/privacy/x", 0],
+    ] as const) {
       await page.goto(web + path);
       await page.getByRole("heading", { name: "Velmo lives in its apps now" }).waitFor();
+      expect(await page.getByText("This link opens in the desktop app").count()).toBe(opensInApp);
     }
     await page.goto(`${web}/terms`);
     await page.getByRole("heading", { name: "Terms of Service" }).waitFor();

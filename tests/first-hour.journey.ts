@@ -80,8 +80,7 @@ test("without a mouse, in a small window: a task with a file is started, found a
 
   await moveTo("Open profile menu", "Shift+Tab");
   await page.keyboard.press("Enter");
-  await moveTo("Theme", "ArrowDown");
-  await page.keyboard.press("ArrowRight");
+  await page.getByRole("menuitem", { name: "Theme" }).press("ArrowRight");
   await until(async () => expect(await hasFocus("Same as this computer")).toBe(true));
   await moveTo("Dark", "ArrowDown");
   await page.keyboard.press("Enter");

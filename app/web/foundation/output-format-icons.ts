@@ -5,7 +5,6 @@ import {
   FileText,
   type Icon,
   ImageIcon,
-  LayoutGrid,
   ListChecks,
   NotebookText,
   Presentation,
@@ -18,7 +17,7 @@ import type { OUTPUT_FORMAT_ICON_NAMES } from "./limits.ts";
 
 const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number], Icon> = {
   fileText: FileText,
-  gridNine: LayoutGrid,
+  gridNine: Table2,
   presentation: Presentation,
   appWindow: AppWindow,
   flowArrow: Workflow,

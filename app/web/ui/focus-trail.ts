@@ -66,7 +66,8 @@ function keepKeyboard(): () => void {
     if (!pressed) return;
     const { element, place, around } = pressed;
     const active = document.activeElement;
-    if (active === element && element.checkVisibility()) return;
+    // One that is only disabled, as while it works, gets the focus back from whoever disabled it.
+    if (element.checkVisibility()) return;
     if (active !== element && active !== document.body) return forget();
     pressed.lostAt ??= performance.now();
     const nearestIn = (area: HTMLElement | undefined) =>

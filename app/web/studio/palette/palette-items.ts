@@ -84,7 +84,8 @@ export function paletteGroups(
     const items = [...named, ...inFolder].slice(0, most).map(({ item, indices, ...more }) => ({
       ...item,
       ...more,
-      key: `${group} ${"to" in item ? JSON.stringify(item.to) : item.name}`,
+      // A page may stand among the actions under two names.
+      key: [group, "to" in item && JSON.stringify(item.to), group === "Actions" && item.name].join(" "),
       label: highlightMatches(item.name, indices),
     }));
     return { name: group, items };

@@ -1,9 +1,9 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
 
 /** A heading and the sheet below it: what a section of the settings is made of. */
 export function SettingsPanel({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <section aria-label={title}>
+    <section>
       <h2 className="mb-2.5 text-[11px] leading-4 font-semibold tracking-[0.06em] text-ink-soft uppercase">{title}</h2>
       <div className="ui-card divide-y divide-line">{children}</div>
     </section>
@@ -18,6 +18,58 @@ export function SettingsRow({ label, children, className = "" }: { label: ReactN
     >
       <div className="min-w-0">{label}</div>
       <div className="flex min-w-0 items-center gap-2">{children}</div>
+    </div>
+  );
+}
+
+/** What a row is about: its name, and a line that explains it. */
+export function Words({ title, children }: { title: ReactNode; children?: ReactNode }) {
+  return (
+    <>
+      <h3 className="font-medium">{title}</h3>
+      {children && <p className="mt-1 text-small text-ink-soft">{children}</p>}
+    </>
+  );
+}
+
+/** A line with one switch or button at its end, which leaves the rest to the words. */
+export function SettingsLine({ words, children }: { words: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex items-center justify-between gap-8 px-5 py-4">
+      <div className="min-w-0 max-w-130">{words}</div>
+      {children}
+    </div>
+  );
+}
+
+type Card<Value extends string> = { value: Value; content: ReactNode };
+
+/** One of a few answers, each a card of its own. */
+export function CardChoice<Value extends string>(props: {
+  label: string;
+  value: Value;
+  cards: readonly Card<Value>[];
+  onChange: (value: Value) => void;
+}) {
+  const { label, value, cards, onChange } = props;
+  const name = useId();
+  return (
+    <div role="radiogroup" aria-label={label} className="grid min-w-0 flex-1 auto-cols-fr grid-flow-col gap-2.5">
+      {cards.map((card) => (
+        <label
+          key={card.value}
+          className="relative overflow-hidden rounded-[10px] ring-1 ring-line-strong hover:ring-ink-faint has-checked:ring-2 has-checked:ring-accent has-focus-visible:outline-2 has-focus-visible:outline-offset-3 has-focus-visible:outline-focus"
+        >
+          <input
+            type="radio"
+            name={name}
+            checked={card.value === value}
+            onChange={() => onChange(card.value)}
+            className="absolute inset-0 z-1 m-0 size-full opacity-0"
+          />
+          {card.content}
+        </label>
+      ))}
     </div>
   );
 }

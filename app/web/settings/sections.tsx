@@ -1,7 +1,9 @@
 import type { ComponentType } from "react";
-import { CreditCard, type Icon, User } from "../ui/index.ts";
+import { Bell, CreditCard, type Icon, Keyboard, Languages, MessageCircle, Paintbrush, User } from "../ui/index.ts";
 import { AccountSection } from "./account-section.tsx";
+import { AppearanceSettings } from "./appearance-section.tsx";
 import { BillingSection } from "./billing-section.tsx";
+import { NotificationSettings, SendKeySettings, ShortcutList, VoiceLanguageSetting } from "./preference-sections.tsx";
 
 export type SettingsSection = {
   /** The page's address with "#" and this leads to it. */
@@ -17,5 +19,10 @@ export type SettingsSection = {
 /** Everything on the settings page, in its order. To add a section, add its record. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { key: "account", label: "Account", icon: User, Content: AccountSection },
+  { key: "appearance", label: "Appearance", icon: Paintbrush, Content: AppearanceSettings },
+  { key: "notifications", label: "Notifications", icon: Bell, Content: NotificationSettings },
+  { key: "chat", label: "Chat", icon: MessageCircle, Content: SendKeySettings },
+  { key: "shortcuts", label: "Keyboard shortcuts", icon: Keyboard, Content: ShortcutList },
+  { key: "language", label: "Language", icon: Languages, Content: VoiceLanguageSetting },
   { key: "billing", label: "Plan and team", icon: CreditCard, Content: BillingSection },
 ];

@@ -11,6 +11,7 @@ export function Select<Value extends string>({
   placeholder = "Choose…",
   disabled,
   className = "",
+  id,
   "aria-label": label,
 }: {
   value: Value | null;
@@ -19,11 +20,13 @@ export function Select<Value extends string>({
   placeholder?: string;
   disabled?: boolean;
   className?: string;
+  /** For a label that stands elsewhere. */
+  id?: string;
   "aria-label"?: string;
 }) {
   return (
     <Primitive.Root value={value ?? ""} onValueChange={(next) => onChange(next as Value)} disabled={disabled}>
-      <Primitive.Trigger {...useField()} aria-label={label} className={`ui-input ui-select ${className}`}>
+      <Primitive.Trigger {...useField()} {...(id && { id })} aria-label={label} className={`ui-input ui-select ${className}`}>
         <Primitive.Value placeholder={placeholder} />
         <ChevronDown />
       </Primitive.Trigger>

@@ -1,4 +1,4 @@
-import { defineSetting } from "../setting.ts";
+import { defineSetting, useSetting } from "../setting.ts";
 
 export const SPEECH_LANGUAGES = [
   { tag: "", label: "Same as this computer" },
@@ -39,6 +39,16 @@ export function normalizePreferences(value: unknown): Preferences {
 
 const preferences = defineSetting(PREFERENCES_KEY, (stored) => normalizePreferences(JSON.parse(stored ?? "null")));
 export const readPreferences = preferences.get;
+/** The preferences as they are now, also when another window changes them. */
+export const usePreferences = () => useSetting(preferences)[0];
+
+/** Changes some of them, in every window at once. What isn't a component hears of it by the window's event. */
+export function setPreferences(patch: Partial<Preferences>): Preferences {
+  const next = normalizePreferences({ ...readPreferences(), ...patch });
+  preferences.set(next);
+  window.dispatchEvent(new CustomEvent("velmo:prefs-changed", { detail: next }));
+  return next;
+}
 
 /** Whether people mostly touch this device: its on-screen Enter key must be able to begin a line. */
 export const isCoarsePointer = () => typeof window !== "undefined" && !!window.matchMedia?.("(pointer: coarse)").matches;

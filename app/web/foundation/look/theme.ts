@@ -9,6 +9,17 @@ export const themeModeSetting = defineSetting("brimlos:theme-mode", oneOf<ThemeM
 /** The deployment's accent when an administrator starts to choose one. */
 export const DEFAULT_ACCENT_COLOR = "#171717";
 
+/** The accents that a person can choose; the first one is the deployment's. */
+export const ACCENT_PRESETS = [
+  { id: "default", label: "Default", color: null },
+  { id: "blue", label: "Blue", color: "#2563eb" },
+  { id: "violet", label: "Violet", color: "#7c3aed" },
+  { id: "teal", label: "Teal", color: "#0f766e" },
+  { id: "green", label: "Green", color: "#15803d" },
+  { id: "orange", label: "Orange", color: "#c2410c" },
+  { id: "rose", label: "Rose", color: "#be123c" },
+] as const;
+
 export const isHexColor = (value: unknown): value is string =>
   typeof value === "string" && /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(value);
 

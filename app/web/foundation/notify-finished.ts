@@ -1,5 +1,5 @@
-import { bringDesktopWindowForward } from "../foundation/desktop.ts";
-import { readPreferences } from "../foundation/look/preferences.ts";
+import { bringDesktopWindowForward } from "./desktop.ts";
+import { readPreferences } from "./look/preferences.ts";
 
 export type FinishedOutcome = "completed" | "failed" | "stopped";
 const TITLES: Record<FinishedOutcome, string> = {

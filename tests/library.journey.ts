@@ -71,6 +71,29 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
 });
 
+test("whoever opened something of a long library comes back to the place where they found it", async () => {
+  const { page } = app;
+  const lea = await newPerson(app, "lea");
+  await make(lea, "Archive", Object.fromEntries(Array.from({ length: 300 }, (_, number) => [`Menu ${number}`, null])));
+  await signIn(app, lea.token);
+  onTestFinished(() => signIn(app, ada.token));
+  await page.getByRole("link", { name: "Library" }).click();
+  await page.getByLabel("Search files").fill("menu 2");
+  await outputs().first().waitFor();
+  await outputs().first().hover();
+  await page.mouse.wheel(0, 5_000);
+  const found = page.getByRole("link", { name: /^Menu 27\d / });
+  const place = () => found.first().evaluate((link) => Math.round(link.getBoundingClientRect().top));
+  await found.first().scrollIntoViewIfNeeded();
+  const before = await place();
+  await found.first().click();
+  await page.getByRole("heading", { name: "Archive" }).waitFor();
+  await page.goBack();
+  // Cards that weren't drawn yet are a few pixels higher or lower.
+  await until(async () => expect(Math.abs((await place()) - before)).toBeLessThan(60));
+  expect(await page.getByLabel("Search files").inputValue()).toBe("menu 2");
+});
+
 test("websites have a page of their own in the application, and none elsewhere", async () => {
   const { page } = app;
   const workspace = await make(ada, "Kiln House", { Shop: "SITE" });
@@ -138,7 +161,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await ada.account.addBlueprintToLibrary("checklist");
   await page.reload();
   await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Checklist", "Recipe book"]));
-  await page.getByRole("button", { name: "Options for Recipe book" }).click();
+  await rows.getByRole("button", { name: "Options for Recipe book" }).click();
   await page.getByRole("menuitem", { name: "Favorite" }).click();
   await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Recipe book", "Checklist"]));
 
@@ -158,7 +181,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
 
   // It came as a file, so it is nowhere else.
   await open("/blueprints");
-  await page.getByRole("button", { name: "Options for Recipe book" }).click();
+  await rows.getByRole("button", { name: "Options for Recipe book" }).click();
   await page.getByRole("menuitem", { name: "Remove from library" }).click();
   await page.getByRole("alertdialog").getByText("cannot be recovered").waitFor();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();

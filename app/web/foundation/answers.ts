@@ -33,6 +33,8 @@ const everything = new Set<() => void>();
 export function forgetAnswers() {
   for (const forget of everything) forget();
 }
+/** For what else is known only of the person who is signed in. */
+export const whenForgotten = (forget: () => void) => void everything.add(forget);
 
 export function defineAnswer<Source extends object, Args extends readonly Key[], Value>(
   ask: (source: Source, ...args: Args) => PromiseLike<Value>,

@@ -74,10 +74,12 @@ test("the library finds outputs by kind, owner and words at once, and changes th
 test("whoever opened something of a long library comes back to the place where they found it", async () => {
   const { page } = app;
   const lea = await newPerson(app, "lea");
-  await make(lea, "Archive", Object.fromEntries(Array.from({ length: 300 }, (_, number) => [`Menu ${number}`, null])));
+  // More than the server looks through at once.
+  await Promise.all(Array.from({ length: 300 }, (_, number) => make(lea, "Archive", { [`Menu ${number}`]: null })));
   await signIn(app, lea.token);
   onTestFinished(() => signIn(app, ada.token));
   await page.getByRole("link", { name: "Library" }).click();
+  await until(async () => expect(await page.getByRole("tab", { name: "All" }).getAttribute("title")).toBe("300"));
   await page.getByLabel("Search files").fill("menu 2");
   await outputs().first().waitFor();
   await outputs().first().hover();

@@ -9,6 +9,7 @@ import { appFileName, saveGeneratedFile } from "../foundation/file-transfers.ts"
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
+import { PublicHeader } from "../public-pages/public-header.tsx";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
 import {
@@ -47,10 +48,16 @@ const blueprintOf = defineAnswer((root: RootStub, id: string): PromiseLike<Bluep
 /** The page of `/blueprint/$id`: a template, for anybody with the link, and all that can be done with it. */
 export function BlueprintPage() {
   const { id } = useParams({ from: "/blueprint/$id" });
-  // Signed out, it stands by itself.
   const inStudio = useMaybeStudio() !== null;
+  // Only somebody who isn't signed in can open it.
+  const modal = useMaybeAuthModal();
   return (
     <div className="flex h-full flex-col">
+      {modal && (
+        <PublicHeader>
+          <Button onClick={() => modal.openAuth("login")}>Sign in</Button>
+        </PublicHeader>
+      )}
       {inStudio && <StudioTopBar left={<span className="font-semibold">Template</span>} right={<span />} />}
       <div className="@container min-h-0 flex-1 overflow-y-auto">
         <LoadedTemplate key={id} id={id} />

@@ -1,11 +1,11 @@
 import { Link } from "@tanstack/react-router";
 import type { MouseEvent, ReactNode } from "react";
 import { copyToClipboard } from "../foundation/clipboard.ts";
-import { isDesktop, useTrafficLightInset } from "../foundation/desktop.ts";
+import { isDesktop } from "../foundation/desktop.ts";
 import { getSiteOrigin, sitePage } from "../foundation/downloads.ts";
-import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { addToast } from "../ui/index.ts";
+import { PublicHeader } from "./public-header.tsx";
 
 export const LEGAL_EFFECTIVE_DATE = "August 21, 2026";
 /** Empty where a deployment names nobody to write to. */
@@ -15,17 +15,9 @@ const headerLink = "rounded-control hover:text-ink";
 
 /** The frame of a legal document of the studio, for people with and without an account. */
 export function LegalDocument({ title, children }: { title: string; children: ReactNode }) {
-  const siteName = useSiteName();
-  const inset = useTrafficLightInset();
   return (
     <div className="flex h-full flex-col">
-      <header
-        className={`window-drag flex h-14 flex-none items-center justify-between gap-6 border-b border-line pr-6 ${inset ? "pl-20" : "pl-6"}`}
-      >
-        <Link to="/" className="flex min-w-0 items-center gap-2 rounded-control font-medium">
-          <SiteLogo size={20} />
-          <span className="truncate">{siteName}</span>
-        </Link>
+      <PublicHeader>
         <nav aria-label="Site" className="flex flex-none gap-5 text-ink-soft">
           <a href={sitePage("/about/")} className={headerLink}>
             About
@@ -40,7 +32,7 @@ export function LegalDocument({ title, children }: { title: string; children: Re
             Terms
           </Link>
         </nav>
-      </header>
+      </PublicHeader>
       {/* Focused from the start, so that the keys for scrolling work at once. */}
       <div
         ref={focusQuietly}

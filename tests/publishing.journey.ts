@@ -88,14 +88,16 @@ test("a project is built, strangers see it, and its preview works on", async () 
   mkdirSync(join(dir, "node_modules/.bin"), { recursive: true });
   symlinkSync(join(import.meta.dirname, "../node_modules/vite"), join(dir, "node_modules/vite"));
   symlinkSync("../vite/bin/vite.js", join(dir, "node_modules/.bin/vite"));
-  const preview = () =>
-    until(async () => {
+  const previewWorks = async () => {
+    await page.getByText("Still running").waitFor({ timeout: 60_000 });
+    await until(async () => {
       const pages = app.browser.contexts().flatMap((context) => context.pages());
       const shown = await Promise.all(pages.map((one) => one.evaluate(() => document.body.textContent).catch(() => "")));
       expect(shown.some((text) => text?.includes("High water at home"))).toBe(true);
     }, 30_000);
+  };
   await button("Run").click();
-  await preview();
+  await previewWorks();
 
   await button("Publish").click();
   await button("Publish again").waitFor({ timeout: 60_000 });
@@ -105,8 +107,7 @@ test("a project is built, strangers see it, and its preview works on", async () 
   await visitor.goto((await visit()).address);
   await visitor.getByText("High water at noon").waitFor();
   expect(await visitor.evaluate(() => getComputedStyle(document.body).color)).toBe("rgb(1, 2, 3)");
-  await page.getByText("Still running").waitFor({ timeout: 60_000 });
-  await preview();
+  await previewWorks();
 });
 
 test("a first try that fails leaves one site, which is found again until it is deleted", async () => {

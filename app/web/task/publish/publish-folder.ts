@@ -27,6 +27,14 @@ function ask<Name extends ActionName>(action: WorkspaceAction<Name>): Promise<Ac
   return local.workspace.action(action);
 }
 
+/** What the system says of a file is for the log. */
+const notRead =
+  (what: string) =>
+  (error: unknown): { ok: false; message: string; detail?: string } => {
+    console.error(error);
+    return { ok: false, message: `Could not read ${what}.` };
+  };
+
 /** Builds the folder's site and puts it online, at its own address where it has one. A failure says what to do. */
 export async function publishFolderAsSite(
   api: AccountStub,
@@ -43,7 +51,7 @@ export async function publishFolderAsSite(
     const before = await brimlo.getSite();
     if (!before.available) throw new Error("Publishing websites is not turned on for this Velmo deployment.");
     onProgress({ stage: "building" });
-    const built = await ask({ type: "site:build", dir });
+    const built = await ask({ type: "site:build", dir }).catch(notRead("this folder"));
     if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
     const isNewCode = await writeSiteAppCode(overseer, String(brimloId), SITE_FILES);
     await upload(brimlo, dir, built.files, onProgress);
@@ -151,8 +159,8 @@ async function upload(
     const waiting = files.values();
     async function send() {
       for (const { path } of waiting) {
-        const answer = await ask({ type: "site:read", dir, path });
-        if (!answer.ok) throw new Error(answer.message ?? `Could not read ${path}.`);
+        const answer = await ask({ type: "site:read", dir, path }).catch(notRead(path));
+        if (!answer.ok) throw new Error(answer.message);
         const pieces = splitIntoPieces(answer.base64);
         const end = { bytes: bytesIn(answer.base64), chunks: pieces.length };
         const sent = pieces.map((piece, index) => app.putChunk!(version, path, index, piece));

@@ -1,5 +1,6 @@
 import type { BlueprintBinding, GatekeeperVendor } from "../../../server-api/index.ts";
 import { Bot, Zap } from "../ui/index.ts";
+import { requiredBindings } from "./assignments.ts";
 
 type Badge = {
   key: string;
@@ -12,7 +13,7 @@ type Badge = {
 /** What a template has to be connected to, each kind once. */
 export function bindingBadges(bindings: Record<string, BlueprintBinding>): Badge[] {
   const badges = new Map<string, Badge>();
-  for (const { type, gatekeeperName = "" } of Object.values(bindings)) {
+  for (const [, { type, gatekeeperName = "" }] of requiredBindings(bindings)) {
     const badge: Badge =
       type === "gatekeeper"
         ? {

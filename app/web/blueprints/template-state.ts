@@ -2,7 +2,7 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
 import type { AdminApi, BlueprintOrigin } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineAnswer, type Loaded, useAnswer } from "../foundation/answers.ts";
 import { openWorkspace } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { addToast } from "../ui/index.ts";
@@ -22,12 +22,15 @@ const keptOf = defineAnswer((api: AccountStub, id: string): PromiseLike<Kept> =>
   freshFor: 0,
 });
 
+/** What can't be found out keeps nobody from using the page. */
+const orNull = <Value>({ value, failed }: Loaded<Value>) => (value === undefined && failed ? null : value);
+
 type Work = { name: string; send: () => PromiseLike<unknown>; done?: string; failed: string; log: string };
 
 export function useTemplateState(api: AccountStub | null, id: string) {
-  const { value: origin } = useAnswer(originOf, api, id);
+  const origin = orNull(useAnswer(originOf, api, id));
   const { value: pinned = false } = useAnswer(pinnedOf, api, id);
-  const { value: kept } = useAnswer(keptOf, api, id);
+  const kept = orNull(useAnswer(keptOf, api, id));
   /** What is being done. */
   const [busy, setBusy] = useState<string | null>(null);
 

@@ -3,6 +3,8 @@ import { join } from "node:path";
 
 /** What a build without a flavour or an override talks to. */
 export const PRODUCTION_SERVER = "https://velmo.example";
+/** By this macOS knows the released application: another one that has it opens Velmo. */
+export const VELMO_APP_ID = "example.velmo.velmo";
 export const TEST_SERVER_PORT = 47390;
 const PRODUCTION_HOSTS = new Set(["velmo.example", "www.velmo.example", "192.0.2.10", "192.0.2.11"]);
 export const DEV_ONLY_ENV = ["VELMO_DESKTOP_URL", "VELMO_DESKTOP_UI_URL", "VELMO_CODE_PROXY_URL", "VELMO_OPENCODE_BIN"] as const;

@@ -6,7 +6,7 @@ import { runToolCall } from "../tools/call-context.ts";
 import type { ToolArguments } from "../tools/tool-server.ts";
 import { folderWith } from "../workspace/project/fixture.ts";
 import { createBuildTools } from "./agent-tools.ts";
-import { androidBuildPlan, approvalQuestion } from "./approval.ts";
+import { approvalQuestion, buildPlan } from "./approval.ts";
 import { normalizeBuildArgs } from "./arguments.ts";
 import type { BuildServices } from "./build-work.ts";
 import { androidFiles, servicesForTest } from "./fixture.ts";
@@ -35,17 +35,23 @@ function toolsIn(
 }
 
 test.each<[ToolArguments, object]>([
-  [{ kind: "Mobile App" }, { kind: "android", clean: false }],
+  [{ kind: "Mobile App" }, { kind: "android", clean: false, testOnPhone: true }],
   [
-    { kind: "react_native", formats: "aab, apk,aab exe", clean: " Yes " },
-    { kind: "android", formats: ["aab", "apk"], clean: true },
+    { kind: "react_native", formats: "aab, apk,aab exe", clean: " Yes ", testOnPhone: "no" },
+    { kind: "android", formats: ["aab", "apk"], clean: true, testOnPhone: false },
   ],
   [
-    { platform: "EXE", format: ["APK", " apk", 3], clean: 1 },
-    { kind: "desktop", formats: ["apk"], clean: false },
+    { platform: "EXE", format: ["APK", " apk", 3], targets: "Web linux, ios", clean: 1 },
+    { kind: "desktop", formats: ["apk"], targets: ["web", "linux"], clean: false, testOnPhone: true },
   ],
-  [{ kind: "", platform: "android" }, { clean: false }],
-  [{ kind: "constructor", formats: "exe" }, { clean: false }],
+  [
+    { kind: "", platform: "android" },
+    { clean: false, testOnPhone: true },
+  ],
+  [
+    { kind: "constructor", formats: "exe" },
+    { clean: false, testOnPhone: true },
+  ],
   [{ target: "web", formats: "apk" }, { unsupported: "Web builds" }],
   [{ type: "chrome extension" }, { unsupported: "Browser extensions" }],
 ])("%j is read as what it means", (args, asked) => expect(normalizeBuildArgs(args)).toEqual(asked));
@@ -62,7 +68,7 @@ test("what can't be built is refused with what to do instead, and nobody is aske
     expect.stringMatching(/^No build was run: iOS apps cannot be built here\./),
     expect.stringMatching(/^No build was run: a browser extension needs no build here/),
     expect.stringMatching(/^No build was run: this folder is not an Android project/),
-    expect.stringMatching(/^No build was run: games and desktop apps can't be built/),
+    expect.stringMatching(/^No build was run: A game build needs a Godot project .* No buildable project was found\.$/),
     expect.stringMatching(/^No build was run: this folder is not an app this tool builds\./),
   ]);
   expect(page.ask).not.toHaveBeenCalled();
@@ -75,7 +81,7 @@ test("the person reads the whole plan before anything runs", () => {
     "package.json": { dependencies: { expo: "1" } },
     "package-lock.json": "{}",
   });
-  const { message, detail, defaultId, cancelId } = approvalQuestion(androidBuildPlan(dir, { formats: ["aab", "apk"] })!);
+  const { message, detail, defaultId, cancelId } = approvalQuestion(buildPlan(dir, { formats: ["aab", "apk"] })!);
   expect([message, defaultId, cancelId]).toEqual([
     "Build “Budget Tracker” 1.2.0 as an APK (to install on a phone) and an AAB (for Google Play)?",
     DONT,
@@ -91,7 +97,19 @@ test("the person reads the whole plan before anything runs", () => {
     "7. Check the result: who signed it, the package name and the version",
     "8. Copy the APK and AAB to dist/",
   ]);
-  expect(androidBuildPlan(dir, { formats: ["aab"] })!.steps).toContain("Copy the AAB to dist/");
+  expect(buildPlan(dir, { formats: ["aab"] })!.steps).toContain("Copy the AAB to dist/");
+
+  const game = folderWith({ "project.godot": 'config/name="Stars"', "package.json": { devDependencies: { electron: "1" } } });
+  expect(approvalQuestion(buildPlan(game, { kind: "game", targets: ["web", "macos"] })!)).toMatchObject({
+    message: "Build “Stars” 1.0.0 as a game for the web and macOS?",
+    detail: expect.stringContaining("4. Import the project's assets\n5. Export for Web\n6. Export for macOS"),
+  });
+  expect(buildPlan(game, { kind: "desktop" })!.steps.slice(2)).toEqual([
+    "Install packages (npm)",
+    "Check that the app will show its own page",
+    "Package the desktop app (electron-builder)",
+    "Put it into dist/desktop",
+  ]);
 });
 
 test("without the person's word, given while the call still runs, no file changes", async () => {

@@ -4,11 +4,12 @@ import { createKeyedQueue } from "../common/keyed-queue.ts";
 import { within } from "../common/within.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal, stopWithCall } from "../tools/call-context.ts";
-import type { ToolArguments, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
+import type { ToolArguments, ToolContent, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
 import { DIRECTORY_INPUT, type ResolveToolDir } from "../workspace/tools/tool-folder.ts";
-import { APPROVE, androidBuildPlan, approvalQuestion, type BuildPlan, NOT_APPROVED_TEXT } from "./approval.ts";
-import { NOT_ANDROID_TEXT, NOT_YET_TEXT, NOTHING_TO_BUILD_TEXT, normalizeBuildArgs, unsupportedBuildText } from "./arguments.ts";
+import { APPROVE, approvalQuestion, type BuildPlan, buildPlan, NOT_APPROVED_TEXT } from "./approval.ts";
+import { NOT_ANDROID_TEXT, NOTHING_TO_BUILD_TEXT, normalizeBuildArgs, unsupportedBuildText } from "./arguments.ts";
 import { describeBuild } from "./describe.ts";
+import { notBuildable } from "./kinds.ts";
 import type { ProjectBuild } from "./project-build.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildRequest, BuildSnapshot } from "./types.ts";
@@ -30,17 +31,22 @@ export const BUILD_TOOLS: readonly ToolDescriptor[] = [
   tool(
     "start",
     "Build installable files",
-    'Build the project in `directory` into what people install or ship, the same way every time: an APK (to install on a phone) and an AAB (for Google Play), signed with the project\'s upload key (made once in .velmo/keys, kept out of Git), for Expo, React Native, Capacitor, Flutter or Gradle Android projects. Missing toolchains are installed after asking the person. Results are checked (signature, package, version) and copied to dist/. Call it only when the person asked for a build: creating an app is not building it. The person is shown the plan first, and nothing is built unless they approve. Runs in the background and answers when done, or after 8 minutes with "still building"; then call velmo_build_status.',
+    "Build the project in `directory` into what people install or ship, the same way every time: an APK (to install on a phone) and an AAB (for Google Play), signed with the project's upload key (made once in .velmo/keys, kept out of Git), for Expo, React Native, Capacitor, Flutter or Gradle Android projects; a Godot game exported for the web and for computers; an Electron app packaged for this computer. Missing toolchains are installed after asking the person. Results are checked and lie in dist/; an APK is tried on the agent's own emulator phone when that runs. Call it only when the person asked for a build: creating an app is not building it. The person is shown the plan first, and nothing is built unless they approve. Runs in the background and answers when done, or after 8 minutes with \"still building\"; then call velmo_build_status.",
     {
       kind: {
         type: "string",
         description:
-          'What to build: "android". Common names such as mobile, expo or apk are understood; when omitted the folder decides. iOS cannot be built here.',
+          'What to build: "android", "game" (Godot) or "desktop" (Electron). Common names such as mobile, expo or apk are understood; when omitted the folder decides. iOS cannot be built here.',
       },
       formats: {
         anyOf: [{ type: "array", items: { type: "string" } }, { type: "string" }],
         description: "Android only: apk, aab or both; default both.",
       },
+      targets: {
+        anyOf: [{ type: "array", items: { type: "string" } }, { type: "string" }],
+        description: "Games only: web, windows, macos, linux; default the web and this computer's system.",
+      },
+      testOnPhone: { type: "boolean", description: "Android only: try the APK on the agent's emulator phone (default true)." },
       clean: { type: "boolean", description: "Rebuild from scratch (Expo: regenerate android/)." },
     },
     { readOnlyHint: false, destructiveHint: false, openWorldHint: true },
@@ -56,7 +62,7 @@ export const BUILD_TOOLS: readonly ToolDescriptor[] = [
     "logs",
     "Build output",
     "The last lines of the build output for `directory` (secrets masked).",
-    { lines: { type: "integer", description: "How many lines (default 120, max 600)." } },
+    { type: "integer", description: "How many lines (default 120, max 600)." },
     { readOnlyHint: true },
   ),
   tool("stop", "Stop the build", "Stop the build running in `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),
@@ -70,7 +76,17 @@ type Collaborators = {
 };
 
 const failure = (text: string): ToolResult => ({ text, isError: true });
-const result = (build: BuildSnapshot): ToolResult => ({ text: describeBuild(build), isError: build.status !== "succeeded" });
+
+function result(build: BuildSnapshot): ToolResult {
+  const { status, phoneTest } = build;
+  const text = describeBuild(build);
+  const picture = phoneTest && "screenshot" in phoneTest ? phoneTest.screenshot : null;
+  const seen: ToolContent[] = [
+    { type: "text", text },
+    { type: "image", data: picture, mimeType: "image/png" },
+  ];
+  return { text, isError: status !== "succeeded", ...(picture && { content: seen }) };
+}
 
 export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin = ANSWER_WITHIN }: Collaborators) {
   const inQueue = createKeyedQueue();
@@ -95,12 +111,13 @@ export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin =
       const { dir } = build;
       const asked = normalizeBuildArgs(args);
       if (asked.unsupported) return failure(unsupportedBuildText(asked.unsupported));
-      const { kind = detectBuildTargets(dir)[0]?.id, ...request } = asked;
+      const targets = detectBuildTargets(dir);
+      const { kind = targets[0]?.id, ...options } = asked;
       if (!kind) return failure(NOTHING_TO_BUILD_TEXT);
-      if (kind !== "android") return failure(NOT_YET_TEXT);
-      const plan = androidBuildPlan(dir, request);
-      if (!plan) return failure(NOT_ANDROID_TEXT);
-      const begun = await begin(build, plan, { ...request, kind });
+      const request = { ...options, kind };
+      const plan = buildPlan(dir, request);
+      if (!plan) return failure(kind === "android" ? NOT_ANDROID_TEXT : `No build was run: ${notBuildable(kind, targets)}`);
+      const begun = await begin(build, plan, request);
       if (!begun) return failure(NOT_APPROVED_TEXT);
       const { running, ownsWork } = begun;
       const ended = await within(

@@ -1,6 +1,6 @@
 /** What the agent's request for a build means. Models say it in many ways; none of them gets a build that it did not mean. */
 import { BUILD_KINDS } from "../engine/prompts/build-kinds.ts";
-import type { AndroidFormat } from "./types.ts";
+import type { AndroidFormat, BuildKind, BuildRequest, GameTarget } from "./types.ts";
 
 const GROUPS = {
   "iOS apps": "ios iphone ipa xcode",
@@ -13,14 +13,12 @@ const UNSUPPORTED_KINDS = new Map(
   (Object.keys(GROUPS) as Group[]).flatMap((group) => GROUPS[group].split(" ").map((word) => [word, group] as const)),
 );
 const FORMATS: readonly AndroidFormat[] = ["apk", "aab"];
+const TARGETS: readonly GameTarget[] = ["web", "windows", "macos", "linux"];
 
 export const NOTHING_TO_BUILD_TEXT =
   'No build was run: this folder is not an app this tool builds. It makes an Android app from an Expo or React Native project (kind "android"), a Godot game (kind "game") or an Electron desktop app (kind "desktop"). A website, a browser extension, a notebook or an automation has no build here: finish its files and tell the user how to open or load them. Do not start a build for it.';
 export const NOT_ANDROID_TEXT =
   "No build was run: this folder is not an Android project (no Expo, React Native, Flutter, Capacitor or Gradle app was found in it). Build an Android app only when the user asked for a phone app; if they did, create the Expo project first and then call the build again.";
-
-export const NOT_YET_TEXT =
-  "No build was run: games and desktop apps can't be built in this version of Velmo yet, only Android apps. Tell the user so, and do not build them another way.";
 
 /** Why nothing of the group is built here, and what to do instead. */
 export const unsupportedBuildText = (group: Group): string =>
@@ -45,7 +43,7 @@ function listed<Item extends string>(value: unknown, known: readonly Item[]): It
 export type AskedBuild =
   | { unsupported: Group }
   /** Without a kind the folder decides. */
-  | { unsupported?: undefined; kind?: "android" | "game" | "desktop"; formats?: AndroidFormat[]; clean: boolean };
+  | (Omit<BuildRequest, "kind"> & { unsupported?: undefined; kind?: BuildKind });
 
 export function normalizeBuildArgs(args: Record<string, unknown> = {}): AskedBuild {
   const named = args.kind ?? args.platform ?? args.type ?? args.target ?? "";
@@ -57,5 +55,12 @@ export function normalizeBuildArgs(args: Record<string, unknown> = {}): AskedBui
   if (unsupported) return { unsupported };
   const kind = BUILD_KINDS.get(word);
   const formats = listed(args.formats ?? args.format, FORMATS);
-  return { ...(kind && { kind }), ...(formats.length && { formats }), clean: flag(args.clean, false) };
+  const targets = listed(args.targets, TARGETS);
+  return {
+    ...(kind && { kind }),
+    ...(formats.length && { formats }),
+    ...(targets.length && { targets }),
+    clean: flag(args.clean, false),
+    testOnPhone: flag(args.testOnPhone, true),
+  };
 }

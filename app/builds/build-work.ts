@@ -1,6 +1,15 @@
 import type { KeyCopies } from "./signing/key-copies.ts";
 import type { UploadKey } from "./signing/upload-key.ts";
-import type { AppIdentity, BuildArtifact, BuildError, BuildRecipe, BuildRequest, BuildSnapshot, BuildTarget } from "./types.ts";
+import type {
+  AppIdentity,
+  BuildArtifact,
+  BuildError,
+  BuildRecipe,
+  BuildRequest,
+  BuildSnapshot,
+  BuildTarget,
+  RecipeStep,
+} from "./types.ts";
 
 /** What a build needs from outside of its folder. `interactive`: the person may be asked; the signal is the build's stop. */
 export type BuildServices = {
@@ -19,6 +28,8 @@ export type BuildServices = {
   env: () => NodeJS.ProcessEnv;
   /** One for all projects, so that each library is downloaded once. Without one, the person's own is used. */
   gradleHome: string | null;
+  /** Outside of every project: what a project's packager must not find lies there while it works. */
+  workFolder: string;
   /** On the disk of a folder. */
   freeBytes?: (dir: string) => Promise<number>;
   /** Before a step is run again; ends early with the signal. */
@@ -44,6 +55,8 @@ export type BuildWork = {
   app: AppIdentity;
   request: BuildRequest;
   env: NodeJS.ProcessEnv;
+  /** This project's own place outside of it. */
+  scratch: string;
   signal: AbortSignal;
   services: BuildServices;
   /** Says what is done now. */
@@ -59,8 +72,10 @@ export type PreparedBuild = {
   secrets: string[];
   /** The project builds pages into `dist/`, where earlier results lie. */
   emptiesDist: boolean;
-  /** Once every step is done. */
-  collect: () => Promise<{ artifacts: BuildArtifact[]; checks: NonNullable<BuildSnapshot["checks"]> }>;
+  /** Before each step; fails with what is wrong in the project. */
+  lookBefore?: (step: RecipeStep) => void;
+  /** Once every step is done. Not sound: a check failed that counts. */
+  collect: () => Promise<{ artifacts: BuildArtifact[]; checks: NonNullable<BuildSnapshot["checks"]>; isSound: boolean }>;
 };
 
 /** How one kind of build differs from the others. */
@@ -70,5 +85,7 @@ export type KindOfBuild = {
   /** What toolchains are asked for, for the person. */
   reason: (appName: string) => string;
   spaceNeeded: (target: BuildTarget, dir: string) => number;
+  /** What the person agrees to: what it makes, after "Build this app as", and how, once the tools are there. Only reads. */
+  plan: (dir: string, target: BuildTarget, request: BuildRequest) => { what: string; steps: string[] };
   prepare: (work: BuildWork) => Promise<PreparedBuild>;
 };

@@ -10,7 +10,7 @@ const NAMES_OF_VARIABLES = /^.*Configuring env variables.*$/gm;
 /** Kotlin goes on without its background process, so what fails after these lines has another cause. */
 const WITHOUT_DAEMON = /^.*(?:kotlin daemon|Daemon compilation failed|fallback strategy).*$/gim;
 
-type Rule = BuildFailureClass & { signs: RegExp };
+type Rule = Omit<BuildFailureClass, "summary"> & { signs: RegExp; summary: string | ((found: RegExpExecArray) => string) };
 
 /** The first that fits decides: what the machinery does to a build comes before what the code does. */
 const RULES: Rule[] = [
@@ -28,6 +28,18 @@ const RULES: Rule[] = [
     category: "toolchain",
     signs: /Unsupported class file major version|requires Java \d|JAVA_HOME is not set|No Java runtime present/i,
     summary: "The build needs a different Java than the one it found.",
+  },
+  {
+    category: "toolchain",
+    signs: /No export template found|export templates? (?:are )?(?:missing|not found)/i,
+    summary: "Godot's export templates are missing.",
+  },
+  {
+    category: "build",
+    // The reason stands on a line of its own.
+    signs: /Cannot export project with preset "([^"]*)" due to configuration errors:\s*(\S.*)/,
+    summary: ([, preset, reason]) =>
+      `Godot refused the ${preset} export: ${reason!.trim()} Change that in project.godot or export_presets.cfg and build again.`,
   },
   {
     category: "memory",
@@ -73,7 +85,8 @@ const RULES: Rule[] = [
   },
   {
     category: "build",
-    signs: /Execution failed for task|Compilation failed|error: cannot find symbol|e: file:|FAILURE: Build failed|error TS\d/i,
+    signs:
+      /Execution failed for task|Compilation failed|error: cannot find symbol|e: file:|FAILURE: Build failed|Parse Error|SCRIPT ERROR|error TS\d/i,
     summary: "The code failed to compile.",
   },
 ];
@@ -87,8 +100,8 @@ export function classifyBuildFailure(output: string): BuildFailureClass {
     const { category, summary } = classifyFailure(text);
     return { category, summary };
   }
-  const { signs: _, ...failure } = rule;
-  return failure;
+  const { signs, summary, ...failure } = rule;
+  return { ...failure, summary: typeof summary === "string" ? summary : summary(signs.exec(text)!) };
 }
 
 /** What cures itself while the build waits: a dead background process is replaced, a lock let go. */

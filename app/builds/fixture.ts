@@ -33,5 +33,6 @@ export function servicesForTest(): BuildServices {
     signed: copies,
     env: () => ({ ...process.env, LC_ALL: "C", ANDROID_HOME: join(home, "sdk") }),
     gradleHome: join(home, "gradle"),
+    workFolder: join(home, "work"),
   };
 }

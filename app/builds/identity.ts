@@ -23,11 +23,15 @@ export function appIdentity(dir: string): AppIdentity {
   const expo = readExpo(dir) ?? {};
   const manifest = readManifest(dir) ?? {};
   const pubspec = readText(join(dir, "pubspec.yaml"));
+  const game = readText(join(dir, "project.godot"));
+  const inGame = (key: string) => new RegExp(`^config/${key}="([^"]*)"`, "m").exec(game)?.[1];
   const application = /<application\b[^>]*/.exec(readText(join(dir, "app/src/main/AndroidManifest.xml")))?.[0] ?? "";
   // Other labels name a text that lies elsewhere.
   const label = /\sandroid:label\s*=\s*"([^"@?][^"]*)"/.exec(application)?.[1];
   const name = first(
     expo.name,
+    inGame("name"),
+    game && basename(dir),
     manifest.productName,
     /^name:[ \t]*(\S+)/m.exec(pubspec)?.[1],
     label,
@@ -36,6 +40,7 @@ export function appIdentity(dir: string): AppIdentity {
   );
   const version = first(
     expo.version,
+    inGame("version"),
     /^version:[ \t]*([\d.]+)/m.exec(pubspec)?.[1],
     gradleVersion(dir).versionName,
     gradleVersion(join(dir, "android")).versionName,

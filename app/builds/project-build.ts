@@ -1,22 +1,22 @@
 import { EventEmitter } from "node:events";
 import { statfs } from "node:fs/promises";
-import { basename, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { androidBuild } from "./android/android-build.ts";
-import { BuildFailure, type BuildServices, type FailedBuild, type KindOfBuild, type PreparedBuild } from "./build-work.ts";
+import { folderKey } from "../common/folders.ts";
+import { sha256 } from "../common/sha256.ts";
+import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild } from "./build-work.ts";
 import { classifyBuildFailure, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
+import { KINDS, notBuildable } from "./kinds.ts";
 import { putResultsBack, setResultsAside } from "./results.ts";
 import { runStep, type StepResult } from "./step.ts";
 import { detectBuildTargets } from "./targets.ts";
-import type { BuildKind, BuildRequest, BuildSnapshot, BuildState, BuildTarget, RecipeStep } from "./types.ts";
+import type { BuildKind, BuildRequest, BuildSnapshot, BuildState, RecipeStep } from "./types.ts";
 
 /** Java opens folders with other letters than English ones, and what failed is told in the words that `failures.ts` knows. */
 const LOCALE = process.platform === "linux" ? { LC_ALL: "C.UTF-8" } : {};
 const MAX_LOG_LINES = 3_000;
 const EXCERPT_LINES = 40;
-
-const KINDS: Readonly<Record<BuildKind, KindOfBuild>> = { android: androidBuild };
 
 type BuildEvents = { state: [BuildSnapshot]; log: [line: string] };
 
@@ -31,6 +31,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
   /** The last lines, without colours and secrets. */
   readonly logs: { at: number; line: string }[] = [];
   readonly #services: BuildServices;
+  /** Beside it stands what a packager must not find. */
+  readonly #scratch: string;
   #stop = new AbortController();
   #running: Promise<BuildSnapshot> | null = null;
 
@@ -38,6 +40,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     super();
     this.dir = resolve(dir);
     this.#services = services;
+    this.#scratch = join(services.workFolder, sha256(folderKey(this.dir)).slice(0, 16));
   }
 
   /** A copy, for other processes. */
@@ -107,10 +110,10 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
   async #make(kind: BuildKind, request: BuildRequest, signal: AbortSignal): Promise<Partial<BuildState>> {
     const { dir } = this;
     const services = this.#services;
-    const { hint, reason, spaceNeeded, prepare } = KINDS[kind];
+    const { reason, spaceNeeded, prepare } = KINDS[kind];
     const targets = detectBuildTargets(dir);
     const target = targets.find(({ id }) => id === kind);
-    if (!target) throw new BuildFailure({ category: "not-buildable", summary: `${hint} ${whatItCanBe(targets)}` });
+    if (!target) throw new BuildFailure({ category: "not-buildable", summary: notBuildable(kind, targets) });
     const app = appIdentity(dir);
     this.set({ target, app, buildDir: dir });
 
@@ -124,27 +127,33 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     if (tools.isError) throw new BuildFailure({ category: "toolchain", summary: tools.text });
     signal.throwIfAborted();
 
-    await putResultsBack(dir);
+    const aside = join(this.#scratch, "results");
+    await putResultsBack(dir, aside);
     const begin = (step: string) => {
       signal.throwIfAborted();
       this.set({ step });
     };
     const warn = (text: string) => this.set({ warnings: [...this.state.warnings!, text] });
     const env = { ...services.env(), ...LOCALE };
-    const prepared = await prepare({ dir, target, app, request, env, signal, services, begin, warn });
-    if (prepared.emptiesDist) await setResultsAside(dir);
+    const prepared = await prepare({ dir, target, app, request, env, scratch: this.#scratch, signal, services, begin, warn });
     try {
+      if (prepared.emptiesDist) await setResultsAside(dir, aside);
       for (const step of prepared.recipe.steps) {
+        prepared.lookBefore?.(step);
         begin(step.name);
         await this.#run(step, prepared, signal);
       }
     } finally {
-      await putResultsBack(dir);
+      await putResultsBack(dir, aside);
     }
     begin("checking the results");
-    const { artifacts, checks } = await prepared.collect();
+    const { artifacts, checks, isSound } = await prepared.collect();
+    if (!artifacts.length) {
+      const excerpt = this.logs.slice(-EXCERPT_LINES).map(({ line }) => line);
+      const summary = "The build finished but produced none of the expected files.";
+      throw new BuildFailure({ category: "build", summary, excerpt: excerpt.join("\n") });
+    }
     const error = { category: "check", summary: "The build finished, but a check failed (see checks)." };
-    const isSound = checks.every(({ ok }) => ok);
     return { artifacts, checks, ...(isSound ? { status: "succeeded" } : this.#failed(error)), step: "done" };
   }
 
@@ -189,11 +198,6 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     }
   }
 }
-
-const whatItCanBe = (targets: readonly BuildTarget[]) =>
-  targets.length
-    ? `It can be built as: ${targets.map(({ id, label }) => `${id} (${label})`).join(", ")}.`
-    : "No buildable project was found.";
 
 /** Where the system doesn't say, a build may find out. */
 const freeBytesAt = (dir: string) =>

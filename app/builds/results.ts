@@ -1,12 +1,11 @@
 /** What a build leaves for people, in the project's `dist/`. */
 import { existsSync, readdirSync, statSync } from "node:fs";
-import { copyFile, mkdir, rename, rm } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
+import { copyFile, cp, mkdir, rename, rm } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
 import { modifiedAt } from "../common/modified-at.ts";
 
 const ENDINGS = [".apk", ".aab"];
 const distOf = (dir: string) => join(dir, "dist");
-const asideOf = (dir: string) => join(dir, ".velmo/dist");
 
 const filesIn = (path: string, ending: string): string[] => {
   const stats = statSync(path, { throwIfNoEntry: false });
@@ -30,6 +29,8 @@ export function builtFile(output: string, format: string): string | null {
   return files.sort((one, other) => rankOf(one) - rankOf(other) || modifiedAt(other) - modifiedAt(one))[0] ?? null;
 }
 
+const inUse = (name: string) => new Error(`Could not replace ${name}: it is open in another program. Close it and build again.`);
+
 /** Puts a file into `dist/`, whole or not at all, and answers where it is. */
 export async function copyArtifact(source: string, dir: string, name: string): Promise<string> {
   const target = join(distOf(dir), name);
@@ -38,7 +39,7 @@ export async function copyArtifact(source: string, dir: string, name: string): P
   try {
     await copyFile(source, part);
     await rename(part, target).catch(() => {
-      throw new Error(`Could not replace ${name}: it is open in another program. Close it and build again.`);
+      throw inUse(name);
     });
   } catch (error) {
     await rm(part, { force: true });
@@ -47,18 +48,70 @@ export async function copyArtifact(source: string, dir: string, name: string): P
   return target;
 }
 
-/** Moves earlier results out of a folder that the project builds its web pages into: they would be deleted, or packed into the app. */
-export const setResultsAside = (dir: string) => moveResults(distOf(dir), asideOf(dir));
-
-/** The way back; also for what a build left aside that ended with the application. */
-export async function putResultsBack(dir: string) {
-  if (!existsSync(asideOf(dir))) return;
-  await moveResults(asideOf(dir), distOf(dir));
-  await rm(asideOf(dir), { recursive: true });
+/** What a folder holds now, each with what changes when it is written again. */
+export function filesNow(folder: string): Map<string, string> {
+  const names = existsSync(folder) ? readdirSync(folder) : [];
+  return new Map(
+    names.map((name) => {
+      const { mtimeMs, size, ino } = statSync(join(folder, name), { throwIfNoEntry: false }) ?? {};
+      return [name, [mtimeMs, size, ino].join()];
+    }),
+  );
 }
 
-async function moveResults(from: string, to: string) {
-  const files = ENDINGS.flatMap((ending) => (existsSync(from) ? filesIn(from, ending) : []));
-  if (files.length) await mkdir(to, { recursive: true });
-  for (const file of files) await rename(file, join(to, basename(file)));
+/** The names of what was written into a folder since. */
+export const changesSince = (folder: string, before: Map<string, string>): string[] =>
+  [...filesNow(folder)].filter(([name, state]) => before.get(name) !== state).map(([name]) => name);
+
+/** Null for a folder. */
+export function sizeOf(path: string): number | null {
+  const stats = statSync(path);
+  return stats.isDirectory() ? null : stats.size;
+}
+
+/** Folders in `dist/` that hold nothing but results. */
+const RESULT_FOLDERS = ["desktop", "game"];
+
+/**
+ * Moves earlier results out of a folder that the project builds its web pages into: they would be deleted, or packed into the app.
+ * They go outside of the project, where no packager looks.
+ */
+export async function setResultsAside(dir: string, aside: string) {
+  const dist = distOf(dir);
+  const names = existsSync(dist) ? readdirSync(dist) : [];
+  for (const name of names) {
+    if (!ENDINGS.includes(extname(name).toLowerCase()) && !RESULT_FOLDERS.includes(name)) continue;
+    await moveTo(join(aside, name), join(dist, name));
+  }
+}
+
+/** The way back; also for what a build left aside that ended with the application. */
+export async function putResultsBack(dir: string, aside: string) {
+  if (!existsSync(aside)) return;
+  await moveBack(aside, distOf(dir));
+  await rm(aside, { recursive: true, force: true });
+}
+
+/** What the project has made under the same name meanwhile is newer, and stays. */
+async function moveBack(from: string, to: string) {
+  if (!existsSync(to)) await moveTo(to, from);
+  else if (statSync(from).isDirectory() && statSync(to).isDirectory()) {
+    for (const name of readdirSync(from)) await moveBack(join(from, name), join(to, name));
+  }
+}
+
+/** Moves a file or folder, also to another disk, in place of what is there. */
+export async function moveTo(to: string, from: string) {
+  try {
+    await mkdir(dirname(to), { recursive: true });
+    await rm(to, { recursive: true, force: true });
+    await rename(from, to).catch(async (error: NodeJS.ErrnoException) => {
+      if (error.code !== "EXDEV") throw error;
+      await cp(from, to, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+      await rm(from, { recursive: true });
+    });
+  } catch (error) {
+    if (!["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+    throw inUse(basename(to));
+  }
 }

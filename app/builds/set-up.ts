@@ -32,6 +32,7 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
     signed: signing.signed,
     env: () => env,
     gradleHome: join(app.getPath("userData"), "toolchains/gradle-home"),
+    workFolder: join(app.getPath("userData"), "builds"),
   };
 
   function buildFor(dir: string): ProjectBuild {

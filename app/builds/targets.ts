@@ -7,8 +7,22 @@ import type { BuildTarget } from "./types.ts";
 
 const CAPACITOR = ["capacitor.config.ts", "capacitor.config.js", "capacitor.config.json"];
 
+const GAME: BuildTarget = { id: "game", via: "godot", label: "Godot game", toolchains: ["godot"] };
+const DESKTOP: BuildTarget = {
+  id: "desktop",
+  via: "electron",
+  label: "Electron desktop app",
+  toolchains: ["node"],
+  needsNode: true,
+};
+
 /** What a folder can be built into, at most one of each kind. Only reads. */
 export function detectBuildTargets(dir: string): BuildTarget[] {
+  const usesElectron = Object.hasOwn(dependenciesOf(readManifest(dir)), "electron");
+  return [...androidTarget(dir), ...(existsSync(join(dir, "project.godot")) ? [GAME] : []), ...(usesElectron ? [DESKTOP] : [])];
+}
+
+function androidTarget(dir: string): BuildTarget[] {
   const packages = dependenciesOf(readManifest(dir));
   const has = (name: string) => Object.hasOwn(packages, name);
   const android = (via: BuildTarget["via"], label: string, toolchains: string[]): BuildTarget[] => [

@@ -1,13 +1,15 @@
 /** What a folder can be built into, how, and what became of it. Plain data only. */
 
-export type BuildKind = "android";
+export type BuildKind = "android" | "game" | "desktop";
 export type AndroidFormat = "apk" | "aab";
+/** Where a game can be played. */
+export type GameTarget = "web" | "windows" | "macos" | "linux";
 
 /** One kind of build that a folder supports. */
 export type BuildTarget = {
   id: BuildKind;
   /** What the project is made with. */
-  via: "flutter" | "expo" | "capacitor" | "react-native" | "gradle";
+  via: "flutter" | "expo" | "capacitor" | "react-native" | "gradle" | "godot" | "electron";
   label: string;
   /** What has to be installed, by the catalog's ids. */
   toolchains: string[];
@@ -33,6 +35,8 @@ export type RecipeStep = {
   prebuild?: true;
   /** Made executable before. */
   makeExecutable?: string;
+  /** Packs a desktop app, which is looked at first. */
+  checkDesktopApp?: true;
 };
 
 /** All that one build runs, in order, and where each of its results is left: a file, or a folder that holds it. */
@@ -62,6 +66,22 @@ export type BuildError = {
   retryable: boolean;
 };
 
+/** How a new APK did on the agent's phone. */
+export type PhoneTest =
+  /** There was no phone to try it on. */
+  | { ran: false; detail: string }
+  | { ran: true; ok: false; step: "install"; detail: string }
+  | {
+      ran: true;
+      /** It is open, and nothing of it crashed. */
+      ok: boolean;
+      inFront: boolean;
+      /** What the phone noted of the app's own crash. */
+      crash: string | null;
+      /** A PNG picture in base64. */
+      screenshot: string | null;
+    };
+
 /** A folder's build, as far as it is. */
 export type BuildState = {
   status: "idle" | "building" | "succeeded" | "failed";
@@ -80,6 +100,7 @@ export type BuildState = {
   /** What the build changed or found that people should know. */
   warnings?: string[];
   error?: BuildError | null;
+  phoneTest?: PhoneTest | null;
   /** Each run of a step that failed and was followed by another. */
   retries?: { step: string; attempt: number; category: string }[];
 };
@@ -90,7 +111,11 @@ export type BuildRequest = {
   kind?: BuildKind;
   /** Android: in the order in which they are made. */
   formats?: AndroidFormat[];
+  /** Games: the web and this computer's system, unless others are named. */
+  targets?: GameTarget[];
   /** From scratch. */
   clean?: boolean;
+  /** Android: on the agent's own phone, where it runs. */
+  testOnPhone?: boolean;
   auto?: boolean;
 };

@@ -19,6 +19,11 @@ import { androidRecipe } from "./recipe.ts";
 import { lastBuild, raiseExpoCode } from "./version-code.ts";
 
 const GB = 1e9;
+const FORMATS: readonly AndroidFormat[] = ["apk", "aab"];
+const PHRASES: Readonly<Record<AndroidFormat, string>> = {
+  apk: "an APK (to install on a phone)",
+  aab: "an AAB (for Google Play)",
+};
 
 export const androidBuild: KindOfBuild = {
   hint: "An Android build needs an Expo, React Native, Capacitor, Flutter or Gradle Android project in this folder.",
@@ -28,12 +33,24 @@ export const androidBuild: KindOfBuild = {
     // The first build fetches Gradle's libraries and what compiles native code.
     return (["android/app/build", "build/app/outputs"].some((path) => existsSync(join(dir, path))) ? 4 : 10) * GB;
   },
+  plan(dir, target, { formats: asked = [], clean = false }) {
+    const formats = asked.length ? FORMATS.filter((format) => asked.includes(format)) : FORMATS;
+    return {
+      what: formats.map((format) => PHRASES[format]).join(" and "),
+      steps: [
+        ...androidRecipe(dir, target, { formats, clean }).steps.map(({ name }) => name),
+        "Sign with this project’s own upload key (.velmo/keys, made once and kept out of Git)",
+        "Check the result: who signed it, the package name and the version",
+        `Copy the ${formats.map((format) => format.toUpperCase()).join(" and ")} to dist/`,
+      ],
+    };
+  },
   prepare,
 };
 
 async function prepare(work: BuildWork): Promise<PreparedBuild> {
   const { dir, target, app, request, services, signal, begin, warn } = work;
-  const { formats = ["apk", "aab"], clean = false } = request;
+  const { formats = FORMATS, clean = false } = request;
   begin("preparing the build folder");
   const env = { ...work.env, ...(await gradleEnv(work)) };
 
@@ -144,7 +161,7 @@ async function collect(work: BuildWork, { outputs }: BuildRecipe, formats: reado
   } else {
     noteBuild(work, apk, key);
   }
-  return { artifacts, checks };
+  return { artifacts, checks, isSound: checks.every(({ ok }) => ok) };
 }
 
 const lastVersion = ({ dir, services: { signed } }: BuildWork, { sha256 }: UploadKey) =>

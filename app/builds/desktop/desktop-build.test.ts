@@ -1,0 +1,82 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { folderWith } from "../../workspace/project/fixture.ts";
+import { servicesForTest } from "../fixture.ts";
+import { ProjectBuild } from "../project-build.ts";
+
+/** Stands in for electron-builder: packs the folder `dist` and leaves what the real one leaves. */
+const BUILDER = `#!/bin/bash
+for word; do case "$word" in -c.directories.output=*) out="\${word#*=}";; esac; done
+version=$(node -p 'require("./package.json").version')
+mkdir -p "$out/linux-unpacked/resources" && tar -cf "$out/linux-unpacked/resources/app" dist
+cp "$out/linux-unpacked/resources/app" "$out/Notes-$version.AppImage"
+echo "x: 1" > "$out/builder-debug.yml"
+`;
+
+function notes(main: string, more: Record<string, unknown> = {}) {
+  const manifest = (version: string) => ({
+    name: "notes",
+    version,
+    main: "main.js",
+    devDependencies: { electron: "1", "electron-builder": "1" },
+    build: { files: ["main.js", "dist/**/*"] },
+    scripts: { build: "mkdir -p dist && cp page.html dist/index.html" },
+  });
+  const dir = folderWith({
+    "package.json": manifest("1.0.0"),
+    "main.js": main,
+    "page.html": "<p>Notes</p>",
+    "node_modules/.bin/electron-builder": BUILDER,
+    ...more,
+  });
+  chmodSync(join(dir, "node_modules/.bin/electron-builder"), 0o755);
+  const setVersion = (version: string) => writeFileSync(join(dir, "package.json"), JSON.stringify(manifest(version)));
+  return { dir, setVersion, build: new ProjectBuild(dir, servicesForTest()) };
+}
+
+test("a desktop app is packaged with its pages, never with the apps before it, which stay", async () => {
+  const { dir, setVersion, build } = notes('win.loadFile("dist/index.html")', { "dist/notes-0.9.0.apk": "earlier" });
+  const sizes = [];
+  for (const version of ["1.0.0", "1.1.0", "1.2.0"]) {
+    setVersion(version);
+    const made = await build.start({ kind: "desktop" });
+    const file = join(dir, `dist/desktop/Notes-${version}.AppImage`);
+    expect(made).toMatchObject({ status: "succeeded", artifacts: [{ kind: "desktop", file }] });
+    expect(made.artifacts).toHaveLength(1);
+    sizes.push(statSync(file).size);
+  }
+  expect(new Set(sizes).size).toBe(1);
+  expect(readdirSync(join(dir, "dist")).sort()).toEqual(["desktop", "index.html", "notes-0.9.0.apk"]);
+  expect(readdirSync(join(dir, "dist/desktop")).sort()).toEqual([
+    "Notes-1.0.0.AppImage",
+    "Notes-1.1.0.AppImage",
+    "Notes-1.2.0.AppImage",
+    "linux-unpacked",
+  ]);
+});
+
+test("an app that would show an empty window, or hold the project's signing key, is not packaged", async () => {
+  const blank = notes('win.loadURL("http://localhost:5173")');
+  expect(await blank.build.start({ kind: "desktop" })).toMatchObject({
+    status: "failed",
+    error: {
+      stage: "checking the desktop app",
+      category: "build",
+      summary: expect.stringMatching(
+        /^The packaged app would not show its own page, so it was not packaged: the packaged app would load/,
+      ),
+      excerpt: expect.stringContaining("\n  fix: load the dev server only when !app.isPackaged"),
+    },
+  });
+  expect(existsSync(join(blank.dir, "dist/desktop"))).toBe(false);
+
+  const { dir, build } = notes('win.loadFile("dist/index.html")');
+  mkdirSync(join(dir, ".velmo/keys"), { recursive: true });
+  expect(await build.start({ kind: "desktop" })).toMatchObject({ status: "succeeded" });
+  const { build: _all, ...packsAll } = JSON.parse(readFileSync(join(dir, "package.json"), "utf8"));
+  writeFileSync(join(dir, "package.json"), JSON.stringify(packsAll));
+  expect(await build.start({ kind: "desktop" })).toMatchObject({
+    error: { summary: expect.stringContaining("The package would hold .velmo/keys") },
+  });
+});

@@ -1,0 +1,132 @@
+import { readdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { dependenciesOf, detectPackageManager, readManifest, scriptsOf } from "../../workspace/project/packages.ts";
+import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
+import { installStep } from "../install-step.ts";
+import { moveTo, sizeOf } from "../results.ts";
+import type { BuildArtifact, RecipeStep } from "../types.ts";
+import { KEYS, wouldPackKey } from "./builder-settings.ts";
+import { desktopAppProblems } from "./problems.ts";
+
+/** For projects that have none of their own. */
+const BUILDER = "electron-builder@26.15.3";
+const PAGE_SCRIPTS = ["build", "build:renderer", "build:web", "build:ui", "build:vite"];
+/** Such a script packages or starts the app. */
+const PACKAGES_OR_LAUNCHES = /electron-(?:builder|forge|packager)\b|(?:^|[\s;&|(])electron(?:\s|$)/;
+
+/** Packages are made for the system that they are made on. */
+const SYSTEMS: Partial<Record<NodeJS.Platform, { flag: string; name: string }>> = {
+  win32: { flag: "--win", name: "Windows" },
+  darwin: { flag: "--mac", name: "macOS" },
+};
+const system = SYSTEMS[process.platform] ?? { flag: "--linux", name: "Linux" };
+
+/** What people install or share, among all that a packager leaves. */
+const SHIPPABLE = /\.(?:dmg|zip|pkg|exe|msi|appx|msix|AppImage|deb|rpm|snap|tar\.gz|apk|aab)$/i;
+
+export const desktopBuild: KindOfBuild = {
+  hint: "A desktop build needs an Electron app (electron in package.json) in this folder.",
+  reason: (appName) => `To package ${appName} as a desktop app.`,
+  spaceNeeded: () => 3e9,
+  plan: (dir) => ({
+    what: `a desktop app for ${system.name}`,
+    steps: [
+      ...electronSteps(dir, "").flatMap(({ name, checkDesktopApp }) => [
+        ...(checkDesktopApp ? ["Check that the app will show its own page"] : []),
+        name,
+      ]),
+      "Put it into dist/desktop",
+    ],
+  }),
+  prepare,
+};
+
+/** The script that builds the app's pages: a packager copies files and compiles nothing. */
+function webBuildScript(dir: string): string | undefined {
+  const scripts = scriptsOf(readManifest(dir));
+  return PAGE_SCRIPTS.find((name) => {
+    const line = Object.hasOwn(scripts, name) ? scripts[name] : null;
+    return typeof line === "string" && line.trim() && !PACKAGES_OR_LAUNCHES.test(line);
+  });
+}
+
+function electronSteps(dir: string, output: string): RecipeStep[] {
+  const script = webBuildScript(dir);
+  const hasBuilder = Object.hasOwn(dependenciesOf(readManifest(dir)), "electron-builder");
+  return [
+    ...installStep(dir),
+    ...(script
+      ? [
+          {
+            name: `Build the app's pages (${script} script)`,
+            command: detectPackageManager(dir).name,
+            args: ["run", script],
+            cwd: dir,
+          },
+        ]
+      : []),
+    {
+      name: "Package the desktop app (electron-builder)",
+      command: "npx",
+      args: [
+        ...(hasBuilder ? ["electron-builder"] : ["--yes", BUILDER]),
+        system.flag,
+        "--publish",
+        "never",
+        `-c.directories.output=${output}`,
+      ],
+      cwd: dir,
+      // It would sign with whatever identity it finds on this computer.
+      env: { CSC_IDENTITY_AUTO_DISCOVERY: "false" },
+      timeoutMs: 30 * 60_000,
+      checkDesktopApp: true,
+    },
+  ];
+}
+
+async function prepare({ dir, env, scratch, begin }: BuildWork): Promise<PreparedBuild> {
+  // In the project, each app would hold the ones before it.
+  const output = join(scratch, "desktop");
+  await rm(output, { recursive: true, force: true });
+  const target = join(dir, "dist/desktop");
+  return {
+    recipe: { steps: electronSteps(dir, output), outputs: { desktop: target } },
+    env,
+    signingEnv: {},
+    secrets: [],
+    emptiesDist: true,
+    lookBefore(step) {
+      if (!step.checkDesktopApp) return;
+      begin("checking the desktop app");
+      checkApp(dir);
+    },
+    async collect() {
+      const made = readdirSync(output).filter((name) => !/^\.|^builder-.*\.ya?ml$/.test(name));
+      for (const name of made) await moveTo(join(target, name), join(output, name));
+      await rm(output, { recursive: true });
+      const shippable = made.filter((name) => SHIPPABLE.test(name));
+      const artifacts = (shippable.length ? shippable : made).map((name): BuildArtifact => {
+        const file = join(target, name);
+        return { kind: "desktop", file, bytes: sizeOf(file) };
+      });
+      return { artifacts, checks: [{ ok: true, what: `desktop: ${relative(dir, target)}` }], isSound: true };
+    },
+  };
+}
+
+function checkApp(dir: string) {
+  if (wouldPackKey(dir)) {
+    throw new BuildFailure({
+      category: "build",
+      summary: `The package would hold ${KEYS}, the key that signs this project's Android app, for everybody to take. Add "!.velmo" to electron-builder's "files" and build again.`,
+    });
+  }
+  const problems = desktopAppProblems(dir);
+  if (!problems.length) return;
+  throw new BuildFailure({
+    category: "build",
+    summary: `The packaged app would not show its own page, so it was not packaged: ${problems.map(({ problem }) => problem).join("; ")}. Fix the project and build again.`,
+    excerpt: problems.map(({ problem, fix }) => `${problem}\n  fix: ${fix}`).join("\n"),
+  });
+}

@@ -1,0 +1,99 @@
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { folderWith } from "../../workspace/project/fixture.ts";
+import { servicesForTest } from "../fixture.ts";
+import { ProjectBuild } from "../project-build.ts";
+import { withMacTextures } from "./settings.ts";
+
+/** Stands in for Godot, which can't be had everywhere: exports what was imported, to the place that it is told. */
+const GODOT = `#!/bin/bash
+[ "$1 $2" = "--headless --path" ] && cd "$3" || exit 2
+case "$4" in
+  --import) mkdir -p .godot/imported;;
+  --export-release)
+    [ -d .godot/imported ] && grep -q "^name=\\"$5\\"" export_presets.cfg || exit 1
+    [ -e broken ] && echo "ERROR: No space for $5" && exit 0
+    echo game > "$6"
+    case "$6" in *.html) echo engine > "\${6%.html}.wasm"; echo data > "\${6%.html}.pck";; esac
+esac
+`;
+const bin = folderWith({ godot: GODOT });
+chmodSync(join(bin, "godot"), 0o755);
+
+function buildIn(files: Record<string, unknown>) {
+  const dir = folderWith({ "project.godot": 'config/name="Star Café"\nconfig/version="0.3"\n', ...files });
+  const env = () => ({ ...process.env, PATH: `${bin}:${process.env.PATH}` });
+  return { dir, build: new ProjectBuild(dir, { ...servicesForTest(), env }) };
+}
+const preset = (index: number, name: string, platform: string, path: string) =>
+  `[preset.${index}]\n\nname="${name}"\nplatform="${platform}"\nexport_path="${path}"\n\n[preset.${index}.options]\n\nname="x"\n`;
+
+test("a game without presets gets some and is exported for the web and this computer", async () => {
+  const { dir, build } = buildIn({});
+  const made = await build.start({ kind: "game", targets: ["web", "linux"] });
+  expect(made).toMatchObject({
+    status: "succeeded",
+    app: { name: "Star Café", version: "0.3" },
+    artifacts: [
+      // The page alone plays nothing.
+      { kind: "Web", file: join(dir, "dist/game/web"), bytes: null },
+      { kind: "Linux", file: join(dir, "dist/game/linux/Star-Cafe.x86_64"), bytes: 5 },
+    ],
+    warnings: [expect.stringContaining("Wrote export_presets.cfg")],
+  });
+  expect(build.logs.filter(({ line }) => line.startsWith("$")).map(({ line }) => line)).toEqual([
+    `$ godot --headless --path ${dir} --import`,
+    `$ godot --headless --path ${dir} --export-release Web ${dir}/dist/game/web/index.html`,
+    `$ godot --headless --path ${dir} --export-release Linux ${dir}/dist/game/linux/Star-Cafe.x86_64`,
+  ]);
+  expect(existsSync(join(dir, "dist/.gdignore"))).toBe(true);
+
+  // What an earlier build left is no result of this one.
+  writeFileSync(join(dir, "broken"), "");
+  expect(await build.start({ kind: "game" })).toMatchObject({
+    status: "failed",
+    error: {
+      stage: "checking the results",
+      summary: "The build finished but produced none of the expected files.",
+      excerpt: expect.stringContaining("No space for Linux"),
+    },
+  });
+  expect(readFileSync(join(dir, "dist/game/web/index.html"), "utf8")).toBe("game\n");
+});
+
+test("a game's own presets stay as they are, are known by their platform, and export nothing outside of the project", async () => {
+  const own = [
+    preset(0, "HTML5", "Web", "../../index.html"),
+    preset(1, "PC", "Linux/X11", "./builds/game.x86_64"),
+    preset(2, "Steam", "Linux", "builds/steam.x86_64"),
+    preset(3, "Key", "Linux", ".velmo/keys/upload.p12"),
+    preset(4, "Phone", "Android", "game.apk"),
+  ].join("\n");
+  const { dir, build } = buildIn({ "export_presets.cfg": own });
+  const made = await build.start({ kind: "game", targets: ["web", "linux", "windows"] });
+  expect(made.artifacts!.map(({ kind, file }) => [kind, file.slice(dir.length + 1)])).toEqual([
+    ["HTML5", "dist/game/html5"],
+    ["PC", "builds/game.x86_64"],
+    ["Steam", "builds/steam.x86_64"],
+    ["Key", "dist/game/key/Star-Cafe.x86_64"],
+  ]);
+  expect(made.warnings).toEqual([
+    "export_presets.cfg has no preset named Windows Desktop; add one to export there.",
+    "HTML5 is exported to dist/game/html5/index.html: ../../index.html is no folder of its own in this project.",
+    expect.stringMatching(/^Key is exported to dist\/game/),
+  ]);
+  expect(readFileSync(join(dir, "export_presets.cfg"), "utf8")).toBe(own);
+  expect(await build.start({ kind: "game", targets: ["windows"] })).toMatchObject({
+    error: { stage: "detect", summary: "There is no export preset to run." },
+  });
+});
+
+test("an export for macOS gets the textures that it needs, where the project says nothing of them", () => {
+  const line = "textures/vram_compression/import_etc2_astc=true";
+  expect(withMacTextures("a=1\n\n[rendering]\n\nx=1\n\n[other]\ny=2\n")).toBe(
+    `a=1\n\n[rendering]\n\nx=1\n${line}\n\n[other]\ny=2\n`,
+  );
+  expect(withMacTextures("a=1")).toBe(`a=1\n\n[rendering]\n\n${line}\n`);
+  expect(withMacTextures("[rendering]\ntextures/vram_compression/import_etc2_astc = false")).toBeNull();
+});

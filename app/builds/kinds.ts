@@ -1,0 +1,15 @@
+import { androidBuild } from "./android/android-build.ts";
+import type { KindOfBuild } from "./build-work.ts";
+import { desktopBuild } from "./desktop/desktop-build.ts";
+import { gameBuild } from "./game/game-build.ts";
+import type { BuildKind, BuildTarget } from "./types.ts";
+
+export const KINDS: Readonly<Record<BuildKind, KindOfBuild>> = { android: androidBuild, game: gameBuild, desktop: desktopBuild };
+
+/** Why a folder can't be built into a kind that it isn't. */
+export const notBuildable = (kind: BuildKind, targets: readonly BuildTarget[]) =>
+  `${KINDS[kind].hint} ${
+    targets.length
+      ? `It can be built as: ${targets.map(({ id, label }) => `${id} (${label})`).join(", ")}.`
+      : "No buildable project was found."
+  }`;

@@ -65,12 +65,16 @@ function thereIn(changes: Changes, found: Found): Changes {
 }
 
 /** The change that takes this one back. `from`: where the file goes that is here. */
-export const wayBack = ({ before, after, mode, newMode, savedBetween, others }: Change, from: string | undefined): Change => ({
+export const wayBack = (
+  { before, after, mode, newMode, savedBetween, doubtful, others }: Change,
+  from: string | undefined,
+): Change => ({
   before: after,
   after: before,
   mode: newMode,
   newMode: mode,
   ...(savedBetween && { savedBetween }),
+  ...(doubtful && { doubtful }),
   ...(others && { others }),
   ...(from !== undefined && { from }),
 });

@@ -18,7 +18,7 @@ import {
   withPartners,
 } from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
-import { type Deed, isNamed, likeliest, loneSaves, type Writing, writersOf } from "./whose.ts";
+import { type Deed, isNamed, likeliest, loneSaves, maybeSaved, type Writing, writersOf } from "./whose.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -69,6 +69,10 @@ function markSaves(
 ): boolean {
   const saves = [...deeds].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
+    for (const path of maybeSaved(done)) {
+      const change = entries.get(path);
+      if (change) entries.set(path, { ...change, doubtful: true });
+    }
     // What lies in a folder that the command made, and speaks of, is its own.
     const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, writing.command));
     return [...loneSaves(done, writing)].filter((path) => !made.some(([folder]) => path.startsWith(`${folder}/`)));

@@ -16,6 +16,8 @@ export type Change = {
   readonly file?: string;
   /** Something else was at work in the folder at that moment: it may be somebody else's change. */
   readonly shared?: boolean;
+  /** A person may have saved it, though it counts as the task's: it is kept when that is written over. */
+  readonly doubtful?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;
   /** What else the task made of `before`, which lay here again: Git may bring it with another branch. */

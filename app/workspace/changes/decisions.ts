@@ -64,12 +64,18 @@ export function takeBack(changes: TaskChanges) {
   );
 }
 
+/** All that may be the person's. Of what was put back, the earlier content lies in the folder. */
 const earlierIn = ({ entries, accepted, undone }: TaskChanges) => [
   ...[entries, ...accepted.map((decision) => decision.entries)].flatMap((list) =>
-    [...list].map(([path, { before }]) => [path, before] as const),
+    [...list].flatMap(([path, { before, after, doubtful }]) => [
+      [path, before] as const,
+      [path, doubtful ? after : null] as const,
+    ]),
   ),
-  // Of what was put back, this lies in the folder.
-  ...[...undone].map(([path, { after }]) => [path, after] as const),
+  ...[...undone].flatMap(([path, { before, after, doubtful }]) => [
+    [path, after] as const,
+    [path, doubtful ? before : null] as const,
+  ]),
 ];
 const keyOf = (content: Content) => (isMark(content) ? `\0${content.mark}` : content);
 

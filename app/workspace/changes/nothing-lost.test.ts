@@ -22,7 +22,7 @@ async function live(seed: number) {
   let written = 0;
   /** Each text there is only once. A picture has no text that could be kept. */
   const write = (who: string, path: string) => {
-    const content = `${who} ${++written};`;
+    const content = `${who} ${++written} ${path};`;
     put(path, path.endsWith(".png") ? Buffer.from(`${content}\0`) : content);
     return content;
   };
@@ -36,11 +36,13 @@ async function live(seed: number) {
   };
   for (const path of NAMES) ownWrite(path);
 
+  const TASKS = ["ses_1", "ses_2"];
   const task = async () => {
-    await tracker.begin("ses_1", dir);
-    await tracker.keepFirst("ses_1", { command: "./work.sh" });
+    const who = pick(TASKS);
+    await tracker.begin(who, dir);
+    await tracker.keepFirst(who, { command: "./work.sh" });
     await tool(
-      () => {
+      async () => {
         for (let step = 0; step < 3; step++) {
           const path = pick(files().length ? files() : NAMES);
           const deed = chance(4);
@@ -49,37 +51,42 @@ async function live(seed: number) {
             renameSync(join(dir, path), join(dir, `moved ${++written}.${path.slice(-3)}`));
           else write("task", deed === 2 ? pick(NAMES) : path);
         }
+        if (chance(3) > 0) return;
+        // What nobody looks at between two saves, nobody can bring back.
+        await tracker.refresh(who);
+        ownWrite(pick(NAMES));
+        await tracker.refresh(who);
       },
-      { command: "./work.sh" },
+      { task: who, command: "./work.sh" },
     );
-    await tracker.finish("ses_1");
+    await tracker.finish(who);
   };
   const saveAsPerson = async () => ownWrite(pick(NAMES));
-  const listedPath = async () => (await tracker.list("ses_1", dir)).changes.map(({ path }) => path);
-  const one = async () => {
-    const paths = await listedPath();
-    return paths.length ? [pick(paths)] : null;
+  const one = async (who: string) => {
+    const { changes } = await tracker.list(who, dir);
+    return changes.length ? [pick(changes).path] : null;
   };
-  const steps: Record<string, () => Promise<unknown>> = {
+  const steps: Record<string, (who: string) => Promise<unknown>> = {
     task,
     save: saveAsPerson,
-    "undo all": () => tracker.reject("ses_1", dir, null),
-    "undo one": async () => tracker.reject("ses_1", dir, await one()),
-    "undo one, even saved": async () => tracker.reject("ses_1", dir, await one(), true),
-    "accept all": () => tracker.accept("ses_1", dir, null),
-    "accept one": async () => tracker.accept("ses_1", dir, await one()),
-    "take back": () => tracker.takeBack("ses_1", dir),
-    "bring back": () => tracker.restore("ses_1", dir),
+    "undo all": (who) => tracker.reject(who, dir, null),
+    "undo one": async (who) => tracker.reject(who, dir, await one(who)),
+    "undo one, even saved": async (who) => tracker.reject(who, dir, await one(who), true),
+    "accept all": (who) => tracker.accept(who, dir, null),
+    "accept one": async (who) => tracker.accept(who, dir, await one(who)),
+    "take back": (who) => tracker.takeBack(who, dir),
+    "bring back": (who) => tracker.restore(who, dir),
     restart: async () => restart(),
   };
   const names = Object.keys(steps);
   for (let step = 0; step < 14; step++) {
     const name = step % 3 === 0 ? "task" : pick(names);
-    history.push(name);
-    await steps[name]!();
+    const who = pick(TASKS);
+    history.push(`${who} ${name}`);
+    await steps[name]!(who);
   }
   restart();
-  await tracker.forget("ses_1");
+  for (const who of TASKS) await tracker.forget(who);
   const trashed = readdirSync(trash, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const left = [
     ...trashed.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8")),

@@ -108,7 +108,7 @@ export function addDifferences(
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
     if (isSame && from === entry.from && newMode === entry.newMode) continue;
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
-    const known = entry && sameContent(entry.after, before) ? entry : null;
+    const known = entry && !entry.shared && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
     // Whatever was moved takes nothing of its earlier name along.
     const last = movedOn.has(path) || from !== undefined ? null : known;
@@ -119,7 +119,7 @@ export function addDifferences(
       mode: known ? known.mode : mode,
       newMode,
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
-      ...((shared || known?.shared) && { shared: true }),
+      ...(shared && { shared: true }),
       ...(by && { by }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
       ...(last?.others && { others: last.others }),

@@ -49,6 +49,8 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
     /** Copies that nothing needs any more. */
     async tidy(task: string, changes: TaskChanges) {
       const copies = copiesOf(task, changes.dir);
+      const hasCopy = await copies.all();
+      changes.dropped = changes.dropped.filter(({ content }) => typeof content === "string" || hasCopy(content));
       await copies.tidy(changes);
       await copies.note(changes.dir, changes.entries);
     },

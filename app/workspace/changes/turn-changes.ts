@@ -127,7 +127,7 @@ export class ChangeTracker {
         if (!isCopied(content) || replaced?.has(path) === false) return [];
         // What the task itself made is nobody's loss.
         const entry = entries.get(path);
-        if (entry?.before === null && entry.from === undefined && sameContent(entry.after, content)) return [];
+        if (entry?.before === null && entry.from === undefined && !entry.doubtful && sameContent(entry.after, content)) return [];
         return [{ path, file: `${watch.dir}/${path}`, content, isNamed: Boolean(replaced) || isMeant(path, command) }];
       });
       const lost = await this.#records.copiesOf(task, watch.dir).keepAll(endangered);
@@ -226,8 +226,8 @@ export class ChangeTracker {
       const changed = await this.#look(watch);
       watch.tasks.delete(task);
       const changes = await this.#records.of(task, watch.dir);
-      await this.#backups.write(task, changes);
       await this.#tidy(task, changes);
+      await this.#backups.write(task, changes);
       if (watch.tasks.size === 0) await this.#rest(watch);
       return changed;
     });
@@ -305,8 +305,8 @@ export class ChangeTracker {
     return this.#queued(async () => {
       const changes = await this.#records.of(task, dir);
       await withoutLoss(changes, () => decide(changes));
-      await this.#keep(task, changes);
       await this.#tidy(task, changes);
+      await this.#keep(task, changes);
       return { ok: true };
     });
   }

@@ -129,6 +129,13 @@ export function loneSaves(deeds: readonly Deed[], writing: Pick<Writing, "start"
   return new Set([...last].flatMap(([path, deed]) => (own.has(deed) ? [] : [path])));
 }
 
+/** What somebody may have saved all the same: whatever isn't one of many. */
+export function maybeSaved(deeds: readonly Deed[]): Set<string> {
+  const inOrder = [...deeds].sort((a, b) => a.at - b.at);
+  const few = handsOf(inOrder, NEXT_STEP_MS, kindOf).filter((hand) => hand.length < MANY);
+  return new Set(few.flat().map(({ path }) => path));
+}
+
 /** So many of a kind, done while nobody else was at work, are what a command does. */
 const ENOUGH_ALIKE = 3;
 

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { KeyCopies } from "./signing/key-copies.ts";
 import type { UploadKey } from "./signing/upload-key.ts";
 import type {
@@ -8,6 +9,7 @@ import type {
   BuildRequest,
   BuildSnapshot,
   BuildTarget,
+  PhoneTest,
   RecipeStep,
 } from "./types.ts";
 
@@ -30,11 +32,15 @@ export type BuildServices = {
   gradleHome: string | null;
   /** Outside of every project: what a project's packager must not find lies there while it works. */
   workFolder: string;
+  /** The program that reaches the agent's phone; without one nothing is tried there. */
+  adb?: () => string;
   /** On the disk of a folder. */
   freeBytes?: (dir: string) => Promise<number>;
-  /** Before a step is run again; ends early with the signal. */
+  /** Before a step is run again, or until an app has opened; ends early with the signal. */
   wait?: (ms: number, signal: AbortSignal) => Promise<void>;
 };
+
+export const waitFor = (ms: number, signal: AbortSignal): Promise<void> => pause(ms, undefined, { signal });
 
 /** Without a stage, the build's step is meant. */
 export type FailedBuild = Pick<BuildError, "category" | "summary"> & Partial<BuildError>;
@@ -75,7 +81,12 @@ export type PreparedBuild = {
   /** Before each step; fails with what is wrong in the project. */
   lookBefore?: (step: RecipeStep) => void;
   /** Once every step is done. Not sound: a check failed that counts. */
-  collect: () => Promise<{ artifacts: BuildArtifact[]; checks: NonNullable<BuildSnapshot["checks"]>; isSound: boolean }>;
+  collect: () => Promise<{
+    artifacts: BuildArtifact[];
+    checks: NonNullable<BuildSnapshot["checks"]>;
+    isSound: boolean;
+    phoneTest?: PhoneTest | null;
+  }>;
 };
 
 /** How one kind of build differs from the others. */

@@ -1,6 +1,8 @@
 /** For tests: an Android project that Debian's Gradle builds and signs for real, without a network. */
-import { readFileSync, symlinkSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { afterAll } from "vitest";
 import { folderWith } from "../workspace/project/fixture.ts";
 import type { BuildServices } from "./build-work.ts";
 import { createKeyCopies } from "./signing/key-copies.ts";
@@ -18,10 +20,18 @@ export const androidFiles = (folder = ""): Record<string, string> => ({
   [`${folder}gradlew`]: '#!/bin/sh\nexec bash "$(command -v gradle)" "$@"\n',
 });
 
+/** Gradle stays in the background after a build. */
+const gradleHomes: string[] = [];
+afterAll(() => {
+  for (const home of gradleHomes.filter((home) => existsSync(join(home, "daemon"))))
+    execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" });
+}, 60_000);
+
 /** What a build needs, on a computer that has all toolchains. */
 export function servicesForTest(): BuildServices {
   const home = folderWith({ "sdk/build-tools/": "", "gradle/": "" });
   symlinkSync("/usr/lib/android-sdk/build-tools/debian", join(home, "sdk/build-tools/29.0.3"));
+  gradleHomes.push(join(home, "gradle"));
   const copies = createKeyCopies(join(home, "keys"));
   const secrets = {
     encrypt: (text: string) => Buffer.from(text).reverse(),

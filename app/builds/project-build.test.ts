@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { listProcesses } from "../programs/processes.ts";
 import { folderWith } from "../workspace/project/fixture.ts";
 import { readBuildState } from "./build-state.ts";
@@ -12,19 +12,7 @@ import { androidFiles, servicesForTest } from "./fixture.ts";
 import { ProjectBuild } from "./project-build.ts";
 
 // Five Gradles at once on a busy machine.
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 60_000 });
-
-// Each test has a Gradle of its own.
-const homes: string[] = [];
-function newServices() {
-  const services = servicesForTest();
-  homes.push(services.gradleHome!);
-  return services;
-}
-afterAll(() => {
-  for (const home of homes)
-    execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" });
-});
+vi.setConfig({ testTimeout: 240_000 });
 
 /** The same key, whose password is known to the test. */
 function heldKey(services: BuildServices) {
@@ -50,7 +38,7 @@ writeFileSync(file, text.replace(/versionCode \\d+/, "versionCode " + android.ve
 `;
 
 test.concurrent("every build of an app has one signer and a higher code, whatever its version", async () => {
-  const services = newServices();
+  const services = servicesForTest();
   const folder = "Café menu";
   const files = {
     [`${folder}/app.json`]: { expo: { name: "Budget Tracker!", version: "1.0.0", slug: "budget" } },
@@ -97,7 +85,7 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
 });
 
 test.concurrent("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {
-  const services = newServices();
+  const services = servicesForTest();
   const dir = folderWith({
     ...androidFiles("android/"),
     "package.json": {
@@ -131,7 +119,7 @@ cd android && sed -i s/draft/notes/ app/src/main/AndroidManifest.xml
 `;
 
 test.concurrent("what Flutter builds has the project's signer, whose password stands on no command line", async () => {
-  const services = newServices();
+  const services = servicesForTest();
   const files = androidFiles("my app/android/");
   const manifest = "my app/android/app/src/main/AndroidManifest.xml";
   const project = {
@@ -170,7 +158,7 @@ const gradleFiles = (task: string) => ({
 });
 
 test.concurrent("Stop ends what Gradle's background process does for the build, also where that was started by another", async () => {
-  const services = newServices();
+  const services = servicesForTest();
   // Starts the background process, and leaves it idle.
   const earlier = { "app/build/outputs/apk/release/app-release.apk": "of an earlier build" };
   const other = new ProjectBuild(folderWith({ ...gradleFiles("println 'done'"), ...earlier }), services);
@@ -193,7 +181,7 @@ test.concurrent("Stop ends what Gradle's background process does for the build, 
 });
 
 test.concurrent("a step is run again when Gradle crashed, and not when the code doesn't compile", async () => {
-  const services = newServices();
+  const services = servicesForTest();
   const waits: number[] = [];
   const crash = "if (!file('crashed').exists()) { file('crashed').text = ''; exec { commandLine 'sh', '-c', 'kill -9 $PPID' } }";
   const dir = folderWith(
@@ -222,7 +210,7 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
 });
 
 test.concurrent("what can't be built ends before anything runs, and says what to do", async () => {
-  const services = newServices();
+  const services = servicesForTest();
   const expo = { "package.json": { dependencies: { expo: "1" } }, "node_modules/": "" };
   const gradle = gradleFiles("");
   const refused = { isError: true, text: "The user declined.\nDo not ask again." };

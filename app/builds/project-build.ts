@@ -1,10 +1,9 @@
 import { EventEmitter } from "node:events";
 import { statfs } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
-import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild } from "./build-work.ts";
+import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-work.ts";
 import { classifyBuildFailure, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
 import { KINDS, notBuildable } from "./kinds.ts";
@@ -87,6 +86,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       finishedAt: null,
       target: null,
       error: null,
+      phoneTest: null,
       artifacts: [],
       checks: [],
       warnings: [],
@@ -147,14 +147,14 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       await putResultsBack(dir, aside);
     }
     begin("checking the results");
-    const { artifacts, checks, isSound } = await prepared.collect();
+    const { artifacts, checks, isSound, phoneTest = null } = await prepared.collect();
     if (!artifacts.length) {
       const excerpt = this.logs.slice(-EXCERPT_LINES).map(({ line }) => line);
       const summary = "The build finished but produced none of the expected files.";
       throw new BuildFailure({ category: "build", summary, excerpt: excerpt.join("\n") });
     }
     const error = { category: "check", summary: "The build finished, but a check failed (see checks)." };
-    return { artifacts, checks, ...(isSound ? { status: "succeeded" } : this.#failed(error)), step: "done" };
+    return { artifacts, checks, phoneTest, ...(isSound ? { status: "succeeded" } : this.#failed(error)), step: "done" };
   }
 
   async #checkSpace(needed: number) {
@@ -205,8 +205,6 @@ const freeBytesAt = (dir: string) =>
     ({ bavail, bsize }) => bavail * bsize,
     () => Number.POSITIVE_INFINITY,
   );
-
-const waitFor = (ms: number, signal: AbortSignal) => pause(ms, undefined, { signal });
 
 function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNullable<StepResult["failure"]>) {
   if (kind === "timeout") return { category: "timeout", summary: message };

@@ -4,6 +4,7 @@ import { basename, join } from "node:path";
 import { app } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
 import { folderKey } from "../common/folders.ts";
+import { isFile } from "../common/on-disk.ts";
 import type { Engine } from "../engine/engine.ts";
 import type { Questions } from "../questions/set-up.ts";
 import type { WorkspaceService } from "../workspace/set-up.ts";
@@ -26,6 +27,7 @@ type Collaborators = {
 export function setUpBuilds({ engine, questions, workspace, signing, ensureToolchains }: Collaborators) {
   const builds = new Map<string, ProjectBuild>();
   const env = envForPrograms();
+  const ownAdb = join(app.getPath("userData"), "android-sdk/platform-tools", process.platform === "win32" ? "adb.exe" : "adb");
   const services: BuildServices = {
     ensureToolchains,
     uploadKey: signing.uploadKey,
@@ -33,6 +35,8 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
     env: () => env,
     gradleHome: join(app.getPath("userData"), "toolchains/gradle-home"),
     workFolder: join(app.getPath("userData"), "builds"),
+    // Two versions of adb would end each other's work.
+    adb: () => (isFile(ownAdb) ? ownAdb : "adb"),
   };
 
   function buildFor(dir: string): ProjectBuild {

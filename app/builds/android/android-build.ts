@@ -4,7 +4,7 @@ import { availableParallelism, totalmem } from "node:os";
 import { join, relative } from "node:path";
 import { readText } from "../../common/read-text.ts";
 import { mergeBuildState, readBuildState } from "../build-state.ts";
-import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
+import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild, waitFor } from "../build-work.ts";
 import { fileBase } from "../identity.ts";
 import { builtFile, clearOldOutputs, copyArtifact } from "../results.ts";
 import { inspectAab, inspectApk } from "../signing/inspect.ts";
@@ -16,6 +16,7 @@ import { gradleAndroid, gradleVersion } from "./gradle-project.ts";
 import { gradleSettings } from "./gradle-settings.ts";
 import { packageNames } from "./package-names.ts";
 import { androidRecipe } from "./recipe.ts";
+import { tryOnPhone } from "./try-on-phone.ts";
 import { lastBuild, raiseExpoCode } from "./version-code.ts";
 
 const GB = 1e9;
@@ -161,7 +162,27 @@ async function collect(work: BuildWork, { outputs }: BuildRecipe, formats: reado
   } else {
     noteBuild(work, apk, key);
   }
-  return { artifacts, checks, isSound: checks.every(({ ok }) => ok) };
+  const phoneTest = await tryIt(
+    work,
+    artifacts.find(({ kind }) => kind === "apk"),
+    checks,
+  );
+  return { artifacts, checks, isSound: checks.every(({ ok }) => ok), phoneTest };
+}
+
+/** Only a crash of the app itself counts against it: the phone may have its own reasons for the rest. */
+async function tryIt(work: BuildWork, apk: BuildArtifact | undefined, checks: { ok: boolean; what: string }[]) {
+  const { env, services, signal, request, begin, warn } = work;
+  if (!apk || !services.adb || request.testOnPhone === false) return null;
+  begin("trying it on the agent phone");
+  const wait = (ms: number) => (services.wait ?? waitFor)(ms, signal);
+  const test = await tryOnPhone({ apk: apk.file, packageName: apk.package, adb: services.adb(), env, wait });
+  if (!test.ran) return test;
+  if ("step" in test) warn(`On the agent phone: install failed: ${test.detail}`);
+  else if (test.crash) checks.push({ ok: false, what: "On the agent phone: it crashed on start" });
+  else if (test.inFront) checks.push({ ok: true, what: "Installed and opened on the agent phone; it stayed open" });
+  else warn("On the agent phone: it did not stay in front after opening");
+  return test;
 }
 
 const lastVersion = ({ dir, services: { signed } }: BuildWork, { sha256 }: UploadKey) =>

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { invocation } from "../../programs/invocation.ts";
 
-export type RunOptions = { env?: NodeJS.ProcessEnv; cwd?: string; timeoutMs?: number };
+export type RunOptions = { env?: NodeJS.ProcessEnv; cwd?: string; timeoutMs?: number; encoding?: BufferEncoding };
 export type Output = { stdout: string; stderr: string };
 export type Run = (program: string, args: string[], options?: RunOptions) => Promise<Output>;
 
@@ -23,7 +23,7 @@ export class ToolFailure extends Error {
 const lastLines = (text: string) => text.trim().split(/\r?\n/).slice(-3).join(" ").trim();
 
 /** Runs one of the tools that make and read signatures, and gives what it printed. */
-export const run: Run = (program, args, { env = process.env, cwd, timeoutMs = 120_000 } = {}) => {
+export const run: Run = (program, args, { env = process.env, cwd, timeoutMs = 120_000, encoding = "utf8" } = {}) => {
   // Java takes a path with letters beyond ASCII only under a locale that knows them.
   const place = process.platform === "linux" ? { ...env, LC_ALL: "C.UTF-8" } : env;
   const { command, args: words, shell } = invocation(program, args, { env: place });
@@ -31,7 +31,7 @@ export const run: Run = (program, args, { env = process.env, cwd, timeoutMs = 12
     execFile(
       command,
       words,
-      { env: place, cwd, shell, timeout: timeoutMs, maxBuffer: MAX_OUTPUT, windowsHide: true },
+      { env: place, cwd, shell, encoding, timeout: timeoutMs, maxBuffer: MAX_OUTPUT, windowsHide: true },
       (error, stdout, stderr) => {
         if (!error) return resolve({ stdout, stderr });
         if (error.code === "ENOENT") return reject(new Error(`${program} was not found.`));

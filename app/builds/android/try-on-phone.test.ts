@@ -1,0 +1,79 @@
+import { spawn } from "node:child_process";
+import { chmodSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { folderWith } from "../../workspace/project/fixture.ts";
+import { describeBuild } from "../describe.ts";
+import { androidFiles, servicesForTest } from "../fixture.ts";
+import { ProjectBuild } from "../project-build.ts";
+
+/** Stands in for adb with a phone by USB, somebody's own emulator and the agent's, on which another app has the same name. */
+const ADB = `#!/bin/bash
+cd "$(dirname "$0")"; echo "$*" >> calls
+case "$*" in
+  devices) printf 'List of devices attached\\nR58M\\tdevice\\nemulator-5554\\tdevice\\nemulator-5556\\tdevice\\n';;
+  *5554*name) printf 'Pixel\\r\\nOK\\r\\n';;
+  *5556*name) printf 'Velmo_Agent_Phone\\r\\nOK\\r\\n';;
+  *install\\ -r*) [ -e taken ] && { echo "adb: failed to install: Failure [INSTALL_FAILED_UPDATE_INCOMPATIBLE: signatures do not match]" >&2; exit 1; }; echo Success;;
+  *"list packages"*) echo "package:com.example.notes  installer=$(cat taken)";;
+  *uninstall*) rm taken;;
+  *"dumpsys window") echo "  mCurrentFocus=Window{1 u0 $(cat front)}";;
+  *"-b crash") cat crash;;
+  *screencap*) head -c 2000 /dev/zero;;
+esac
+`;
+const crashOf = (pid: number, name: string) =>
+  `08-30 12:00:00.001  ${pid}  ${pid} E AndroidRuntime: FATAL EXCEPTION: main\n08-30 12:00:00.001  ${pid}  ${pid} E AndroidRuntime: Process: ${name}, PID: ${pid}\n08-30 12:00:00.002  ${pid}  ${pid} E AndroidRuntime: java.lang.Error: ${name}\n`;
+
+test("an APK is tried on the agent's phone alone, and only its own crash counts against it", async () => {
+  const phone = folderWith({
+    adb: ADB,
+    taken: "null",
+    front: "com.example.notes/.Main",
+    crash: crashOf(7, "com.example.notes2"),
+  });
+  chmodSync(join(phone, "adb"), 0o755);
+  const tell = (name: string, text: string) => writeFileSync(join(phone, name), text);
+  const services = { ...servicesForTest(), adb: () => join(phone, "adb"), wait: async () => {} };
+  const build = new ProjectBuild(folderWith(androidFiles()), services);
+  const start = (more = {}) => build.start({ formats: ["apk"], ...more });
+
+  // Whoever has no emulator needn't have adb wait for phones.
+  const none = await start();
+  expect([none.status, describeBuild(none)]).toEqual([
+    "succeeded",
+    expect.stringContaining("phone: Velmo's emulator phone is not running, so the APK was not tried on a phone."),
+  ]);
+  expect(() => readFileSync(join(phone, "calls"))).toThrow();
+
+  const emulator = spawn(process.execPath, ["-e", "setInterval(() => {}, 1e6)", "--", "-avd", "Velmo_Agent_Phone"]);
+  onTestFinished(() => void emulator.kill());
+  const opened = await start();
+  expect(opened).toMatchObject({
+    status: "succeeded",
+    phoneTest: { ok: true, crash: null, screenshot: expect.stringMatching(/^AAAA/) },
+  });
+  expect(describeBuild(opened)).toContain("ok: Installed and opened on the agent phone; it stayed open");
+  const calls = readFileSync(join(phone, "calls"), "utf8").split("\n").slice(1, -1);
+  expect(calls.filter((call) => !call.startsWith("-s emulator-5556 "))).toEqual(["-s emulator-5554 emu avd name"]);
+
+  tell("front", "com.android.permissioncontroller/.Ask");
+  expect(await start()).toMatchObject({
+    status: "succeeded",
+    phoneTest: { ok: false },
+    warnings: expect.arrayContaining(["On the agent phone: it did not stay in front after opening"]),
+  });
+
+  tell("crash", crashOf(7, "com.example.notes2") + crashOf(8, "com.example.notes") + crashOf(9, "com.android.launcher"));
+  const crashed = await start();
+  expect(crashed).toMatchObject({ status: "failed", error: { category: "check" }, artifacts: [{ kind: "apk" }] });
+  expect(describeBuild(crashed)).toContain(`--- crash log ---\n${crashOf(8, "com.example.notes").trim()}\nnote:`);
+
+  // The agent works with this one, and somebody has signed in there.
+  tell("taken", "com.android.vending");
+  expect(await start()).toMatchObject({ status: "succeeded", phoneTest: { ran: false } });
+  expect(readFileSync(join(phone, "taken"), "utf8")).toBe("com.android.vending");
+  rmSync(join(phone, "calls"));
+  expect(await start({ testOnPhone: false })).toMatchObject({ status: "succeeded", phoneTest: null });
+  expect(() => readFileSync(join(phone, "calls"))).toThrow();
+}, 120_000);

@@ -1,0 +1,84 @@
+/** Tries a new APK on the agent's own phone, an emulator. Whatever else is connected belongs to the person and is left alone. */
+import { listProcesses } from "../../programs/processes.ts";
+import { type RunOptions, run, ToolFailure } from "../signing/run.ts";
+import type { PhoneTest } from "../types.ts";
+
+/** The emulator's name, by which alone it is known. */
+const AGENT_AVD_NAME = "Velmo_Agent_Phone";
+const OPENS_WITHIN_MS = 7_000;
+const CRASH_LINES = 25;
+/** What is smaller is no picture of a screen. */
+const LEAST_PICTURE = 1_000;
+
+/** Another app holds the name: it was signed by somebody else, or is newer. */
+const TAKEN = /INSTALL_FAILED_(?:UPDATE_INCOMPATIBLE|VERSION_DOWNGRADE)/;
+
+type Options = {
+  apk: string;
+  packageName: string | null | undefined;
+  adb: string;
+  env: NodeJS.ProcessEnv;
+  wait: (ms: number) => Promise<void>;
+};
+
+const notTried = (detail: string): PhoneTest => ({ ran: false, detail });
+
+export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options): Promise<PhoneTest> {
+  const ask = (args: string[], options: RunOptions = {}) =>
+    run(adb, args, { env, timeoutMs: 60_000, ...options }).then(
+      ({ stdout }) => stdout,
+      // It says why on either of them.
+      (error) => (error instanceof ToolFailure ? `${error.output.stdout}${error.output.stderr}` : ""),
+    );
+  const serial = await findAgentPhone(ask);
+  if (!serial) return notTried("Velmo's emulator phone is not running, so the APK was not tried on a phone.");
+  // The phone's shell reads it.
+  if (!packageName || !/^[\w.]+$/.test(packageName)) return notTried("The APK names no package, so it was not tried on a phone.");
+
+  const onPhone = (...args: string[]) => ask(["-s", serial, ...args]);
+  const install = () => onPhone("install", "-r", apk);
+  let installed = await install();
+  if (TAKEN.test(installed)) {
+    const listed = await onPhone("shell", "pm", "list", "packages", "-i", packageName);
+    const store = new RegExp(`^package:${packageName}\\s+installer=(?!null)(\\S+)`, "m").exec(listed)?.[1];
+    // An app from a store is one that the agent works with, and holds what somebody entered.
+    if (store) return notTried(`${packageName} is on Velmo's emulator phone already, from ${store}, so the APK was not tried.`);
+    await onPhone("uninstall", packageName);
+    installed = await install();
+  }
+  if (!installed.includes("Success")) {
+    return { ran: true, ok: false, step: "install", detail: installed.trim().slice(-400) || "adb install failed" };
+  }
+
+  await onPhone("logcat", "-c");
+  await onPhone("shell", "monkey", "-p", packageName, "-c", "android.intent.category.LAUNCHER", "1");
+  await wait(OPENS_WITHIN_MS);
+  const isInFront = new RegExp(`mCurrentFocus=.*\\b${packageName.replaceAll(".", "\\.")}(?![\\w.])`);
+  const inFront = isInFront.test(await onPhone("shell", "dumpsys", "window"));
+  const crash = ownCrash(await onPhone("logcat", "-d", "-b", "crash"), packageName);
+  const picture = Buffer.from(await ask(["-s", serial, "exec-out", "screencap", "-p"], { encoding: "latin1" }), "latin1");
+  const screenshot = picture.length > LEAST_PICTURE ? picture.toString("base64") : null;
+  return { ran: true, ok: inFront && crash === null, inFront, crash, screenshot };
+}
+
+async function findAgentPhone(ask: (args: string[]) => Promise<string>): Promise<string | null> {
+  // Any question to adb leaves a program in the background, which then asks for the person's own phone.
+  const processes = await listProcesses();
+  if (!processes.some(({ cmd }) => cmd.includes(AGENT_AVD_NAME))) return null;
+  for (const [, serial] of (await ask(["devices"])).matchAll(/^(emulator-\S+)\s+device\b/gm)) {
+    const [name] = (await ask(["-s", serial!, "emu", "avd", "name"])).split("\n");
+    if (name!.trim() === AGENT_AVD_NAME) return serial!;
+  }
+  return null;
+}
+
+/** What the phone noted of a crash of this app: other apps have theirs in the same log, told apart by the process that wrote. */
+function ownCrash(log: string, packageName: string): string | null {
+  const lines = log.trim().split(/\r?\n/);
+  const writerOf = (line: string) => /^\S+\s+\S+\s+(\d+)\s/.exec(line)?.[1];
+  const name = packageName.replaceAll(".", "\\.");
+  const namesIt = new RegExp(`(?:Process: |>>> )${name}(?![\\w.])`);
+  const writers = new Set(lines.filter((line) => namesIt.test(line)).map(writerOf));
+  const own = lines.filter((line) => writers.has(writerOf(line)));
+  return own.length ? own.slice(-CRASH_LINES).join("\n") : null;
+}

@@ -89,6 +89,10 @@ export function createRoutes(services: Services, studioDir: string | null) {
     [/^\/gatekeeper\/checkout\.js$/, ({ response }) => services.till.sendWindow(response)],
     [/^\/gatekeeper\/checkout\/([\w-]+)$/, ({ request, response }, order) => services.till.answer(request, response, order)],
     [
+      /^\/gatekeeper\/team-billing\/([\w-]+)$/,
+      ({ request, response }, key) => services.teams.answerBillingPage(request, response, key),
+    ],
+    [
       /^\/coworkers(?:\/.*)?$/,
       ({ request, response, url }) => answerCoworkers(agents, bearerSession(services, request), url, response),
     ],

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { createAccounts } from "./accounts/accounts.ts";
 import { createBilling } from "./accounts/billing.ts";
 import { createOutsideLogin } from "./accounts/outside-login.ts";
+import { createAccountRemoval } from "./accounts/remove-account.ts";
 import { createTeams } from "./accounts/teams.ts";
 import { createUserList } from "./accounts/user-list.ts";
 import { createAppChecks } from "./apps/app-checks.ts";
@@ -56,11 +57,12 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const accounts = createAccounts(store, settings, ownUrl);
   const till = createTill({ ownUrl });
   const billing = createBilling({ store, settings, till });
+  const teams = createTeams({ store, settings, ownUrl, till, allowance: billing });
   const ai = createAi({
     openrouterKey,
     testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL),
     settings,
-    allowance: billing,
+    allowance: teams.allowance,
   });
   const workspaces = createWorkspaces(
     store,
@@ -202,6 +204,13 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();
+  /** Deletes a workspace with all that it holds. */
+  async function removeWorkspace(id: string) {
+    await agent.stopAll(id);
+    workspaces.remove(id);
+    attachments.discardAll(id);
+    await apps.removeAll(id);
+  }
   return {
     dataDir,
     siteLogo: createSiteLogo(join(dataDir, "site-logo.png")),
@@ -220,8 +229,19 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     observers,
     actions,
     connectionRequests,
-    teams: createTeams(store, settings, ownUrl),
+    teams,
     workspaces,
+    removeWorkspace,
+    removeAccount: createAccountRemoval({
+      accounts,
+      billing,
+      teams,
+      till,
+      workspaces,
+      observers,
+      removeWorkspace,
+      endWork: (accountId) => agent.stopFor((_workspace, person) => person === accountId),
+    }),
     attachments,
     chats,
     brimlos,

@@ -45,6 +45,8 @@ const KEPT = {
     { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 8_000_000, dailyCredits: 0 },
   ] as (PlanOffer & { dailyCredits: number })[],
   topUp: { credits: 250_000, pricePaise: 29_900 },
+  /** What a seat of a team costs each month, and what it adds to the tokens that the team has for a day. */
+  teamSeat: { pricePaise: 99_900, dailyCredits: 50_000 },
   /** The accounts that everybody's Cloudflare connection reaches, when `cloudflareLimitsEnabled` has it pay. */
   cloudflareAccounts: [
     { accountId: "personal", accountName: "Personal" },

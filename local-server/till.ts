@@ -98,6 +98,14 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     },
     /** The account has paid for something, and the payment isn't here yet. */
     isAwaited: (accountId: string) => [...orders.values()].some((order) => order.arriving && order.accountId === accountId),
+    /** Nobody can pay any more what the account ordered, and what it has paid without getting it goes back. */
+    forget(accountId: string) {
+      for (const [orderId, order] of orders) {
+        if (order.accountId !== accountId) continue;
+        clearTimeout(order.arriving);
+        orders.delete(orderId);
+      }
+    },
     /** Nobody loses what they paid because this server ends. */
     close() {
       for (const order of orders.values()) if (order.arriving) arrive(order);

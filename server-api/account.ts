@@ -24,7 +24,7 @@ import type {
   Registrant,
   StartedCheckout,
 } from "./purchases.ts";
-import type { OrgInvitation, OrgList, OrgRole, OrgSummary } from "./teams.ts";
+import type { JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole } from "./teams.ts";
 import type {
   BrimloSummary,
   LibraryBlueprint,
@@ -36,6 +36,15 @@ import type {
 } from "./workspace.ts";
 
 export type CurrentUser = { id: string; name: string; email: string | null; username: string | null };
+
+/** What the person lets others do with their data beyond what running the product takes. */
+export type ConsentRecord = {
+  analytics: boolean;
+  /** Sharing more with the models' providers than a request needs. */
+  providerSharing: boolean;
+  /** Null until they were asked. */
+  answeredAt: Date | null;
+};
 
 /** A named assistant that a chat can run as. */
 export type Agent = { id: string; name: string; description?: string };
@@ -58,7 +67,8 @@ export interface AccountApi extends RpcTarget {
   amIAdmin(): Answer<boolean>;
   /** Null for everybody else. */
   getAdminApi(): Answer<AdminApi | null>;
-  getConsent(): Answer<{ analytics: boolean }>;
+  getConsent(): Answer<ConsentRecord>;
+  setConsent(choices: { analytics: boolean; providerSharing: boolean }): Answer<ConsentRecord>;
   getUiFeatureFlags(): Answer<Record<string, boolean>>;
   /** Ends this session: its token is refused from now on. */
   logout(): Answer<void>;
@@ -66,6 +76,11 @@ export interface AccountApi extends RpcTarget {
   changePassword(oldHash: Uint8Array, newHash: Uint8Array): Answer<void>;
   /** Whether the person can sign in with a password. */
   hasPasswordLogin(): Answer<boolean>;
+  /**
+   * Deletes the account with all that it owns, once the person has typed their username; without one their e-mail address, or else
+   * their name. What renews is ended before.
+   */
+  deleteAccount(typed: string): Answer<void>;
 
   isEmailVerified(): Answer<boolean>;
   resendOwnVerificationEmail(): Answer<void>;
@@ -86,12 +101,21 @@ export interface AccountApi extends RpcTarget {
 
   listOrgs(): Answer<OrgList>;
   createOrg(name: string): Answer<{ orgId: string }>;
+  getOrg(orgId: string): Answer<OrgDetail>;
+  /** Its renewals are ended before. */
+  deleteOrg(orgId: string): Answer<void>;
+  /** The payment page for so many seats. */
+  createOrgCheckoutSession(orgId: string, seats: number): Answer<{ url: string }>;
+  /** The page on which the team's plan can be ended. */
+  createOrgBillingPortalSession(orgId: string): Answer<{ url: string }>;
+  removeOrgMember(orgId: string, username: string): Answer<void>;
+  revokeOrgInvite(orgId: string, tokenHash: string): Answer<void>;
   /** Null for the person's own allowance. */
   setActiveOrg(orgId: string | null): Answer<void>;
   /** The link is for the person with this address. */
   inviteToOrg(orgId: string, email: string, role: OrgRole): Answer<{ inviteUrl: string }>;
   describeOrgInvite(token: string): Answer<OrgInvitation>;
-  acceptOrgInvite(token: string): Answer<OrgSummary>;
+  acceptOrgInvite(token: string): Answer<JoinedOrg>;
 
   /** Newest first. */
   listAgentRuns(): Answer<AgentRun[]>;

@@ -1,12 +1,33 @@
 /** Teams share seats and an allowance for AI. A person uses one team's allowance at a time, or their own. */
 
 export type OrgRole = "admin" | "member";
-export type OrgSummary = { orgId: string; name: string };
+export type OrgSummary = {
+  orgId: string;
+  name: string;
+  /** "team" for a paid one, with an allowance of its own. */
+  plan: "team" | "free";
+  memberCount: number;
+  seatLimit: number;
+  /** The person's own. */
+  role: "owner" | OrgRole;
+};
 export type OrgList = {
   orgs: OrgSummary[];
   /** Null while the person uses their own allowance. */
   activeOrgId: string | null;
 };
+/** A team as its members see it. Everybody in it and everybody invited has a seat. */
+export type OrgDetail = {
+  orgId: string;
+  name: string;
+  plan: "team" | "free";
+  seatLimit: number;
+  myRole: "owner" | OrgRole;
+  canManageBilling: boolean;
+  members: { username: string; role: "owner" | OrgRole }[];
+  invites: { email: string; role: OrgRole; tokenHash: string }[];
+};
 
 /** What the person reads before they join. */
 export type OrgInvitation = { name: string };
+export type JoinedOrg = { orgId: string; name: string };

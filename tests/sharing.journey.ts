@@ -124,6 +124,8 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   const { page } = app;
   const { account } = people[0]!;
   const { orgId } = await account.createOrg("Harbour Bakery");
+  const { url: seats } = await account.createOrgCheckoutSession(orgId, 2);
+  await fetch(seats, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   const { inviteUrl } = await account.inviteToOrg(orgId, "lena@example.com", "member");
   await page.getByRole("button", { name: "Open profile menu" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();

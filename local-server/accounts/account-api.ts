@@ -58,9 +58,11 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   getAdminApi() {
     return this.amIAdmin() ? new AdminTarget(this.#services, () => this.amIAdmin()) : null;
   }
-  /** This server measures nothing. */
   getConsent() {
-    return { analytics: false };
+    return this.#services.accounts.consentOf(this.#me.id);
+  }
+  setConsent(choices: { analytics: boolean; providerSharing: boolean }) {
+    return this.#services.accounts.consent(this.#me.id, choices);
   }
   getUiFeatureFlags() {
     return this.#services.settings().featureFlags;
@@ -74,6 +76,9 @@ export class AccountTarget extends RpcTarget implements AccountApi {
 
   hasPasswordLogin() {
     return this.#services.accounts.hasPassword(this.#me.id);
+  }
+  async deleteAccount(typed: string) {
+    await this.#services.removeAccount(this.#me, typed);
   }
 
   isEmailVerified() {
@@ -117,6 +122,24 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   }
   createOrg(name: string) {
     return this.#services.teams.create(this.#worker.id, name);
+  }
+  getOrg(orgId: string) {
+    return this.#services.teams.detail(this.#me.id, orgId);
+  }
+  deleteOrg(orgId: string) {
+    this.#services.teams.remove(this.#me.id, orgId);
+  }
+  createOrgCheckoutSession(orgId: string, seats: number) {
+    return this.#services.teams.buySeats(this.#worker, orgId, seats);
+  }
+  createOrgBillingPortalSession(orgId: string) {
+    return this.#services.teams.billingPage(this.#me.id, orgId);
+  }
+  removeOrgMember(orgId: string, username: string) {
+    this.#services.teams.removeMember(this.#me.id, orgId, username);
+  }
+  revokeOrgInvite(orgId: string, tokenHash: string) {
+    this.#services.teams.revoke(this.#me.id, orgId, tokenHash);
   }
   setActiveOrg(orgId: string | null) {
     this.#services.teams.activate(this.#me.id, orgId);
@@ -234,7 +257,7 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return this.#services.billing.statusOf(this.#me.id);
   }
   getCloudflareUsage() {
-    return this.#services.billing.usageOf(this.#me.id);
+    return this.#services.teams.usageOf(this.#me.id);
   }
   getBillingCatalog() {
     return this.#me && this.#services.billing.catalog();

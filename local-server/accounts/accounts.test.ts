@@ -139,3 +139,29 @@ test("an outside account signs in through the provider's page; a cut connection 
   expect(await (await root.authenticate(token)).whoami()).toMatchObject({ name: "<Eve>", username: null });
   expect((await fetch(login.url)).status).toBe(410);
 });
+
+test("whoever types what the account goes by deletes it with all that it owns, also without a username", async () => {
+  const server = await serve();
+  const { api, token } = await server.signUp();
+  const bob = await server.signUp("Bob");
+  const workspace = await api.newBrimlo();
+  const { id } = await workspace.getMetadata();
+  await workspace.addCollaborator("bob", "build");
+  await expect(api.deleteAccount("ann@example.com")).rejects.toThrow("Type Ann to confirm.");
+  const elsewhere = server.connect();
+  await elsewhere.authenticate(token);
+  const broken = new Promise((resolve) => elsewhere.onRpcBroken(resolve));
+  await api.deleteAccount(" ANN ");
+  await broken;
+  expect(await bob.root.login("ann", hashOf("secret"))).toBeNull();
+  await expect(bob.api.openBrimlo(id)).rejects.toThrow("it was deleted");
+
+  const { url, attempt } = await bob.root.startGatekeeperLogin("sample");
+  const waiting = attempt.wait();
+  await fetch(url, { method: "POST", body: new URLSearchParams({ email: "eve@example.com", name: "Eve" }) });
+  const evesToken = await waiting;
+  const eve = await server.connect().authenticate(evesToken);
+  await expect(eve.deleteAccount("Eve")).rejects.toThrow("Type eve@example.com to confirm.");
+  await eve.deleteAccount("eve@example.com");
+  await expect(bob.root.authenticate(evesToken)).rejects.toThrow("Invalid session token");
+});

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { ConsentRecord } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
@@ -19,7 +20,8 @@ export type Account = {
 };
 export type Accounts = ReturnType<typeof createAccounts>;
 
-type Row = {
+type Consent = { analytics: number | null; provider_sharing: number | null; consented: number | null };
+type Row = Consent & {
   id: string;
   username: string | null;
   name: string;
@@ -52,6 +54,8 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     avatar blob,
     created integer not null
   )`);
+  for (const [name, type] of Object.entries({ analytics: "integer", provider_sharing: "integer", consented: "integer" }))
+    store.addColumn("accounts", name, type);
   const sessions = createSessions(store);
   const codes = createEmailCodes(store, settings, ownUrl);
   const signIns = createPacing({ free: 20, minutes: 10, pause: 2_000 });
@@ -224,6 +228,34 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       if (!row?.email) throw new Refusal("No email on this account.");
       limitEmails(row.email);
       send("verify", row);
+    },
+
+    consentOf(accountId: string): ConsentRecord {
+      const { analytics, provider_sharing, consented } = find("id", accountId)!;
+      return {
+        analytics: analytics === 1,
+        providerSharing: provider_sharing === 1,
+        answeredAt: consented === null ? null : new Date(consented),
+      };
+    },
+    consent(accountId: string, choices: Partial<Record<"analytics" | "providerSharing", unknown>> | undefined): ConsentRecord {
+      const [analytics, sharing] = [choices?.analytics === true, choices?.providerSharing === true].map(Number) as [
+        number,
+        number,
+      ];
+      store.run(
+        "update accounts set analytics = ?, provider_sharing = ?, consented = ? where id = ?",
+        analytics,
+        sharing,
+        Date.now(),
+        accountId,
+      );
+      return this.consentOf(accountId);
+    },
+    /** Takes the account with everything that hangs on it in the database, and signs it out everywhere. */
+    remove(accountId: string) {
+      sessions.endAll(accountId);
+      store.run("delete from accounts where id = ?", accountId);
     },
 
     rename(accountId: string, name: unknown) {

@@ -52,14 +52,14 @@ const BOUGHT_FOR = 30 * DAY;
 /** The last day that the studio offers has a rest, whatever the time zone. */
 const LONGEST_HELD = (3 * 366 + 2) * DAY;
 
-const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);
+export const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);
 /** Midnight UTC of the next day, or of the first day of the next month. */
-function nextStart(of: "day" | "month", now = new Date()): string {
+export function nextStart(of: "day" | "month", now = new Date()): string {
   const [year, month, day] = [now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate()];
   return new Date(of === "day" ? Date.UTC(year, month, day + 1) : Date.UTC(year, month + 1, 1)).toISOString();
 }
 /** The same day of the next month, or its last one. */
-function monthAfter(time: number): number {
+export function monthAfter(time: number): number {
   const date = new Date(time);
   const day = date.getUTCDate();
   date.setUTCMonth(date.getUTCMonth() + 1);

@@ -1,23 +1,99 @@
 import { expect, test } from "vitest";
+import { startModel } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 
-test("an invitation brings in the person that it names, once, and nobody's allowance changes by itself", async () => {
-  const server = await serve();
-  const [ann, bob, eve] = [await server.signUp("Ann"), await server.signUp("Bob"), await server.signUp("Eve")];
-  await expect(ann.api.createOrg("  ")).rejects.toThrow("Team name is required.");
-  const { orgId } = await ann.api.createOrg("Harbour Bakery");
-  await expect(bob.api.inviteToOrg(orgId, "eve@example.com", "member")).rejects.toThrow("Only a team’s admins");
-  const { inviteUrl } = await ann.api.inviteToOrg(orgId, "BOB@example.com", "member");
-  const token = inviteUrl.split("/invite/")[1]!;
+/** Does on one of the provider's pages what its first button does. */
+const press = async ({ url }: { url: string }) =>
+  (await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) })).text();
 
+/** Ann's team, with seats that she paid for, and Bob in it. */
+async function withTeam(settings = {}) {
+  const server = await serve(settings);
+  const [ann, bob, eve] = [await server.signUp("Ann"), await server.signUp("Bob"), await server.signUp("Eve")];
+  const { orgId } = await ann.api.createOrg("Harbour Bakery");
+  await expect(ann.api.inviteToOrg(orgId, "bob@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
+  await press(await ann.api.createOrgCheckoutSession(orgId, 3));
+  const { inviteUrl } = await ann.api.inviteToOrg(orgId, "BOB@example.com", "member");
+  return { server, ann, bob, eve, orgId, token: inviteUrl.split("/invite/")[1]! };
+}
+
+test("an invitation brings in the person that it names, once, and nobody's allowance changes by itself", async () => {
+  const { ann, bob, eve, orgId, token } = await withTeam();
+  await expect(ann.api.createOrg("  ")).rejects.toThrow("Team name is required.");
   await expect(eve.api.acceptOrgInvite(token)).rejects.toThrow("another email address");
   expect(await bob.api.describeOrgInvite(token)).toEqual({ name: "Harbour Bakery" });
   expect(await bob.api.acceptOrgInvite(token)).toEqual({ orgId, name: "Harbour Bakery" });
-  expect(await bob.api.listOrgs()).toEqual({ orgs: [{ orgId, name: "Harbour Bakery" }], activeOrgId: null });
+  const listed = { orgId, name: "Harbour Bakery", plan: "team", memberCount: 2, seatLimit: 3, role: "member" };
+  expect(await bob.api.listOrgs()).toEqual({ orgs: [listed], activeOrgId: null });
   await bob.api.setActiveOrg(orgId);
   expect((await bob.api.listOrgs()).activeOrgId).toBe(orgId);
   await bob.api.setActiveOrg(null);
   expect((await bob.api.listOrgs()).activeOrgId).toBeNull();
   await expect(bob.api.acceptOrgInvite(token)).rejects.toThrow("no longer valid");
   await expect(eve.api.setActiveOrg(orgId)).rejects.toThrow("no longer in this team");
+});
+
+test("everybody invited holds a seat until that is revoked, and members decide nothing", async () => {
+  const { ann, bob, eve, orgId, token } = await withTeam();
+  await bob.api.acceptOrgInvite(token);
+  const first = await ann.api.inviteToOrg(orgId, "eve@example.com", "admin");
+  await ann.api.inviteToOrg(orgId, "eve@example.com", "admin");
+  await expect(eve.api.acceptOrgInvite(first.inviteUrl.split("/invite/")[1]!)).rejects.toThrow("no longer valid");
+  await expect(ann.api.inviteToOrg(orgId, "tom@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
+  await expect(ann.api.createOrgCheckoutSession(orgId, 2)).rejects.toThrow("3 seats of this team are taken.");
+
+  const { invites, myRole, canManageBilling } = await bob.api.getOrg(orgId);
+  expect([myRole, canManageBilling, invites.map(({ email, role }) => `${email} ${role}`)]).toEqual([
+    "member",
+    false,
+    ["eve@example.com admin"],
+  ]);
+  for (const deed of [
+    () => bob.api.revokeOrgInvite(orgId, invites[0]!.tokenHash),
+    () => bob.api.removeOrgMember(orgId, "Ann"),
+    () => bob.api.createOrgCheckoutSession(orgId, 9),
+    () => bob.api.createOrgBillingPortalSession(orgId),
+    () => bob.api.deleteOrg(orgId),
+    () => eve.api.getOrg(orgId),
+  ])
+    await expect(deed()).rejects.toThrow(/^(Only a team’s|You are no longer)/);
+
+  await ann.api.revokeOrgInvite(orgId, invites[0]!.tokenHash);
+  await expect(ann.api.removeOrgMember(orgId, "Ann")).rejects.toThrow("owner can’t be removed");
+  await ann.api.removeOrgMember(orgId, "Bob");
+  expect(await ann.api.getOrg(orgId)).toMatchObject({ members: [{ username: "Ann", role: "owner" }], invites: [] });
+  const page = await ann.api.createOrgBillingPortalSession(orgId);
+  expect(await press(page)).toContain("keeps its 3 seats until");
+  await ann.api.deleteOrg(orgId);
+  expect(await press(page)).toContain("This page is closed");
+});
+
+test("a team that is used pays for models, and its owner's deleted account leaves it to the others, not renewing", async () => {
+  const model = await startModel();
+  const { server, ann, bob, orgId, token } = await withTeam({
+    hostedAiLimitsEnabled: true,
+    teamSeat: { pricePaise: 100, dailyCredits: 10 },
+  });
+  await bob.api.acceptOrgInvite(token);
+  await bob.api.setActiveOrg(orgId);
+  const ask = async () => {
+    model.say({ text: "Hello" });
+    const body = JSON.stringify({ model: "velmo/pro", messages: [{ role: "user", content: "Hi" }] });
+    const headers = { authorization: `Bearer ${bob.token}` };
+    const answer = await fetch(`${server.url}/api/code/v1/chat/completions`, { method: "POST", headers, body });
+    return [answer.status, await answer.text()] as const;
+  };
+  expect((await ask())[0]).toBe(200);
+  const { dailyLimit, dailyUsed } = await bob.api.getCloudflareUsage();
+  expect([dailyLimit, dailyUsed! >= 30]).toEqual([30, true]);
+  expect((await ask())[1]).toContain("Harbour Bakery has used today’s AI tokens.");
+  await bob.api.setActiveOrg(null);
+  expect((await ask())[0]).toBe(200);
+
+  const page = await ann.api.createOrgBillingPortalSession(orgId);
+  expect(await (await fetch(page.url)).text()).toContain("Stop renewing");
+  await ann.api.deleteAccount("ann");
+  expect(await bob.api.getOrg(orgId)).toMatchObject({ myRole: "owner", plan: "team", members: [{ username: "Bob" }] });
+  const { url } = await bob.api.createOrgBillingPortalSession(orgId);
+  expect(await (await fetch(url)).text()).toContain("This plan doesn’t renew.");
 });

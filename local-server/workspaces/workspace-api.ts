@@ -97,12 +97,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     this.#listed.workspaces.pin(this.#session.accountId, this.#id, pinned);
   }
   async deleteSelf() {
-    const { agent, apps, attachments, workspaces } = this.#open;
+    const { removeWorkspace, workspaces } = this.#open;
     if (workspaces.describe(this.#session.accountId, this.#id).owner) throw new Refusal("Only its owner can delete a workspace.");
-    await agent.stopAll(this.#id);
-    workspaces.remove(this.#id);
-    attachments.discardAll(this.#id);
-    await apps.removeAll(this.#id);
+    await removeWorkspace(this.#id);
     // Last, so that the page that asked for it hears of its success first.
     workspaces.review();
   }

@@ -215,6 +215,9 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       else store.run("update workspaces set pinned = ? where id = ?", value, id);
       changed(id);
     },
+    /** Those of the person's own, also what they never used. */
+    ownedBy: (accountId: string) =>
+      store.all<{ id: string }>("select id from workspaces where account_id = ?", accountId).map(({ id }) => id),
     remove(id: string) {
       store.run("delete from workspaces where id = ?", id);
     },

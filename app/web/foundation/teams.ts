@@ -1,9 +1,9 @@
+import type { OrgList } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 
-const teams = defineAnswer((api: AccountStub) => api.listOrgs(), { what: "teams" });
-
 /** The person's teams, and the one whose AI allowance they use. */
+export const teams = defineAnswer((api: AccountStub): PromiseLike<OrgList> => api.listOrgs(), { what: "teams" });
 export const useTeams = (api: AccountStub) => useAnswer(teams, api).value ?? { orgs: [], activeOrgId: null };
 
 /** Uses a team's AI allowance from now on, or the person's own with null. */

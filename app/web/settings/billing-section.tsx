@@ -44,7 +44,7 @@ export function BillingSection() {
 type TokensProps = { usage: AiTokenUsage; status: BillingStatus | undefined; onElapsed: () => void };
 
 function Tokens({ usage, status, onElapsed }: TokensProps) {
-  const { resetAt, windowKind } = usage;
+  const { resetAt, windowKind, monthlyLimit, dailyLimit, dailyUsed = 0 } = usage;
   const grant = status?.monthlyCreditGrant ?? usage.monthlyLimit ?? 0;
   const used = usage.monthlyUsed ?? 0;
   const left = Math.max(0, grant - used);
@@ -53,19 +53,23 @@ function Tokens({ usage, status, onElapsed }: TokensProps) {
   const pace = status?.dailyBurstCredits ?? usage.burstLimit ?? 0;
   const usedToday = usage.burstUsed ?? usage.dailyUsed ?? 0;
   const countdown = resetAt && <ResetCountdown resetAt={resetAt} onElapsed={onElapsed} />;
-  return (
-    <SettingsRow
-      className="items-start py-4"
-      label={
-        <>
-          <h3 className="font-medium">AI tokens</h3>
-          <p className="mt-1 flex flex-wrap items-baseline gap-x-1.5">
-            <strong className="text-[28px] leading-9 font-semibold tabular-nums">{remaining.toLocaleString()}</strong>{" "}
-            {remaining === 1 ? "token" : "tokens"} remaining
+  // What the person has of their own stays as it is meanwhile.
+  if (monthlyLimit === undefined && dailyLimit) {
+    const leftToday = Math.max(0, dailyLimit - dailyUsed);
+    return (
+      <SettingsRow className="items-start py-4" label={<Remaining tokens={leftToday} />}>
+        <div className="grid min-w-0 flex-1 gap-2 text-small text-ink-soft">
+          <p>
+            Your team’s allowance: {leftToday.toLocaleString()} of {formatTokenCount(dailyLimit)} tokens left today
+            {countdown && <> (resets in {countdown})</>}.
           </p>
-        </>
-      }
-    >
+          <UsedBar label="Team allowance used" used={dailyUsed} limit={dailyLimit} />
+        </div>
+      </SettingsRow>
+    );
+  }
+  return (
+    <SettingsRow className="items-start py-4" label={<Remaining tokens={remaining} />}>
       <div className="grid min-w-0 flex-1 gap-3.5 text-small text-ink-soft">
         {grant > 0 && (
           <div className="grid gap-2">
@@ -88,6 +92,18 @@ function Tokens({ usage, status, onElapsed }: TokensProps) {
         {countdown && windowKind === "monthly" && <p>Monthly grant resets at the start of next month UTC, in {countdown}.</p>}
       </div>
     </SettingsRow>
+  );
+}
+
+function Remaining({ tokens }: { tokens: number }) {
+  return (
+    <>
+      <h3 className="font-medium">AI tokens</h3>
+      <p className="mt-1 flex flex-wrap items-baseline gap-x-1.5">
+        <strong className="text-[28px] leading-9 font-semibold tabular-nums">{tokens.toLocaleString()}</strong>{" "}
+        {tokens === 1 ? "token" : "tokens"} remaining
+      </p>
+    </>
   );
 }
 

@@ -1,11 +1,11 @@
 import { type ReactNode, useId } from "react";
 
 /** A heading and the sheet below it: what a section of the settings is made of. */
-export function SettingsPanel({ title, children }: { title: string; children: ReactNode }) {
+export function SettingsPanel({ title, danger, children }: { title: string; danger?: boolean; children: ReactNode }) {
   return (
     <section>
       <h2 className="mb-2.5 text-[11px] leading-4 font-semibold tracking-[0.06em] text-ink-soft uppercase">{title}</h2>
-      <div className="ui-card divide-y divide-line">{children}</div>
+      <div className={`ui-card divide-y divide-line ${danger ? "border-bad/35" : ""}`}>{children}</div>
     </section>
   );
 }

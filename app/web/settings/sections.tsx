@@ -1,9 +1,26 @@
 import type { ComponentType } from "react";
-import { Bell, CreditCard, type Icon, Keyboard, Languages, MessageCircle, Paintbrush, User } from "../ui/index.ts";
+import {
+  Bell,
+  CreditCard,
+  type Icon,
+  Keyboard,
+  Languages,
+  Lock,
+  MessageCircle,
+  Paintbrush,
+  ShieldCheck,
+  Trash2,
+  User,
+} from "../ui/index.ts";
 import { AccountSection } from "./account-section.tsx";
 import { AppearanceSettings } from "./appearance-section.tsx";
 import { BillingSection } from "./billing-section.tsx";
+import { DeleteAccountSection } from "./delete-section.tsx";
+import { PasswordSection } from "./password-section.tsx";
 import { NotificationSettings, SendKeySettings, ShortcutList, VoiceLanguageSetting } from "./preference-sections.tsx";
+import { PrivacySection } from "./privacy-section.tsx";
+
+import { TeamSection } from "./team-section.tsx";
 
 export type SettingsSection = {
   /** The page's address with "#" and this leads to it. */
@@ -16,6 +33,13 @@ export type SettingsSection = {
   Content: ComponentType;
 };
 
+const PlanAndTeam = () => (
+  <>
+    <BillingSection />
+    <TeamSection />
+  </>
+);
+
 /** Everything on the settings page, in its order. To add a section, add its record. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { key: "account", label: "Account", icon: User, Content: AccountSection },
@@ -24,5 +48,8 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { key: "chat", label: "Chat", icon: MessageCircle, Content: SendKeySettings },
   { key: "shortcuts", label: "Keyboard shortcuts", icon: Keyboard, Content: ShortcutList },
   { key: "language", label: "Language", icon: Languages, Content: VoiceLanguageSetting },
-  { key: "billing", label: "Plan and team", icon: CreditCard, Content: BillingSection },
+  { key: "billing", label: "Plan and team", icon: CreditCard, Content: PlanAndTeam },
+  { key: "security", label: "Password", icon: Lock, Content: PasswordSection },
+  { key: "privacy", label: "Privacy and data", icon: ShieldCheck, Content: PrivacySection },
+  { key: "delete", label: "Delete account", icon: Trash2, danger: true, Content: DeleteAccountSection },
 ];

@@ -17,7 +17,7 @@ export function SettingsPage() {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Settings" />
-      <div ref={page} className="@container min-h-0 flex-1 overflow-y-auto">
+      <div ref={page} className="@container relative min-h-0 flex-1 overflow-y-auto">
         <p className="px-6 pt-1 text-ink-soft">Your account, how Velmo looks, and how your data is used.</p>
         <div className="mx-auto gap-7 px-6 pb-12 @[860px]:flex @[860px]:pl-3">
           <SectionNav sections={present} active={active} onChoose={choose} />

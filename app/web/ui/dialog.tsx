@@ -131,6 +131,7 @@ export function Dialog({
  */
 export function ConfirmDialog({
   confirmLabel,
+  busyLabel = confirmLabel,
   cancelLabel = "Cancel",
   danger,
   onConfirm,
@@ -138,6 +139,8 @@ export function ConfirmDialog({
 }: Omit<DialogProps, "footer" | "dismissable"> & {
   /** The deed as a verb: "Delete", never "OK". */
   confirmLabel: string;
+  /** What the button says while it works. */
+  busyLabel?: string;
   cancelLabel?: string;
   danger?: boolean;
   onConfirm: () => unknown;
@@ -165,7 +168,7 @@ export function ConfirmDialog({
             {cancelLabel}
           </Button>
           <Button variant={danger ? "danger" : "primary"} busy={busy} onClick={confirm}>
-            {confirmLabel}
+            {busy ? busyLabel : confirmLabel}
           </Button>
         </>
       }

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
-import type { CurrentUser } from "../../../../server-api/index.ts";
+import type { ConsentRecord, CurrentUser } from "../../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../answers.ts";
 import { getDesktopBridge } from "../desktop.ts";
 import { useRpcStub } from "./rpc-context.tsx";
@@ -52,7 +52,10 @@ export function SessionAuthProvider({ children }: { children: ReactNode }) {
 const whoIsSignedIn = defineAnswer((api: AccountStub) => api.whoami(), { what: "who is signed in" });
 const administration = defineAnswer((api: AccountStub) => api.amIAdmin(), { what: "the person's rights" });
 
-const consent = defineAnswer((api: AccountStub) => api.getConsent(), { what: "what the person allows" });
+/** What the person lets others do with their data. The shell follows it. */
+export const consent = defineAnswer((api: AccountStub): PromiseLike<ConsentRecord> => api.getConsent(), {
+  what: "what the person allows",
+});
 
 export type SignedIn = {
   authenticatedApi: AccountStub;

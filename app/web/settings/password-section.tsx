@@ -1,0 +1,123 @@
+import { type SyntheticEvent, useId, useState } from "react";
+import { prehashPassword } from "../account/password-hash.ts";
+import { useTask } from "../account/use-task.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { addToast, Button, KeyRound, PasswordInput } from "../ui/index.ts";
+import { SettingsPanel, SettingsRow } from "./panel.tsx";
+
+const hasPassword = defineAnswer((api: AccountStub) => api.hasPasswordLogin(), { what: "how the person signs in" });
+const NONE = { current: "", next: "", repeat: "" };
+
+/** A new password, for those who sign in with one. */
+export function PasswordSection() {
+  const { authenticatedApi, currentUser } = useAuthenticatedApi();
+  const { value: signsInWithIt } = useAnswer(hasPassword, authenticatedApi);
+  const [typed, setTyped] = useState(NONE);
+  const { busy, error, setError, run } = useTask();
+  const username = currentUser?.username;
+  if (!signsInWithIt || !username) return null;
+  const isFilled = Object.values(typed).every(Boolean);
+
+  function change(event: SyntheticEvent) {
+    event.preventDefault();
+    const { current, next, repeat } = typed;
+    if (!username || !isFilled || busy) return;
+    if (next.length < 8) return setError("Password must be at least 8 characters");
+    if (next !== repeat) return setError("Passwords do not match");
+    void run("Failed to change password", async () => {
+      const old = await prehashPassword(username, current);
+      await authenticatedApi.changePassword(old, await prehashPassword(username, next));
+      setTyped(NONE);
+      addToast({ title: "Password changed successfully", variant: "success" });
+      return undefined;
+    });
+  }
+  const field = (name: keyof typeof NONE) => ({
+    value: typed[name],
+    onChange(text: string) {
+      setTyped((now) => ({ ...now, [name]: text }));
+      setError("");
+    },
+  });
+  return (
+    <SettingsPanel title="Password">
+      <form onSubmit={change} className="py-2">
+        {/* For whatever keeps the person's passwords. */}
+        <input type="text" autoComplete="username" value={username} readOnly hidden />
+        <SettingsPasswordField
+          {...field("current")}
+          label="Current password"
+          placeholder="Enter current password"
+          autoComplete="current-password"
+        />
+        <SettingsPasswordField
+          {...field("next")}
+          label="New password"
+          placeholder="Enter new password"
+          description="Must be at least 8 characters"
+          autoComplete="new-password"
+        />
+        <SettingsPasswordField
+          {...field("repeat")}
+          label="Confirm new password"
+          placeholder="Confirm new password"
+          autoComplete="new-password"
+          error={error}
+        />
+        <SettingsRow label="">
+          <Button type="submit" variant={isFilled ? "primary" : "secondary"} busy={busy} disabled={!isFilled}>
+            {!busy && <KeyRound />}
+            {busy ? "Changing…" : "Change password"}
+          </Button>
+        </SettingsRow>
+      </form>
+    </SettingsPanel>
+  );
+}
+
+function SettingsPasswordField(props: {
+  label: string;
+  value: string;
+  onChange: (text: string) => void;
+  placeholder: string;
+  description?: string;
+  error?: string;
+  autoComplete: string;
+}) {
+  const { label, value, onChange, placeholder, description, error, autoComplete } = props;
+  const id = useId();
+  const said = error || description;
+  return (
+    <SettingsRow
+      className="items-start"
+      label={
+        <label htmlFor={id} className="block pt-2 font-medium">
+          {label}
+        </label>
+      }
+    >
+      <div className="min-w-0 flex-1">
+        <PasswordInput
+          id={id}
+          value={value}
+          placeholder={placeholder}
+          autoComplete={autoComplete}
+          aria-invalid={error ? true : undefined}
+          aria-describedby={said ? `${id}-said` : undefined}
+          onChange={(event) => onChange(event.target.value)}
+        />
+        {said && (
+          <p
+            id={`${id}-said`}
+            role={error ? "alert" : undefined}
+            className={`mt-1.5 text-small ${error ? "text-bad" : "text-ink-soft"}`}
+          >
+            {said}
+          </p>
+        )}
+      </div>
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,255 @@
+import { type ReactNode, type SyntheticEvent, useState } from "react";
+import type { OrgDetail, OrgRole } from "../../../server-api/index.ts";
+import { copyToClipboard } from "../foundation/clipboard.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { addToast, Building2, Button, ConfirmDialog, IconButton, Link, Notice, Select, TextInput, X } from "../ui/index.ts";
+import { SettingsRow } from "./panel.tsx";
+import { type Deeds, planLabel } from "./team-deeds.ts";
+
+const MOST_SEATS = 500;
+const ROLES: readonly { value: OrgRole; label: string }[] = [
+  { value: "member", label: "Member" },
+  { value: "admin", label: "Admin" },
+];
+const count = (many: number, what: string) => `${many} ${what}${many === 1 ? "" : "s"}`;
+
+type Props = { team: OrgDetail; deeds: Deeds; reload: () => Promise<void> };
+
+/** Who is in a team and who may come. Everything here is about this team, whichever is chosen meanwhile. */
+export function TeamDetail({ team, deeds, reload }: Props) {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const { orgId, name, seatLimit, myRole, members, invites } = team;
+  const decides = myRole !== "member";
+  const used = members.length + invites.length;
+  const open = seatLimit - used;
+  const takeAway = (failed: string, work: () => Promise<unknown>) => async () => {
+    if (await deeds.run("remove", failed, work)) await reload();
+  };
+  return (
+    <>
+      <div className="flex gap-2.5 px-5 pt-1 pb-2">
+        <Building2 className="mt-0.5 text-ink-soft" />
+        <div className="min-w-0">
+          <h3 className="font-normal text-ink-soft">
+            <strong className="font-semibold text-ink">{name}</strong> · {planLabel(team)} · {members.length}/{seatLimit} seats ·
+            you are {myRole}
+          </h3>
+          <p className="text-small text-ink-soft">
+            {used} of {count(seatLimit, "seat")} used
+            {invites.length > 0 && ` (${count(members.length, "member")}, ${count(invites.length, "pending invite")})`} ·{" "}
+            {open > 0 ? `${open} open` : "no open seats"}.
+          </p>
+        </div>
+      </div>
+      {team.canManageBilling && <Seats team={team} deeds={deeds} />}
+      {decides && <Invite team={team} open={open} deeds={deeds} reload={reload} />}
+      <People title="Members">
+        {members.map(({ username, role }) => (
+          <Person key={username} name={username} role={role}>
+            {decides && role !== "owner" && (
+              <IconButton
+                label="Remove"
+                aria-label={`Remove ${username}`}
+                size="small"
+                className="-mr-1.5"
+                danger
+                onClick={takeAway("Remove failed", async () => await api.removeOrgMember(orgId, username))}
+              >
+                <X />
+              </IconButton>
+            )}
+          </Person>
+        ))}
+      </People>
+      {invites.length > 0 && (
+        <People title="Pending invites">
+          {invites.map(({ email, role, tokenHash }) => (
+            <Person key={tokenHash} name={email} role={role}>
+              {decides && (
+                <IconButton
+                  label="Revoke"
+                  aria-label={`Revoke the invite of ${email}`}
+                  size="small"
+                  className="-mr-1.5"
+                  danger
+                  onClick={takeAway("Revoke failed", async () => await api.revokeOrgInvite(orgId, tokenHash))}
+                >
+                  <X />
+                </IconButton>
+              )}
+            </Person>
+          ))}
+        </People>
+      )}
+    </>
+  );
+}
+
+function People({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <SettingsRow className="items-start" label={<h4 className="pt-1.5 font-medium">{title}</h4>}>
+      <ul aria-label={title} className="min-w-0 flex-1">
+        {children}
+      </ul>
+    </SettingsRow>
+  );
+}
+
+function Person({ name, role, children }: { name: string; role: string; children: ReactNode }) {
+  return (
+    <li className="flex min-h-8 items-center gap-1.5">
+      <span className="truncate">{name}</span>
+      <span className="flex-1 text-small text-ink-soft">({role})</span>
+      {children}
+    </li>
+  );
+}
+
+function Seats({ team, deeds: { busy, run } }: Pick<Props, "team" | "deeds">) {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const { orgId, plan, seatLimit, members } = team;
+  /** Null while it is as it was. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const [asking, setAsking] = useState(false);
+  const present = Math.max(members.length, seatLimit, 2);
+  const isPaid = plan === "team";
+
+  /** The provider's page opens in this window, or beside the application. There the person comes back to what stands here. */
+  const leaveTo = (key: string, failed: string, page: () => PromiseLike<{ url: string }>) =>
+    run(key, failed, async () => {
+      window.location.assign((await page()).url);
+      setTyped(null);
+      addToast({ title: "Opening the payment page…", variant: "info" });
+    });
+  function buy(event: SyntheticEvent) {
+    event.preventDefault();
+    if (busy) return;
+    const seats = typed === null ? present : Number(typed) || members.length;
+    void leaveTo("seats", "Checkout failed", () => api.createOrgCheckoutSession(orgId, seats));
+  }
+  return (
+    <SettingsRow
+      label={
+        <label htmlFor="settings-seats" className="font-medium">
+          Seats
+        </label>
+      }
+    >
+      <form onSubmit={buy} className="flex flex-1 flex-wrap gap-2">
+        <TextInput
+          id="settings-seats"
+          type="number"
+          className="h-8 w-20"
+          min={members.length}
+          max={MOST_SEATS}
+          value={typed ?? present}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <Button
+          type="submit"
+          variant={typed === null ? "secondary" : "primary"}
+          busy={busy === "seats"}
+          disabled={busy !== null && busy !== "seats"}
+        >
+          {isPaid ? "Update seats" : "Buy Team seats"}
+        </Button>
+        {isPaid && (
+          <Button
+            className="ml-auto"
+            busy={busy === "renew"}
+            disabled={busy !== null && busy !== "renew"}
+            onClick={() => setAsking(true)}
+          >
+            Stop renewing
+          </Button>
+        )}
+      </form>
+      <ConfirmDialog
+        open={asking}
+        onOpenChange={setAsking}
+        title="Stop the Team plan renewing?"
+        description="You keep the seats until the end of the period you have paid for."
+        confirmLabel="Stop renewing"
+        danger
+        onConfirm={() => leaveTo("renew", "Portal failed", () => api.createOrgBillingPortalSession(orgId))}
+      />
+    </SettingsRow>
+  );
+}
+
+function noSeats({ plan, seatLimit }: OrgDetail): string {
+  if (plan === "team") return `All ${seatLimit} seats are taken. Add seats above to invite someone else.`;
+  const has = seatLimit === 1 ? "one seat, which is yours" : `${seatLimit} seats, all taken`;
+  return `A free team has ${has}. Buy Team seats above to invite people: every member and pending invite takes a seat.`;
+}
+
+function Invite({ team, open, deeds: { busy, run }, reload }: Props & { open: number }) {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const [email, setEmail] = useState("");
+  const [role, setRole] = useState<OrgRole>("member");
+  const [lastLink, setLastLink] = useState<string | null>(null);
+  const isFull = open <= 0;
+  async function invite(event: SyntheticEvent) {
+    event.preventDefault();
+    if (busy || isFull || !email.trim()) return;
+    const done = await run("invite", "Invite failed", async () => {
+      setLastLink((await api.inviteToOrg(team.orgId, email.trim(), role)).inviteUrl);
+    });
+    if (!done) return;
+    setEmail("");
+    addToast({ title: "Invite created", variant: "success" });
+    await reload();
+  }
+  async function copy(link: string) {
+    const done = await copyToClipboard(link);
+    addToast(done ? { title: "Invite link copied", variant: "success" } : { title: "Failed to copy", variant: "error" });
+  }
+  return (
+    <SettingsRow className="items-start" label={<h4 className="pt-1.5 font-medium">Invite by email</h4>}>
+      <div className="grid min-w-0 flex-1 gap-2">
+        {isFull && <Notice>{noSeats(team)}</Notice>}
+        <form onSubmit={invite} className="flex gap-2">
+          <TextInput
+            type="email"
+            aria-label="Email to invite"
+            className="h-8"
+            placeholder="name@company.com"
+            disabled={isFull}
+            value={email}
+            onChange={(event) => setEmail(event.target.value)}
+          />
+          <Select
+            aria-label="Team role"
+            className="h-8 w-28 flex-none"
+            disabled={isFull}
+            value={role}
+            options={ROLES}
+            onChange={setRole}
+          />
+          <Button
+            type="submit"
+            busy={busy === "invite"}
+            disabled={(busy !== null && busy !== "invite") || isFull || !email.trim()}
+          >
+            Invite
+          </Button>
+        </form>
+        <p className="text-small text-ink-soft">
+          A member uses the team's seats and AI allowance; an admin also manages seats and invites. Editor and viewer access is
+          set per workspace, with Share.
+        </p>
+        {lastLink && (
+          <Button
+            variant="quiet"
+            size="small"
+            className="-ml-2.5 justify-self-start text-link"
+            onClick={() => void copy(lastLink)}
+          >
+            <Link />
+            Copy last invite link
+          </Button>
+        )}
+      </div>
+    </SettingsRow>
+  );
+}

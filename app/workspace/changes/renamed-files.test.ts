@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { dir, everything, listed, put, remove, restart, tool, tracker, turn } from "./fixture.ts";
+import { dir, everything, listed, put, putBack, remove, restart, text, tool, tracker, turn } from "./fixture.ts";
 
 beforeEach(() => {
   put("a.txt", "old");
@@ -102,4 +102,25 @@ test("what may be somebody else's is left under the name by which it can be undo
   expect(left.map(({ path, shared }) => [path, shared])).toEqual([["lib/a.txt", true]]);
   await tracker.reject("ses_1", dir, ["lib/a.txt"]);
   expect(everything()).toMatchObject({ "lib/a.txt": "old" });
+});
+
+test("after a renamed folder, too, each file comes back by its name", async () => {
+  for (const path of ["src/a.txt", "src/b.txt", "c.txt"]) put(path, "old");
+  const before = everything();
+  await turn(() => {
+    renameSync(join(dir, "src"), join(dir, "source"));
+    for (const path of ["source/a.txt", "source/b.txt", "c.txt"]) put(path, "task");
+  });
+  const after = everything();
+  await tracker.reject("ses_1", dir, null);
+  expect([everything(), await putBack()]).toEqual([before, ["c.txt", "src", "src/a.txt", "src/b.txt"]]);
+  restart();
+  const bringBack = async (path: string) => (await tracker.restore("ses_1", dir, [path])).filter(({ ok }) => !ok);
+  expect([await bringBack("src/a.txt"), everything()]).toEqual([[], { ...before, "src/a.txt": "task" }]);
+  expect(await bringBack("src")).toEqual([]);
+  expect([text("source/a.txt"), text("source/b.txt")]).toEqual(["task", "old"]);
+  for (const path of await putBack()) expect(await bringBack(path)).toEqual([]);
+  expect([everything(), await putBack()]).toEqual([after, []]);
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toEqual(before);
 });

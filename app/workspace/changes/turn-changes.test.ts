@@ -138,6 +138,12 @@ test("a file that somebody changed after the task is left as it is, and so is it
   ]);
   await tracker.restore("ses_1", dir, ["a.txt"]);
   expect(text("a.txt")).toBe("mine");
+  put("a.txt", "mine again");
+  const isKept = async () => (await tracker.list("ses_1", dir)).changes.map(({ kept }) => kept);
+  await tracker.reject("ses_1", dir, null);
+  expect(await isKept()).toEqual([true]);
+  await tracker.restore("ses_1", dir);
+  expect(await isKept()).toEqual([undefined, undefined, undefined]);
 });
 
 test("what somebody removed since can be had as it was before the task, and what they renamed has its text", async () => {

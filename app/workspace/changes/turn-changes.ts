@@ -385,6 +385,10 @@ export class ChangeTracker {
         changes.entries.set(result.path, { ...change, kept: true });
         result.kept = true;
       }
+      // With all of the task's work there again, what was kept is to be decided like the rest.
+      if (from === "undone" && !paths) {
+        for (const [path, { kept, ...change }] of changes.entries) if (kept) changes.entries.set(path, change);
+      }
       changes.undoing = this.#ending;
       await this.#backups.write(task, changes);
       return { results, left: new Map(changes[from]) };

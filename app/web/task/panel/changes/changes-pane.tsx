@@ -165,7 +165,7 @@ export function ChangesPane(props: ChangesPaneProps) {
         {branch && (
           <Line icon={<GitBranch />}>
             This task also switched Git’s branch from <b className="font-medium">{branch.from}</b> to{" "}
-            <b className="font-medium">{branch.to}</b>. Undoing its changes leaves the branch.
+            <b className="font-medium">{branch.to}</b>. An undo leaves the branch.
           </Line>
         )}
         <LongList items={rows ?? []} search="" least={markedAt + 1}>

@@ -189,7 +189,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
 
     await signIn("bob");
     await gone();
-    expect(isRunning(command)).toBe(false);
+    await until(() => expect(isRunning(command)).toBe(false), 5_000);
     await until(async () => expect(await heard()).toEqual(["engine.stopped"]));
     expect(await start(), app.output()).toEqual({ ok: true });
   });

@@ -12,6 +12,7 @@ import type {
   PhoneTest,
   RecipeStep,
 } from "./types.ts";
+import type { ShortFolders } from "./windows/short-folders.ts";
 
 /** What a build needs from outside of its folder. `interactive`: the person may be asked; the signal is the build's stop. */
 export type BuildServices = {
@@ -32,6 +33,8 @@ export type BuildServices = {
   gradleHome: string | null;
   /** Outside of every project: what a project's packager must not find lies there while it works. */
   workFolder: string;
+  /** On Windows, where paths have a limit. */
+  shortFolders?: ShortFolders;
   /** The program that reaches the agent's phone; without one nothing is tried there. */
   adb?: () => string;
   /** On the disk of a folder. */
@@ -68,10 +71,13 @@ export type BuildWork = {
   /** Says what is done now. */
   begin: (step: string) => void;
   warn: (text: string) => void;
+  log: (line: string) => void;
 };
 
 export type PreparedBuild = {
   recipe: BuildRecipe;
+  /** Where the steps run, when that isn't the project's folder. */
+  buildDir?: string;
   env: NodeJS.ProcessEnv;
   /** For the steps that run Gradle, and nobody else. */
   signingEnv: Record<string, string>;

@@ -20,8 +20,8 @@ export const androidFiles = (folder = ""): Record<string, string> => ({
   [`${folder}gradlew`]: '#!/bin/sh\nexec bash "$(command -v gradle)" "$@"\n',
 });
 
-/** Gradle stays in the background after a build. */
-const gradleHomes: string[] = [];
+/** Gradle stays in the background after a build: here it is ended with the tests. */
+export const gradleHomes: string[] = [];
 afterAll(() => {
   for (const home of gradleHomes.filter((home) => existsSync(join(home, "daemon"))))
     execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" });

@@ -135,7 +135,21 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     };
     const warn = (text: string) => this.set({ warnings: [...this.state.warnings!, text] });
     const env = { ...services.env(), ...LOCALE };
-    const prepared = await prepare({ dir, target, app, request, env, scratch: this.#scratch, signal, services, begin, warn });
+    const log = (line: string) => this.#log(line);
+    const prepared = await prepare({
+      dir,
+      target,
+      app,
+      request,
+      env,
+      scratch: this.#scratch,
+      signal,
+      services,
+      begin,
+      warn,
+      log,
+    });
+    this.set({ buildDir: prepared.buildDir ?? dir });
     try {
       if (prepared.emptiesDist) await setResultsAside(dir, aside);
       for (const step of prepared.recipe.steps) {

@@ -12,6 +12,7 @@ import { BUILD_TOOLS, createBuildTools } from "./agent-tools.ts";
 import type { BuildServices } from "./build-work.ts";
 import { ProjectBuild } from "./project-build.ts";
 import type { Signing } from "./signing/set-up.ts";
+import { createShortFolders } from "./windows/short-folders.ts";
 
 /** The engine waits this long for a call. */
 const LONGEST_CALL = 3_600_000;
@@ -35,6 +36,7 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
     env: () => env,
     gradleHome: join(app.getPath("userData"), "toolchains/gradle-home"),
     workFolder: join(app.getPath("userData"), "builds"),
+    ...(process.platform === "win32" && { shortFolders: createShortFolders() }),
     // Two versions of adb would end each other's work.
     adb: () => (isFile(ownAdb) ? ownAdb : "adb"),
   };

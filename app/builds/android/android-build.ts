@@ -17,7 +17,7 @@ import { gradleSettings } from "./gradle-settings.ts";
 import { packageNames } from "./package-names.ts";
 import { androidRecipe } from "./recipe.ts";
 import { tryOnPhone } from "./try-on-phone.ts";
-import { lastBuild, raiseExpoCode } from "./version-code.ts";
+import { carryCode, lastBuild, raiseExpoCode } from "./version-code.ts";
 
 const GB = 1e9;
 const FORMATS: readonly AndroidFormat[] = ["apk", "aab"];
@@ -52,18 +52,30 @@ export const androidBuild: KindOfBuild = {
 async function prepare(work: BuildWork): Promise<PreparedBuild> {
   const { dir, target, app, request, services, signal, begin, warn } = work;
   const { formats = FORMATS, clean = false } = request;
-  begin("preparing the build folder");
-  const env = { ...work.env, ...(await gradleEnv(work)) };
-
   begin("signing key");
   const packages = packageNames(dir);
-  const key = await services.uploadKey(dir, { appName: app.name, packages, env, interactive: !request.auto, signal });
+  const key = await services.uploadKey(dir, {
+    appName: app.name,
+    packages,
+    env: work.env,
+    interactive: !request.auto,
+    signal,
+  });
   // Whoever would rather not build after all finds their files as they were.
-  if (target.via === "expo") {
-    const raised = raiseExpoCode(dir, lastVersion(work, key));
-    if (raised) warn(raised);
+  const last = lastVersion(work, key);
+  const raised = target.via === "expo" ? raiseExpoCode(dir, last) : null;
+  if (raised) {
+    warn(
+      `Raised versionCode to ${raised.code}: version ${last!.versionName} was built before as ${last!.versionCode}, and a phone installs an update only with a higher one.`,
+    );
   }
-  const recipe = androidRecipe(dir, target, { formats, clean, generated: clean && (await isIgnored(dir, "android/", env)) });
+
+  begin("preparing the build folder");
+  const env = { ...work.env, ...(await gradleEnv(work)) };
+  const isGenerated = target.via === "expo" && (!existsSync(join(dir, "android")) || (await isIgnored(dir, "android/", env)));
+  const buildDir = await buildFolder(work, isGenerated);
+  if (raised) carryCode(buildDir, raised);
+  const recipe = androidRecipe(buildDir, target, { formats, clean, generated: clean && isGenerated });
   if (key.created) {
     warn(
       `Made a new upload key for this app in ${relative(dir, key.file)} (not committed). Export a backup of it: Google Play only accepts later versions signed with it, and its password is locked to this Windows account.`,
@@ -82,11 +94,15 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
     signingEnv: signingEnv(target, key),
     secrets: [key.password],
     emptiesDist: target.via === "capacitor",
-    collect: () => collect({ ...work, env }, recipe, formats, key),
+    buildDir,
+    collect: () => collect({ ...work, env }, buildDir, recipe, formats, key),
   };
 }
 
-async function gradleEnv({ env, services: { gradleHome } }: BuildWork): Promise<Record<string, string>> {
+async function gradleEnv({ env, log, services }: BuildWork): Promise<Record<string, string>> {
+  const { gradleHome: long, shortFolders } = services;
+  const { home: gradleHome, note } = long && shortFolders ? await shortFolders.gradleHome(long) : { home: long, note: null };
+  if (note) log(`[build] ${note}`);
   const settings = gradleSettings({ cpus: availableParallelism(), memoryBytes: totalmem(), gradleHome });
   if (gradleHome) {
     const file = join(gradleHome, "gradle.properties");
@@ -94,6 +110,23 @@ async function gradleEnv({ env, services: { gradleHome } }: BuildWork): Promise<
     if (readText(file) !== settings.gradleProperties) await writeFile(file, settings.gradleProperties);
   }
   return { ...settings.env, GRADLE_OPTS: [env.GRADLE_OPTS, settings.env.GRADLE_OPTS].filter(Boolean).join(" ") };
+}
+
+/** What Gradle leaves in a project. */
+const GRADLE_LEAVES = ["build", ".gradle", "app/build", "app/.cxx"];
+
+/** Where the project is built: in its own folder, or on Windows in a copy with a shorter path. */
+async function buildFolder({ dir, target: { via }, log, services: { shortFolders } }: BuildWork, isGenerated: boolean) {
+  if (!shortFolders) return dir;
+  const without = [
+    ...["node_modules", "dist", ".expo", ".velmo"],
+    ...(isGenerated ? ["android"] : GRADLE_LEAVES.map((name) => `android/${name}`)),
+    ...(via === "gradle" || via === "flutter" ? GRADLE_LEAVES : []),
+  ];
+  // The live preview of an Expo app holds its files open.
+  const place = await shortFolders.buildFolder(dir, { always: via === "expo", without });
+  if (place.note) log(`[build] ${place.note}`);
+  return place.dir;
 }
 
 /**
@@ -131,7 +164,13 @@ function checkImages(dir: string) {
 type Inspected = Partial<Awaited<ReturnType<typeof inspectApk>>> & { certSha256: string | null };
 
 /** Copies what was built into `dist/`, and looks at who signed it. */
-async function collect(work: BuildWork, { outputs }: BuildRecipe, formats: readonly AndroidFormat[], key: UploadKey) {
+async function collect(
+  work: BuildWork,
+  buildDir: string,
+  { outputs }: BuildRecipe,
+  formats: readonly AndroidFormat[],
+  key: UploadKey,
+) {
   const { dir, app, env } = work;
   const checks: { ok: boolean; what: string }[] = [];
   const artifacts: BuildArtifact[] = [];
@@ -160,7 +199,7 @@ async function collect(work: BuildWork, { outputs }: BuildRecipe, formats: reado
     const what = `${name} was signed with another key before, so phones and Google Play refuse this as its update: build again, and Velmo asks the user which key to use`;
     checks.push({ ok: false, what });
   } else {
-    noteBuild(work, apk, key);
+    noteBuild(work, buildDir, apk, key);
   }
   const phoneTest = await tryIt(
     work,
@@ -195,9 +234,9 @@ function signedBy(name: string, certSha256: string | null, key: UploadKey) {
 }
 
 /** Remembers who signed the app, and the highest code that was ever built: whatever isn't above it is no update. */
-function noteBuild(work: BuildWork, apk: Inspected | undefined, key: UploadKey) {
+function noteBuild(work: BuildWork, buildDir: string, apk: Inspected | undefined, key: UploadKey) {
   const { dir, app, warn, target, services } = work;
-  const root = target.via === "gradle" ? (gradleAndroid(dir)?.root ?? dir) : join(dir, "android");
+  const root = target.via === "gradle" ? (gradleAndroid(buildDir)?.root ?? buildDir) : join(buildDir, "android");
   const versionName = apk?.versionName ?? gradleVersion(root).versionName ?? app.version;
   // A build file may work it out, and an AAB doesn't tell. Flutter counts by itself.
   const versionCode = target.via === "flutter" ? 0 : Number(apk?.versionCode ?? gradleVersion(root).versionCode) || 0;

@@ -27,8 +27,14 @@ export function lastBuild(dir: string, signedHere: (name: string) => BuiltVersio
   );
 }
 
-/** Raises the code of an Expo app in its app.json, where the last build needs it, and says so. */
-export function raiseExpoCode(dir: string, last: BuiltVersion | null): string | null {
+export type RaisedCode = {
+  code: number;
+  /** When the settings were changed before that. */
+  settingsChangedAt: number;
+};
+
+/** Raises the code of an Expo app in its app.json, where the last build needs it. */
+export function raiseExpoCode(dir: string, last: BuiltVersion | null): RaisedCode | null {
   const expo = readExpo(dir);
   // Settings that are a program, or hold comments, are the person's to change.
   if (!expo || !last) return null;
@@ -37,16 +43,19 @@ export function raiseExpoCode(dir: string, last: BuiltVersion | null): string | 
   if (own > last.versionCode) return null;
 
   const file = join(dir, "app.json");
-  const before = modifiedAt(file);
+  const settingsChangedAt = modifiedAt(file);
   const code = last.versionCode + 1;
   const settings = { ...(readJson(file) as object), expo: { ...expo, android: { ...android, versionCode: code } } };
   writeFileAtomic(file, `${JSON.stringify(settings, null, 2)}\n`, { mode: statSync(file).mode });
-  carryCode(join(dir, "android/app/build.gradle"), code, before);
-  return `Raised versionCode to ${code}: version ${last.versionName} was built before as ${last.versionCode}, and a phone installs an update only with a higher one.`;
+  return { code, settingsChangedAt };
 }
 
-/** Spares generating the Android project anew, which takes minutes, where the code is all that has changed since. */
-function carryCode(file: string, code: number, settingsChangedAt: number) {
+/**
+ * Writes a raised code into the Android project that was made from the settings: making it anew takes minutes, and is spared where the
+ * code is all that has changed since.
+ */
+export function carryCode(dir: string, { code, settingsChangedAt }: RaisedCode) {
+  const file = join(dir, "android/app/build.gradle");
   const line = /^([ \t]*versionCode[ \t]+)\d+([ \t]*)$/m;
   const generatedAt = modifiedAt(file);
   if (!generatedAt || settingsChangedAt > generatedAt) return;

@@ -1,0 +1,74 @@
+/**
+ * Folders at the top of a Windows drive. Every account of the computer may change what is made there, and whatever lies in a build's
+ * folder runs in the build: so such a folder belongs to this user alone, or it isn't used.
+ */
+import { existsSync, lstatSync } from "node:fs";
+import { mkdir, readdir, rmdir } from "node:fs/promises";
+import { dirname } from "node:path";
+import { currentUserSid, runWindowsProgram } from "../../programs/windows-programs.ts";
+
+/** Groups have other names in other languages: these are the system itself and the computer's administrators. */
+const SYSTEM_SIDS = ["S-1-5-18", "S-1-5-32-544"];
+/** Every right by which a folder, or what is in it, can be changed. */
+const WRITE_RIGHTS = 0x500d0156;
+
+type Rule = { sid: string; allow: boolean; rights: number };
+export type AccessList = { user?: string | null; owner?: string | null; rules?: Rule | Rule[] | null };
+
+/** Why others than this user can change a folder; null when nobody can. */
+export function whyNotPrivate({ user, owner, rules }: AccessList): string | null {
+  if (!user) return "the current user could not be read";
+  const trusted = [user, ...SYSTEM_SIDS];
+  if (!owner || !trusted.includes(owner)) return `it is owned by ${owner || "an unknown account"}, not by this user`;
+  const writer = [rules ?? []].flat().find(({ sid, allow, rights }) => allow && !trusted.includes(sid) && rights & WRITE_RIGHTS);
+  return writer ? `${writer.sid} can change it` : null;
+}
+
+/** The path comes in a variable, so that nothing in it is a part of the command. */
+const READ_ACCESS = `$ErrorActionPreference = 'Stop'
+$kind = [System.Security.Principal.SecurityIdentifier]
+$acl = Get-Acl -LiteralPath $env:VELMO_ACL_PATH
+$rules = @($acl.GetAccessRules($true, $true, $kind) | ForEach-Object {
+  @{ sid = $_.IdentityReference.Value; allow = ($_.AccessControlType -eq 'Allow'); rights = [int]$_.FileSystemRights }
+})
+$user = [System.Security.Principal.WindowsIdentity]::GetCurrent().User.Value
+@{ user = $user; owner = $acl.GetOwner($kind).Value; rules = $rules } | ConvertTo-Json -Compress -Depth 4`;
+
+export type Privacy = {
+  /** Takes a folder away from everybody else. */
+  restrict: (folder: string) => Promise<void>;
+  read: (folder: string) => Promise<AccessList>;
+};
+
+export const windowsPrivacy: Privacy = {
+  async restrict(folder) {
+    const user = await currentUserSid();
+    if (!user) throw new Error("whoami did not give this user's SID");
+    const grants = [user, ...SYSTEM_SIDS].map((sid) => `*${sid}:(OI)(CI)F`);
+    await runWindowsProgram("icacls.exe", [folder, "/inheritance:r", "/grant:r", ...grants]);
+  },
+  async read(folder) {
+    const args = ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-Command", READ_ACCESS];
+    const printed = await runWindowsProgram("WindowsPowerShell/v1.0/powershell.exe", args, { VELMO_ACL_PATH: folder });
+    return JSON.parse(printed.trim());
+  },
+};
+
+/** Makes a folder for this user alone, or looks whether it still is one. Answers why it can't be used; null when it can. */
+export async function claimFolder(folder: string, { restrict, read }: Privacy): Promise<string | null> {
+  if (!existsSync(folder)) {
+    await mkdir(dirname(folder), { recursive: true });
+    // Fails when somebody has made it meanwhile.
+    await mkdir(folder);
+    try {
+      await restrict(folder);
+    } catch (error) {
+      await rmdir(folder).catch(() => {});
+      return `${folder} could not be made private to this user (${(error as Error).message})`;
+    }
+    if ((await readdir(folder)).length) return `${folder} was written into while it was being made private`;
+  }
+  if (!lstatSync(folder).isDirectory()) return `${folder} is not a plain folder`;
+  const reason = await read(folder).then(whyNotPrivate, (error) => `its permissions could not be read (${error.message})`);
+  return reason && `${folder} is not private to this user: ${reason}`;
+}

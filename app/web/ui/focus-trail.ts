@@ -38,7 +38,7 @@ function distance(a: DOMRect, b: DOMRect): number {
 
 /** When a key makes its own control go, what takes that control's place gets the keyboard. */
 function keepKeyboard(): () => void {
-  let pressed: { element: HTMLElement; place: DOMRect; around: HTMLElement[]; lostAt?: number } | null = null;
+  let pressed: { element: HTMLElement; place: DOMRect; around: HTMLElement[]; page: string; lostAt?: number } | null = null;
   let given: Element | null = null;
   let asked = 0;
 
@@ -58,14 +58,16 @@ function keepKeyboard(): () => void {
     const around: HTMLElement[] = [];
     const overlay = element.closest(OVERLAYS);
     for (let item = element.parentElement; item; item = item === overlay ? null : item.parentElement) around.push(item);
-    pressed = { element, place: element.getBoundingClientRect(), around };
+    pressed = { element, place: element.getBoundingClientRect(), around, page: location.pathname };
   }
 
   function look() {
     asked = 0;
     if (!pressed) return;
-    const { element, place, around } = pressed;
+    const { element, place, around, page } = pressed;
     const active = document.activeElement;
+    // Another page says itself where one begins there.
+    if (location.pathname !== page) return forget();
     // One that is only disabled, as while it works, gets the focus back from whoever disabled it.
     if (element.checkVisibility()) return;
     if (active !== element && active !== document.body) return forget();

@@ -64,6 +64,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
         if (session) await answerModelCall(ai, session.accountId, path, exchange.request, exchange.response);
       },
     ],
+    [/^\/v1\/(.+)$/, ({ request, response }, path) => services.startupApi.answer(request, response, path)],
     [
       /^\/api\/agent-runs$/,
       async (exchange) => {
@@ -102,7 +103,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
     ],
     [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
     [
-      /^\/(about|models|support)\/?$/,
+      /^\/(about|models|support|startups|startups\/api-docs)\/?$/,
       (exchange, name) => {
         const shipped = studioDir && existsSync(join(studioDir, name, "index.html"));
         return shipped ? sendStudio(exchange) : sendPage(exchange.response, SITE_PAGES[name]!);

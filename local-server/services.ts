@@ -41,6 +41,8 @@ import { createSettings } from "./settings.ts";
 import { createSiteLogo } from "./site-logo.ts";
 import { createDomainShop } from "./sites/domain-shop.ts";
 import { createSites } from "./sites/sites.ts";
+import { createStartupApi } from "./startups/startup-api.ts";
+import { createStartups } from "./startups/startups.ts";
 import { openStore } from "./store.ts";
 import { createTill } from "./till.ts";
 import { createBlueprints } from "./workspaces/blueprints.ts";
@@ -203,6 +205,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected });
   const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
+  const startups = createStartups(store);
   scheduler.start();
   /** Deletes a workspace with all that it holds. */
   async function removeWorkspace(id: string) {
@@ -261,6 +264,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     billing,
     userList: createUserList({ store, settings, billing, ai }),
     domainShop,
+    startups,
+    startupApi: createStartupApi({ store, settings, startups, ai, ownUrl }),
     runs,
     agent,
     /** Ends the answers being written and the apps, then closes the database. */

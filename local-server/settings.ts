@@ -47,6 +47,9 @@ const KEPT = {
   topUp: { credits: 250_000, pricePaise: 29_900 },
   /** What a seat of a team costs each month, and what it adds to the tokens that the team has for a day. */
   teamSeat: { pricePaise: 99_900, dailyCredits: 50_000 },
+  /** What the API gives to each startup that was accepted, and whether it takes their keys yet. */
+  startupPlan: { name: "Startup", requestsPerMinute: 60, monthlyTokens: 10_000_000 },
+  startupApiOpen: true,
   /** The accounts that everybody's Cloudflare connection reaches, when `cloudflareLimitsEnabled` has it pay. */
   cloudflareAccounts: [
     { accountId: "personal", accountName: "Personal" },

@@ -42,7 +42,9 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     process.env.VITE_CHECKOUT_SCRIPT_URL ??
     (flavor.name === "test" ? "/gatekeeper/checkout.js" : "https://checkout.razorpay.com/v1/checkout.js");
   // What the deployment says of itself.
-  const site = ["VITE_SITE_ORIGIN", "VITE_CONTACT_EMAIL", "VITE_APPS_HOST"].map((name) => process.env[name] ?? "");
+  const site = ["VITE_SITE_ORIGIN", "VITE_CONTACT_EMAIL", "VITE_APPS_HOST", "VITE_STARTUP_API_URL"].map(
+    (name) => process.env[name] ?? "",
+  );
   const parts = [
     {
       // The flavour and the server the studio talks to come from one step, so that they cannot disagree.

@@ -24,6 +24,7 @@ import type {
   Registrant,
   StartedCheckout,
 } from "./purchases.ts";
+import type { StartupApiAccess, StartupApplication, StartupRegistration } from "./startups.ts";
 import type { JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole } from "./teams.ts";
 import type {
   BrimloSummary,
@@ -185,6 +186,14 @@ export interface AccountApi extends RpcTarget {
   /** The provider's page for tokens or for a plan, where a started checkout came without one. */
   createTopUpSession(): Answer<{ url: string }>;
   createCheckoutSession(planId: string): Answer<{ url: string }>;
+
+  /** Null before the person has applied. */
+  getStartupRegistration(): Answer<StartupRegistration | null>;
+  /** Applies, or changes what was sent, until there is a decision. */
+  submitStartupRegistration(application: StartupApplication): Answer<void>;
+  getStartupApiAccess(): Answer<StartupApiAccess>;
+  /** The one time that the key is told. The one before ends with it. */
+  generateStartupApiKey(): Answer<{ secret: string; access: StartupApiAccess }>;
 
   listGatekeeperApps(): Answer<GatekeeperApp[]>;
   /** The page of one of those; null when the person doesn't have it. */

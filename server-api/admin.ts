@@ -3,6 +3,7 @@ import type { RpcTarget } from "capnweb";
 import type { Answer } from "./answer.ts";
 import type { OutputKind } from "./apps.ts";
 import type { BannerTone } from "./index.ts";
+import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "./startups.ts";
 
 /** A service that people can connect, and what of it. */
 export type ResourceVendor = {
@@ -175,4 +176,11 @@ export interface AdminApi extends RpcTarget {
   setSiteSuspended(slug: string, suspended: boolean, reason?: string): Answer<void>;
   /** The domain must lead to this server already. */
   setSiteDomain(slug: string, domain: string, on: boolean): Answer<void>;
+
+  /** All without a status. The count is of those that wait, whatever is asked for. */
+  listStartupRegistrations(status?: StartupStatus): Answer<StartupRegistrationList>;
+  /** There is one decision, and it stays. */
+  approveStartupRegistration(username: string): Answer<StartupRegistration>;
+  rejectStartupRegistration(username: string, reason: string): Answer<StartupRegistration>;
+  resendStartupRegistrationEmail(username: string): Answer<StartupRegistration>;
 }

@@ -17,6 +17,7 @@ export type * from "./chat.ts";
 export type * from "./connections.ts";
 export type * from "./purchases.ts";
 export type * from "./sharing.ts";
+export type * from "./startups.ts";
 export type * from "./teams.ts";
 export type * from "./workspace.ts";
 

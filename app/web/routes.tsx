@@ -12,6 +12,7 @@ import { HomePage } from "./pages/home-page.tsx";
 const rootRoute = createRootRoute({ component: RootRoute });
 const parent = { getParentRoute: () => rootRoute };
 const notYet = (title: string) => toCome(() => <NotHereYet title={title} />);
+const startupsSignIn = () => import("./startups/auth-page.tsx");
 const signInRedirects = () => import("./account/sign-in-redirects.tsx");
 
 const IndexRoute = createRoute({ ...parent, path: "/", validateSearch: search.homeSearch, component: HomePage });
@@ -108,7 +109,7 @@ const DeskRegistrationRoute = createRoute({
   ...parent,
   path: "/desk/registration",
   validateSearch: search.registrationSearch,
-  component: notYet("Registrations"),
+  component: lazy(() => import("./startups/desk-page.tsx"), "RegistrationsDeskPage"),
 });
 const BrimloIdRoute = createRoute({
   ...parent,
@@ -139,20 +140,28 @@ const ProjectsIdRoute = createRoute({
   component: lazy(() => import("./studio/project-page.tsx"), "ProjectRoute"),
 });
 const ShareTokenRoute = createRoute({ ...parent, path: "/share/$token", component: notYet("Shared chat") });
-const StartupsApplyRoute = createRoute({ ...parent, path: "/startups/apply", component: notYet("Apply") });
+const StartupsApplyRoute = createRoute({
+  ...parent,
+  path: "/startups/apply",
+  component: lazy(() => import("./startups/apply-page.tsx"), "StartupApplyPage"),
+});
 const StartupsDashboardRoute = createRoute({
   ...parent,
   path: "/startups/dashboard",
   validateSearch: search.dashboardSearch,
-  component: notYet("Startups"),
+  component: lazy(() => import("./startups/dashboard-page.tsx"), "StartupsDashboardPage"),
 });
 const StartupsSigninRoute = createRoute({
   ...parent,
   path: "/startups/signin",
   validateSearch: search.startupsSigninSearch,
-  component: notYet("Sign in"),
+  component: lazy(startupsSignIn, "StartupsSigninPage"),
 });
-const StartupsSignupRoute = createRoute({ ...parent, path: "/startups/signup", component: notYet("Sign up") });
+const StartupsSignupRoute = createRoute({
+  ...parent,
+  path: "/startups/signup",
+  component: lazy(startupsSignIn, "StartupsSignupPage"),
+});
 const StudioKindRoute = createRoute({
   ...parent,
   path: "/studio/$kind",

@@ -7,6 +7,8 @@ interface ImportMetaEnv {
   readonly VITE_CONTACT_EMAIL?: string;
   /** The host under which people's published apps are served. */
   readonly VITE_APPS_HOST?: string;
+  /** Where accepted startups call the API; without it, at `/v1` of the public web site. */
+  readonly VITE_STARTUP_API_URL?: string;
   /** 32 hexadecimal digits: the 16 bytes that begin the salt of every password hash. They must be the server's. */
   readonly VITE_PASSWORD_SALT?: string;
   /** The product host this studio was built for, written by the same step that writes the build's flavour. */

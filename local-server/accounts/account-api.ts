@@ -10,6 +10,7 @@ import type {
   PaymentProof,
   Purchase,
   Registrant,
+  StartupApplication,
 } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
@@ -56,7 +57,7 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return this.#services.admins.has(this.#me.username?.toLowerCase() ?? "");
   }
   getAdminApi() {
-    return this.amIAdmin() ? new AdminTarget(this.#services, () => this.amIAdmin()) : null;
+    return this.amIAdmin() ? new AdminTarget(this.#services, () => this.amIAdmin(), this.#me.username ?? "") : null;
   }
   getConsent() {
     return this.#services.accounts.consentOf(this.#me.id);
@@ -287,6 +288,20 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   }
   createCheckoutSession(plan: string) {
     return { url: this.#services.billing.startCheckout(this.#worker, { kind: "plan", plan }).url };
+  }
+
+  getStartupRegistration() {
+    return this.#services.startups.of(this.#me.id);
+  }
+  submitStartupRegistration(application: StartupApplication) {
+    // Reviewers take the address for the founder's own.
+    this.#services.startups.submit(this.#worker.id, application);
+  }
+  getStartupApiAccess() {
+    return this.#services.startupApi.accessOf(this.#me.id);
+  }
+  generateStartupApiKey() {
+    return this.#services.startupApi.makeKey(this.#worker.id);
   }
 
   listGatekeeperApps() {

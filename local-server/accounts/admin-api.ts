@@ -19,10 +19,12 @@ function checked(text: unknown, most: number): string {
 export class AdminTarget extends RpcTarget implements AdminApi {
   #services: Services;
   #isAdmin: () => boolean;
-  constructor(services: Services, isAdmin: () => boolean) {
+  #name: string;
+  constructor(services: Services, isAdmin: () => boolean, name: string) {
     super();
     this.#services = services;
     this.#isAdmin = isAdmin;
+    this.#name = name;
   }
   /** Everything goes through here, so that nothing is done for somebody who isn't one of them any more. */
   get #open(): Services {
@@ -119,5 +121,18 @@ export class AdminTarget extends RpcTarget implements AdminApi {
   }
   setSiteDomain(slug: string, domain: string, on: boolean) {
     return this.#open.sites.setDomain(slug, domain, on);
+  }
+
+  listStartupRegistrations(status?: string) {
+    return this.#open.startups.list(status);
+  }
+  approveStartupRegistration(username: string) {
+    return this.#open.startups.decide(username, { status: "approved", by: this.#name });
+  }
+  rejectStartupRegistration(username: string, reason: string) {
+    return this.#open.startups.decide(username, { status: "rejected", by: this.#name, reason });
+  }
+  resendStartupRegistrationEmail(username: string) {
+    return this.#open.startups.writeAgain(username);
   }
 }

@@ -77,11 +77,16 @@ export function createAi(options: {
 
     /**
      * Asks for a chat completion and gives the provider's answer as soon as it begins. It may take as long as the model
-     * thinks; only the signal ends it. The account's tokens pay for it.
+     * thinks; only the signal ends it. The account's tokens pay for it, or others that it has.
      */
-    async complete(accountId: string, body: Record<string, unknown>, signal: AbortSignal): Promise<Completion> {
+    async complete(
+      accountId: string,
+      body: Record<string, unknown>,
+      signal: AbortSignal,
+      pays: Allowance = allowance,
+    ): Promise<Completion> {
       if (!testUrl && !openrouterKey) throw new Refusal(OFF);
-      allowance.mayAsk(accountId);
+      pays.mayAsk(accountId);
       const { id, name } = known(body.model);
       const model = testUrl ? id : (settings().modelNames[id] ?? ANY_MODEL);
       const counted = body.stream ? { stream_options: { include_usage: true } } : {};
@@ -104,7 +109,7 @@ export function createAi(options: {
           if (incidents.length > MOST_INCIDENTS) incidents.shift();
           const counted = pipeline(
             answer,
-            countTokens((tokens) => allowance.spend(accountId, tokens)),
+            countTokens((tokens) => pays.spend(accountId, tokens)),
             // Whoever reads it hears of its end.
             () => {},
           );

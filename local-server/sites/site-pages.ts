@@ -21,4 +21,17 @@ export const SITE_PAGES: Record<string, Page> = {
       <p><strong>How do I turn on AI?</strong> Copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in ${TEST_MENU}.</p>
       <p><strong>Something hangs.</strong> Choose Restart Built-in Server in ${TEST_MENU}. Nothing is lost.</p>`,
   },
+  startups: {
+    title: "Velmo for Startups",
+    body: `<p>Founders apply in a few minutes, and whoever runs this server decides. Accepted startups get a dashboard and a key, with which their own products call Velmo’s models.</p>
+      <p><a href="/startups/signup">Register your startup</a> or <a href="/startups/signin">sign in</a>.</p>`,
+  },
+  "startups/api-docs": {
+    title: "The Velmo API",
+    body: `<p>Accepted startups call it with their key, which the API tab of the <a href="/startups/dashboard?tab=api">dashboard</a> makes.</p>
+      <p><strong>Header.</strong> <code>Authorization: Bearer</code> and the key.</p>
+      <p><strong>POST /v1/chat/completions</strong> takes <code>model</code> and <code>messages</code>, and answers a chat completion. With <code>stream</code> it comes piece by piece.</p>
+      <p><strong>GET /v1/models</strong> lists the models. The name <code>velmo</code> means the first one.</p>
+      <p><strong>Limits.</strong> The API tab shows yours. Too many requests are answered with 429, used up tokens with 402, a wrong key with 401.</p>`,
+  },
 };

@@ -3,6 +3,10 @@
 export const AUTH_MODES = ["login", "signup", "verify", "forgot", "reset"] as const;
 export type AuthMode = (typeof AUTH_MODES)[number];
 
+/** The tabs of a founder's dashboard. The first is what it shows anyway, so no address names it. */
+export const STARTUP_DASHBOARD_TABS = ["overview", "api", "program", "support", "account"] as const;
+export type StartupDashboardTab = (typeof STARTUP_DASHBOARD_TABS)[number];
+
 type Query = Record<string, unknown>;
 
 /** The query as plain text, so that a code of digits stays a text and an address reads as it was written. */
@@ -45,7 +49,6 @@ export const workspaceSearch = (query: Query) =>
   only({ chat: wholeNumber(query.chat), w: wholeNumber(query.w), m: wholeNumber(query.m) });
 export const registrationSearch = (query: Query) =>
   only({ theme: (["dark", "light"] as const).find((theme) => theme === query.theme) });
-/** "overview" is what the dashboard shows anyway. */
-export const dashboardSearch = (query: Query) => only({ tab: query.tab === "overview" ? undefined : text(query.tab) });
+export const dashboardSearch = (query: Query) => only({ tab: STARTUP_DASHBOARD_TABS.slice(1).find((tab) => tab === query.tab) });
 export const startupsSigninSearch = (query: Query) =>
   only({ created: query.created === true || query.created === "true" ? true : undefined });

@@ -13,8 +13,10 @@ import {
   type Icon,
   LayoutTemplate,
   Library,
+  ListChecks,
   Monitor,
   Plug,
+  Rocket,
   Server,
   Settings,
   ShieldCheck,
@@ -49,8 +51,10 @@ export function useStudioPages(): { first: StudioPage[]; more: StudioPage[] } {
     { name: "Explore", icon: Compass, to: "/explore" },
     ...apps.map(({ id, title }) => ({ name: title, icon: Plug, to: "/gatekeepers/$appId", params: { appId: id } }) as const),
     getRemoteBridge() && { name: "Servers", icon: Server, to: "/servers" },
+    { name: "Velmo for Startups", icon: Rocket, to: "/startups/dashboard" },
     { name: "Settings", icon: Settings, to: "/profile" },
     isAdmin && { name: "Admin", icon: ShieldCheck, to: "/admin" },
+    isAdmin && { name: "Registrations", icon: ListChecks, to: "/desk/registration" },
   ];
   const open = (pages: typeof more) => pages.filter((page): page is StudioPage => Boolean(page && hasPage(page.to)));
   return { first: open(first), more: open(more) };

@@ -12,6 +12,7 @@ export function Field({
   hint,
   error,
   aside,
+  id: given,
   children,
 }: {
   label: ReactNode;
@@ -19,9 +20,12 @@ export function Field({
   error?: ReactNode;
   /** At the label's end, such as "Forgot password?". */
   aside?: ReactNode;
+  /** For whoever leads people to the control. */
+  id?: string;
   children: ReactNode;
 }) {
-  const id = useId();
+  const made = useId();
+  const id = given ?? made;
   const said = error || hint;
   return (
     <div className="grid grid-cols-[1fr_auto] gap-1.5">

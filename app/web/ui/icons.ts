@@ -97,6 +97,7 @@ export {
   Plus,
   Presentation,
   RefreshCw,
+  Rocket,
   RotateCcw,
   Rows2,
   Ruler,

@@ -33,7 +33,8 @@ function CopyCode({ code }: { code: string }) {
 
 type Coloured = { code: string; language: string; html: string };
 
-function HighlightedCode({ code, language }: { code: string; language: string }) {
+/** Code in the colours of its language, once they are loaded. */
+export function HighlightedCode({ code, language }: { code: string; language: string }) {
   const name = knownLanguage(language);
   const wanted = useContext(CodeHighlightContext) ? name : null;
   const colour = (): Coloured | null => {

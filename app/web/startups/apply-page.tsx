@@ -1,0 +1,408 @@
+import { Link, useNavigate } from "@tanstack/react-router";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import type { StartupApplication, StartupRegistration } from "../../../server-api/index.ts";
+import {
+  STARTUP_LONG_FIELD_MAX_LENGTH,
+  STARTUP_SHORT_FIELD_MAX_LENGTH,
+  type StartupProblems,
+  validateStartupRegistration,
+} from "../../common/startup-registration.ts";
+import { authErrorMessage } from "../account/sign-in.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { isConnectionError } from "../foundation/errors.ts";
+import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { Button, Card, Checkbox, Field, Notice, Pill, Select, TextArea, TextInput } from "../ui/index.ts";
+import {
+  APPLY_SECTIONS,
+  type ApplicationFormValues,
+  type ApplySection,
+  EMPTY_APPLICATION_FORM,
+  firstProblem,
+  progressOf,
+  readApplyDraft,
+  submitErrorMessage,
+  toApplicationFormValues,
+  toStartupApplication,
+  writeApplyDraft,
+} from "./application.ts";
+import { dashboardData, setStartupsFlash } from "./dashboard-data.ts";
+import { FoundersOnly, Waiting } from "./founders-only.tsx";
+import { stageOptions, teamSizeOptions } from "./labels.ts";
+import { Eyebrow, PageTitle, StartupsCheckGlyph } from "./parts.tsx";
+import { StartupsFrame, StartupsHeader } from "./startups-chrome.tsx";
+
+/** How long a send whose connection dropped waits for a new session before it tries all the same. */
+const APPLY_RETRY_DELAY_MS = 4_000;
+
+export const StartupApplyPage = () => (
+  <FoundersOnly>
+    <Application />
+  </FoundersOnly>
+);
+
+const ownApplication = defineAnswer((api: AccountStub): PromiseLike<StartupRegistration | null> => api.getStartupRegistration(), {
+  what: "the application",
+  freshFor: 0,
+});
+
+function Application() {
+  useDocumentTitle("Apply · Startups");
+  const { authenticatedApi: api, currentUser } = useAuthenticatedApi();
+  const { value: known, failed, error, loading } = useAnswer(ownApplication, api);
+  // What was there when the page opened; a later look at it never replaces what somebody types.
+  const [opened, setOpened] = useState<{ application: StartupRegistration | null } | null>(null);
+  useEffect(() => {
+    if (known !== undefined && !loading) setOpened((before) => before ?? { application: known });
+  }, [known, loading]);
+  const navigate = useNavigate();
+  const isDecided = opened?.application && opened.application.status !== "pending";
+  useEffect(() => {
+    if (isDecided) void navigate({ to: "/startups/dashboard", replace: true });
+  }, [isDecided, navigate]);
+
+  return (
+    <StartupsFrame header={<StartupsHeader back />}>
+      {opened && currentUser && !isDecided ? (
+        <StartupApplicationForm application={opened.application} account={currentUser.id} />
+      ) : failed && !opened ? (
+        <Notice tone="bad">{authErrorMessage(error, "Could not load your application")}</Notice>
+      ) : (
+        <Waiting />
+      )}
+    </StartupsFrame>
+  );
+}
+
+/** The section that somebody reads: the one that came last to the middle of the window. */
+function useCurrentApplySection(): ApplySection["id"] {
+  const [current, setCurrent] = useState<ApplySection["id"]>("founder");
+  useEffect(() => {
+    const watch = (entries: IntersectionObserverEntry[]) => {
+      for (const { isIntersecting, target } of entries)
+        if (isIntersecting) setCurrent(target.id.slice("apply-section-".length) as ApplySection["id"]);
+    };
+    const observer = new IntersectionObserver(watch, { rootMargin: "-40% 0px -55% 0px" });
+    for (const { id } of APPLY_SECTIONS) observer.observe(document.getElementById(`apply-section-${id}`)!);
+    return () => observer.disconnect();
+  }, []);
+  return current;
+}
+
+type Message = { text: string; waits?: true };
+
+/** Sends an application, and once more when the connection broke on the way: then as soon as there is another session. */
+function useSending(send: (api: AccountStub) => Promise<void>) {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const reconnecting = useConnectionLost();
+  const [busy, setBusy] = useState(false);
+  const [message, setMessage] = useState<Message | null>(null);
+  /** The session over which it got lost; in a record, since a stub is callable. */
+  const [lost, setLost] = useState<{ over: AccountStub } | null>(null);
+
+  async function attempt(isLast: boolean) {
+    setBusy(true);
+    if (!isLast) setMessage(null);
+    try {
+      await send(api);
+    } catch (error) {
+      if (!isLast && isConnectionError(error)) {
+        const text = "The connection to Velmo dropped. Reconnecting to send your application again…";
+        setMessage({ text, waits: true });
+        return setLost({ over: api });
+      }
+      setMessage({ text: submitErrorMessage(error) });
+      setBusy(false);
+    }
+  }
+  const newest = useRef(attempt);
+  newest.current = attempt;
+  useEffect(() => {
+    if (!lost) return;
+    const again = () => {
+      setLost(null);
+      void newest.current(true);
+    };
+    if (!reconnecting && api !== lost.over) return again();
+    const timer = setTimeout(again, APPLY_RETRY_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [lost, api, reconnecting]);
+  return { busy, reconnecting, message, setMessage, submit: () => attempt(false) };
+}
+
+function StartupApplicationForm({ application, account }: { application: StartupRegistration | null; account: string }) {
+  const [values, setValues] = useState(
+    () => readApplyDraft(account) ?? (application ? toApplicationFormValues(application) : EMPTY_APPLICATION_FORM),
+  );
+  const [showsProblems, setShowsProblems] = useState(false);
+  const current = useCurrentApplySection();
+  const navigate = useNavigate();
+  const problems = validateStartupRegistration(toStartupApplication(values));
+
+  const { busy, reconnecting, message, setMessage, submit } = useSending(async (api) => {
+    await api.submitStartupRegistration(toStartupApplication(values));
+    writeApplyDraft(account, null);
+    setStartupsFlash(application ? "saved" : "submitted");
+    // The dashboard opens on what was just sent.
+    await dashboardData.load(api, []);
+    await navigate({ to: "/startups/dashboard" });
+  });
+
+  function change(next: Partial<ApplicationFormValues>) {
+    const changed = { ...values, ...next };
+    setValues(changed);
+    writeApplyDraft(account, changed);
+    setMessage(null);
+  }
+  function check() {
+    const first = firstProblem(problems);
+    if (!first) return void submit();
+    setShowsProblems(true);
+    setMessage({ text: "Some answers need attention. They are marked below." });
+    requestAnimationFrame(() => {
+      const control = document.getElementById(`apply-${first}`);
+      control?.scrollIntoView({ block: "center", behavior: "smooth" });
+      control?.focus({ preventScroll: true });
+    });
+  }
+
+  return (
+    <div className="startups-columns" data-columns="wide-last">
+      <div className="@min-[961px]:sticky @min-[961px]:top-14">
+        <Eyebrow tag={<Pill tone={application ? "warn" : "neutral"}>{application ? "Pending review" : "A few minutes"}</Pill>}>
+          Application
+        </Eyebrow>
+        <PageTitle size="form">{application ? "Edit your application" : "Apply to Velmo for Startups"}</PageTitle>
+        <p className="mt-6 max-w-[320px] text-ink-soft">
+          Tell us about you, your startup and how you'll use Velmo. Fields marked * are required. We'll reply at your account's
+          email address.
+        </p>
+        <nav aria-label="Application sections" className="-mx-3 mt-6 grid max-w-[292px] gap-0.5">
+          {APPLY_SECTIONS.map((section, index) => (
+            <SectionLink
+              key={section.id}
+              section={section}
+              number={index + 1}
+              problems={problems}
+              isCurrent={section.id === current}
+            />
+          ))}
+        </nav>
+        <p className="mt-6 text-base text-ink-soft">
+          Click a section to jump to it.
+          <br />
+          You can edit your application until the review is done.
+        </p>
+      </div>
+      <form
+        noValidate
+        className="grid min-w-0 gap-3 text-base"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (!busy && !reconnecting) check();
+        }}
+      >
+        <fieldset disabled={busy} className="grid min-w-0 gap-3">
+          <Sections values={values} change={change} problems={problems} shows={showsProblems} current={current} />
+        </fieldset>
+        {message && (
+          <Notice tone={message.waits ? "warn" : "bad"} className="mt-2">
+            {message.text}
+          </Notice>
+        )}
+        <div className="mt-3 flex items-center gap-5">
+          <Button type="submit" variant="primary" size="large" busy={busy} disabled={reconnecting && !busy}>
+            {reconnecting ? "Reconnecting…" : busy ? "Sending…" : application ? "Save changes" : "Submit application"}
+          </Button>
+          <Link
+            to="/startups/dashboard"
+            className="text-ink-soft hover:text-ink"
+            // What was changed and given up must not go out with the next correction.
+            onClick={() => application && writeApplyDraft(account, null)}
+          >
+            Cancel
+          </Link>
+        </div>
+      </form>
+    </div>
+  );
+}
+
+function SectionLink({
+  section,
+  number,
+  problems,
+  isCurrent,
+}: {
+  section: ApplySection;
+  number: number;
+  problems: StartupProblems;
+  isCurrent: boolean;
+}) {
+  const { filled, required, done } = progressOf(section, problems);
+  return (
+    <a
+      href={`#apply-section-${section.id}`}
+      aria-current={isCurrent ? "step" : undefined}
+      className="flex h-11 items-center gap-3 rounded-control px-3 text-base aria-[current]:bg-tint aria-[current]:font-semibold"
+      onClick={(event) => {
+        event.preventDefault();
+        document.getElementById(`apply-section-${section.id}`)?.scrollIntoView({ block: "start", behavior: "smooth" });
+      }}
+    >
+      <span className="startups-step" data-size="small" data-state={done ? "done" : undefined}>
+        {done ? <StartupsCheckGlyph /> : number}
+      </span>
+      <span className="flex-1">{section.title}</span>
+      <span className="font-normal text-ink-soft">{done ? "Done" : `${filled} of ${required}`}</span>
+    </a>
+  );
+}
+
+type Key = keyof StartupApplication;
+type Shared = {
+  values: ApplicationFormValues;
+  change: (next: Partial<ApplicationFormValues>) => void;
+  problems: StartupProblems;
+  /** Whether what is wrong is said under the answers. */
+  shows: boolean;
+};
+type Question = {
+  label: string;
+  wide?: true;
+  hint?: string;
+  most?: number;
+  lines?: true;
+  options?: { value: string; label: string | undefined }[];
+  input?: { placeholder?: string; autoComplete?: string; inputMode?: "numeric" | "url" | "tel" };
+};
+
+const QUESTIONS: Record<Exclude<Key, "acceptedTerms">, Question> = {
+  founderName: { label: "Founder name *", input: { autoComplete: "name" } },
+  founderRole: { label: "Your role *", input: { placeholder: "e.g. CEO, CTO" } },
+  contact: { label: "Phone or other contact", wide: true, input: { autoComplete: "tel" } },
+  companyName: { label: "Company name *", input: { autoComplete: "organization" } },
+  website: {
+    label: "Website",
+    most: 2 * STARTUP_SHORT_FIELD_MAX_LENGTH,
+    input: { placeholder: "example.com", autoComplete: "url", inputMode: "url" },
+  },
+  industry: { label: "Industry *", input: { placeholder: "e.g. Fintech, Developer tools" } },
+  country: { label: "Country and city *", input: { placeholder: "e.g. India, Bengaluru", autoComplete: "country-name" } },
+  stage: { label: "Stage *", options: stageOptions, input: { placeholder: "Choose a stage" } },
+  teamSize: { label: "Team size *", options: teamSizeOptions, input: { placeholder: "Choose a team size" } },
+  foundedYear: { label: "Year founded *", most: 4, input: { placeholder: "e.g. 2024", inputMode: "numeric" } },
+  description: { label: "What does your startup do? *", lines: true },
+  businessModel: { label: "Business model and target customers *", lines: true },
+  problem: { label: "What problem do you solve? *", lines: true },
+  plannedUse: {
+    label: "How will you use Velmo? *",
+    lines: true,
+    hint: "Include what you’ll build, and roughly how much AI/API usage you expect.",
+  },
+  additionalInfo: { label: "Anything else we should know?", lines: true },
+};
+/** Three short answers that share a line. */
+const TOGETHER: Key[] = ["stage", "teamSize", "foundedYear"];
+
+function Sections({ current, ...shared }: Shared & { current: ApplySection["id"] }) {
+  return APPLY_SECTIONS.map((section, index) => {
+    const { id, title, blurb, keys } = section;
+    return (
+      <Card key={id} asChild className="startups-card startups-section">
+        <section
+          id={`apply-section-${id}`}
+          aria-labelledby={`apply-section-${id}-title`}
+          data-current={id === current ? "" : undefined}
+        >
+          <div className="flex items-center justify-between gap-3">
+            <h2 id={`apply-section-${id}-title`} className="text-[20px] leading-7">
+              <span className="mr-3 font-normal text-ink-soft">{index + 1}</span>
+              {title}
+            </h2>
+            {progressOf(section, shared.problems).done && (
+              <Pill tone="good">
+                <StartupsCheckGlyph />
+                Complete
+              </Pill>
+            )}
+          </div>
+          <p className="text-[15px] text-ink-soft">{blurb}</p>
+          <div className="mt-6 grid grid-cols-6 gap-x-4 gap-y-5">
+            {keys.map((key: Key) => (
+              <Answer key={key} name={key} {...shared} />
+            ))}
+          </div>
+        </section>
+      </Card>
+    );
+  });
+}
+
+function Answer({ name, values, change, problems, shows }: Shared & { name: Key }) {
+  const problem = shows ? problems[name] : undefined;
+  if (name === "acceptedTerms") return <Terms accepted={values.acceptedTerms} change={change} problem={problem} />;
+  const { label, wide, hint, most = STARTUP_SHORT_FIELD_MAX_LENGTH, lines, options, input } = QUESTIONS[name];
+  const value = values[name];
+  const set = (text: string) => change({ [name]: text });
+  const width =
+    wide || lines
+      ? "col-span-6"
+      : TOGETHER.includes(name)
+        ? "col-span-6 @min-[560px]:col-span-2"
+        : "col-span-6 @min-[560px]:col-span-3";
+  let control: ReactNode;
+  if (options) control = <Select value={value || null} options={options} onChange={set} placeholder={input?.placeholder} />;
+  else if (lines)
+    control = (
+      <TextArea
+        grows
+        rows={3}
+        maxLength={STARTUP_LONG_FIELD_MAX_LENGTH}
+        value={value}
+        onChange={(event) => set(event.target.value)}
+      />
+    );
+  else control = <TextInput {...input} maxLength={most} value={value} onChange={(event) => set(event.target.value)} />;
+  return (
+    <div className={width}>
+      <Field id={`apply-${name}`} label={label} hint={hint} error={problem}>
+        {control}
+      </Field>
+    </div>
+  );
+}
+
+function Terms({ accepted, change, problem }: { accepted: boolean; change: Shared["change"]; problem: string | undefined }) {
+  return (
+    <div className="col-span-6">
+      <Checkbox
+        id="apply-acceptedTerms"
+        checked={accepted}
+        onCheckedChange={(acceptedTerms) => change({ acceptedTerms })}
+        aria-invalid={problem ? true : undefined}
+        aria-describedby={problem && "apply-acceptedTerms-error"}
+        label={
+          <span className="block max-w-[440px]">
+            I confirm the information above is accurate, and I agree to the{" "}
+            <Link to="/terms" className="startups-link">
+              Terms of Service
+            </Link>{" "}
+            and{" "}
+            <Link to="/privacy" className="startups-link">
+              Privacy Policy
+            </Link>
+            . *
+          </span>
+        }
+      />
+      {problem && (
+        <p id="apply-acceptedTerms-error" role="alert" className="mt-1.5 text-small text-bad">
+          {problem}
+        </p>
+      )}
+    </div>
+  );
+}

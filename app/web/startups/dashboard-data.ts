@@ -1,0 +1,48 @@
+import type { BillingStatus, OrgSummary, StartupApiAccess, StartupRegistration } from "../../../server-api/index.ts";
+import { defineAnswer } from "../foundation/answers.ts";
+import { isConnectionError } from "../foundation/errors.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { tabStore } from "../foundation/storage.ts";
+
+export type StartupDashboardData = {
+  /** Null before the founder has applied. */
+  registration: StartupRegistration | null;
+  billing: BillingStatus | null;
+  /** Null for a personal account. */
+  activeOrg: OrgSummary | null;
+  /** Only of a startup that was accepted. */
+  access: StartupApiAccess | null;
+};
+
+/** Without the answer the dashboard shows less, and no error. */
+const orNothing = <T>(answer: PromiseLike<T>): Promise<T | null> =>
+  Promise.resolve(answer).catch((error) => {
+    // The next session asks again.
+    if (isConnectionError(error)) throw error;
+    console.warn("The startup dashboard shows less:", error);
+    return null;
+  });
+
+/** Everything that the tabs show, asked for each time that the dashboard opens. */
+export const dashboardData = defineAnswer(
+  async (api: AccountStub): Promise<StartupDashboardData> => {
+    const [registration, billing, teams] = await Promise.all([
+      api.getStartupRegistration() as PromiseLike<StartupRegistration | null>,
+      orNothing<BillingStatus>(api.getBillingStatus()),
+      orNothing(api.listOrgs()),
+    ]);
+    const access = registration?.status === "approved" ? await orNothing<StartupApiAccess>(api.getStartupApiAccess()) : null;
+    return { registration, billing, activeOrg: teams?.orgs.find(({ orgId }) => orgId === teams.activeOrgId) ?? null, access };
+  },
+  { what: "the startup dashboard", freshFor: 0 },
+);
+
+const FLASH = "velmo.startupsFlash";
+type Flash = "submitted" | "saved";
+/** What the application's page leaves for the dashboard to say once. */
+export const setStartupsFlash = (flash: Flash) => tabStore.set(FLASH, flash);
+export const takeStartupsFlash = (): Flash | null => {
+  const flash = tabStore.get(FLASH);
+  return flash === "submitted" || flash === "saved" ? flash : null;
+};
+export const clearStartupsFlash = () => tabStore.remove(FLASH);

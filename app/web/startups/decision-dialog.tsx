@@ -1,0 +1,93 @@
+import { useState } from "react";
+import type { StartupRegistration } from "../../../server-api/index.ts";
+import { STARTUP_REJECTION_REASON_MAX_LENGTH } from "../../common/startup-registration.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { Button, Dialog, Field, Notice, TextArea } from "../ui/index.ts";
+import type { DeskStub } from "./desk-page.tsx";
+
+export type Decision = "approve" | "reject";
+
+/** Asks once more, since a decision stays. It is about what was read: when that has changed since, it is read again first. */
+export function RegistrationDecisionDialog({
+  admin,
+  decision,
+  registration,
+  onClose,
+  onChangedMeanwhile,
+  onDecided,
+}: {
+  admin: DeskStub;
+  decision: Decision;
+  registration: StartupRegistration;
+  onClose: () => void;
+  onChangedMeanwhile: (now: StartupRegistration) => void;
+  onDecided: (record: StartupRegistration) => void;
+}) {
+  const [reason, setReason] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  const { companyName, email, username } = registration;
+  const accepts = decision === "approve";
+
+  async function confirm() {
+    const why = reason.trim();
+    if (!accepts && !why) return setError("Give the founder a reason.");
+    setBusy(true);
+    setError("");
+    try {
+      const { registrations } = await admin.listStartupRegistrations();
+      const now = registrations.find((record) => record.username === username);
+      if (now && (now.status !== "pending" || now.updatedAt !== registration.updatedAt)) return onChangedMeanwhile(now);
+      onDecided(
+        accepts ? await admin.approveStartupRegistration(username) : await admin.rejectStartupRegistration(username, why),
+      );
+    } catch (failure) {
+      setError(errorMessageOr(failure, "The decision did not go through."));
+      setBusy(false);
+    }
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      dismissable={!busy}
+      unsaved={reason.trim() !== ""}
+      title={accepts ? "Accept Startup Application?" : "Reject Startup Application?"}
+      description={
+        <>
+          {accepts
+            ? "Are you sure you want to accept this startup into Velmo for Startups?"
+            : "Are you sure you want to reject this startup application?"}{" "}
+          <strong className="text-ink">{companyName}</strong> ({email}) will be emailed.
+        </>
+      }
+      footer={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            No, Cancel
+          </Button>
+          <Button variant={accepts ? "primary" : "danger"} busy={busy} disabled={!accepts && !reason.trim()} onClick={confirm}>
+            {accepts ? "Yes, Accept" : "Yes, Reject"}
+          </Button>
+        </>
+      }
+    >
+      {!accepts && (
+        <Field label="Reason (shown to the founder)">
+          <TextArea
+            aria-label="Rejection reason"
+            rows={3}
+            maxLength={STARTUP_REJECTION_REASON_MAX_LENGTH}
+            value={reason}
+            disabled={busy}
+            onChange={(event) => {
+              setError("");
+              setReason(event.target.value);
+            }}
+          />
+        </Field>
+      )}
+      {error && <Notice tone="bad">{error}</Notice>}
+    </Dialog>
+  );
+}

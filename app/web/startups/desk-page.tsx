@@ -1,0 +1,141 @@
+import { Link, useSearch } from "@tanstack/react-router";
+import type { RpcStub } from "capnweb";
+import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
+import type { AdminApi } from "../../../server-api/index.ts";
+import { Form, SubmitButton, UsernameField } from "../account/code-forms.tsx";
+import { loginWithPassword } from "../account/sign-in.ts";
+import { useTask } from "../account/use-task.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { isConnectionError } from "../foundation/errors.ts";
+import { applyStoredThemeMode, applyThemeMode } from "../foundation/look/theme.ts";
+import { ConnectionLostPill, useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { ServerAway } from "../foundation/session/server-away.tsx";
+import { useSessionAuth } from "../foundation/session/session-context.tsx";
+import { setSessionToken } from "../foundation/session/token-store.ts";
+import { Button, Field, Notice, PasswordInput } from "../ui/index.ts";
+import { RegistrationsDesk } from "./desk.tsx";
+import { Waiting } from "./founders-only.tsx";
+import { HeaderBar } from "./startups-chrome.tsx";
+
+export type DeskStub = RpcStub<AdminApi>;
+
+/** Where the people who run the deployment decide about applications. Another page may show it, in a theme of its own. */
+export function RegistrationsDeskPage() {
+  useDocumentTitle("Registrations");
+  const { theme } = useSearch({ from: "/desk/registration" });
+  useLayoutEffect(() => {
+    if (!theme) return;
+    applyThemeMode(theme);
+    document.body.style.background = "transparent";
+    return () => {
+      document.body.style.background = "";
+      applyStoredThemeMode();
+    };
+  }, [theme]);
+  const { authenticatedApi, isLoading, error } = useSessionAuth();
+  const connectionLost = useConnectionLost();
+
+  if (error) return <ServerAway sentence={error} />;
+  return (
+    <div className="startups text-base!">
+      {connectionLost && <ConnectionLostPill />}
+      {!theme && (
+        <HeaderBar>
+          <Button asChild className="rounded-pill">
+            <Link to="/">Open Velmo</Link>
+          </Button>
+        </HeaderBar>
+      )}
+      <main className="mx-auto w-full max-w-[1040px] px-6 py-10 max-[560px]:px-4">
+        {authenticatedApi ? <RegistrationsDeskGate api={authenticatedApi} /> : isLoading ? <Waiting /> : <DeskSignInForm />}
+      </main>
+    </div>
+  );
+}
+
+export const DeskHead = ({ children, action }: { children: ReactNode; action?: ReactNode }) => (
+  <header className="flex items-start justify-between gap-6">
+    <div>
+      <h1 className="startups-heading">Registrations</h1>
+      <p className="mt-1.5 max-w-[560px] text-ink-soft">{children}</p>
+    </div>
+    {action}
+  </header>
+);
+
+function RegistrationsDeskGate({ api }: { api: AccountStub }) {
+  // In a record, since a stub is callable. The desk stays while a new session brings another object.
+  const [opened, setOpened] = useState<{ admin: DeskStub | null } | null>(null);
+  const [failed, setFailed] = useState(false);
+  useEffect(() => {
+    let left = false;
+    let admin: DeskStub | null = null;
+    async function open() {
+      const got = (await api.getAdminApi()) as DeskStub | null;
+      if (left) return got?.[Symbol.dispose]();
+      admin = got;
+      setFailed(false);
+      setOpened({ admin });
+    }
+    open().catch((error) => {
+      // The next session opens it anew.
+      if (left || isConnectionError(error)) return;
+      console.error("Failed to open the registrations desk:", error);
+      setFailed(true);
+    });
+    return () => {
+      left = true;
+      admin?.[Symbol.dispose]();
+    };
+  }, [api]);
+
+  if (failed) return <Notice tone="bad">Could not open registrations. Reload to try again.</Notice>;
+  if (!opened) return <Waiting />;
+  if (!opened.admin) return <DeskHead>Only Velmo admins can review startup registrations.</DeskHead>;
+  return <RegistrationsDesk admin={opened.admin} />;
+}
+
+function DeskSignInForm() {
+  const stub = useRpcStub();
+  const session = useSessionAuth();
+  const task = useTask();
+  const [{ login, password }, setTyped] = useState({ login: "", password: "" });
+  const type = (next: { login?: string; password?: string }) => {
+    task.setError("");
+    setTyped((before) => ({ ...before, ...next }));
+  };
+  const ready = login !== "" && password !== "" && !task.busy;
+  const signIn = () =>
+    task.run("Sign in failed", async () => {
+      const token = await loginWithPassword(stub, login, password);
+      if (!token) return "Invalid username, email, or password";
+      setSessionToken(token);
+      await session.login(token);
+    });
+  return (
+    <div className="mx-auto grid max-w-[380px] gap-6 pt-10">
+      <DeskHead>Sign in with your Velmo admin account to review startup registrations.</DeskHead>
+      <Form ready={ready} onSubmit={signIn}>
+        <UsernameField
+          label="Username or email"
+          value={login}
+          onChange={(event) => type({ login: event.currentTarget.value })}
+          disabled={task.busy}
+        />
+        <Field label="Password">
+          <PasswordInput
+            value={password}
+            onChange={(event) => type({ password: event.currentTarget.value })}
+            autoComplete="current-password"
+            disabled={task.busy}
+          />
+        </Field>
+        {task.error && <Notice tone="bad">{task.error}</Notice>}
+        <SubmitButton ready={ready} busy={task.busy}>
+          Sign in
+        </SubmitButton>
+      </Form>
+    </div>
+  );
+}

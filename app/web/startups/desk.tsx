@@ -1,0 +1,287 @@
+import { useEffect, useState } from "react";
+import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { defineList } from "../foundation/list.ts";
+import { useList } from "../foundation/use-list.ts";
+import {
+  Button,
+  Check,
+  Eye,
+  IconButton,
+  Notice,
+  Pager,
+  Pill,
+  RefreshCw,
+  Search,
+  Select,
+  Tab,
+  TabList,
+  Tabs,
+  TextInput,
+  type Tone,
+  X,
+} from "../ui/index.ts";
+import { type Decision, RegistrationDecisionDialog } from "./decision-dialog.tsx";
+import { DeskHead, type DeskStub } from "./desk-page.tsx";
+import { RegistrationDetailsDialog } from "./registration-details.tsx";
+
+const REGISTRATION_STATUS_TABS = { pending: "Pending", approved: "Approved", rejected: "Rejected", all: "All" } as const;
+type StatusTab = keyof typeof REGISTRATION_STATUS_TABS;
+const REGISTRATION_STATUS_BADGES: Record<StartupStatus, { label: string; tone: Tone }> = {
+  pending: { label: "Pending", tone: "warn" },
+  approved: { label: "Accepted", tone: "good" },
+  rejected: { label: "Rejected", tone: "bad" },
+};
+export const RegistrationBadge = ({ status }: { status: StartupStatus }) => {
+  const { label, tone } = REGISTRATION_STATUS_BADGES[status];
+  return <Pill tone={tone}>{label}</Pill>;
+};
+const REGISTRATIONS_PAGE_SIZE = 20;
+
+const registrations = defineAnswer(
+  (admin: DeskStub, tab: StatusTab): PromiseLike<StartupRegistrationList> =>
+    admin.listStartupRegistrations(tab === "all" ? undefined : tab),
+  { what: "registrations", freshFor: 0 },
+);
+const found = defineList({
+  words: ({ companyName, founderName, email, username, industry, country }: StartupRegistration) => [
+    companyName,
+    founderName,
+    email,
+    username,
+    industry,
+    country,
+  ],
+  orders: {
+    newest: (a, b) => b.submittedAt - a.submittedAt,
+    oldest: (a, b) => a.submittedAt - b.submittedAt,
+    company: (a, b) => a.companyName.localeCompare(b.companyName),
+  },
+});
+const ORDERS = [
+  { value: "newest", label: "Newest first" },
+  { value: "oldest", label: "Oldest first" },
+  { value: "company", label: "Startup A–Z" },
+] as const;
+const NOTHING: readonly StartupRegistration[] = [];
+
+export const formatDay = (time: number) =>
+  new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
+
+/** Every application, for whoever decides about them. */
+export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
+  const [tab, setTab] = useState<StatusTab>("pending");
+  const { value: known, loading, failed, error, reload } = useAnswer(registrations, admin, tab);
+  const list = useList(found, known?.registrations ?? NOTHING, REGISTRATIONS_PAGE_SIZE);
+  const [pendingCount, setPendingCount] = useState(0);
+  useEffect(() => {
+    if (known) setPendingCount(known.pendingCount);
+  }, [known]);
+  const [notice, setNotice] = useState("");
+  /** The application that is read, and as it was before its founder changed it meanwhile. */
+  const [viewed, setViewed] = useState<{ now: StartupRegistration; before?: StartupRegistration } | null>(null);
+  const [decided, setDecided] = useState<{ decision: Decision; about: StartupRegistration } | null>(null);
+
+  function replace(record: StartupRegistration) {
+    registrations.update([tab], (held) => ({
+      ...held,
+      registrations: held.registrations.map((row) => (row.username === record.username ? record : row)),
+    }));
+    reload();
+  }
+  const { page } = list;
+  return (
+    <>
+      <DeskHead
+        action={
+          <Button variant="quiet" busy={loading} onClick={reload}>
+            {!loading && <RefreshCw />}
+            Refresh
+          </Button>
+        }
+      >
+        Applications to Velmo for Startups. Accepting one gives the founder their startup dashboard and API access; both decisions
+        email the founder.
+      </DeskHead>
+      <div className="mt-7 mb-3 flex flex-wrap items-center gap-2">
+        <Tabs
+          value={tab}
+          className="mr-auto"
+          onValueChange={(next) => {
+            setTab(next as StatusTab);
+            setNotice("");
+            list.goTo(1);
+          }}
+        >
+          <TabList aria-label="Status">
+            {(Object.entries(REGISTRATION_STATUS_TABS) as [StatusTab, string][]).map(([id, label]) => (
+              <Tab key={id} value={id}>
+                {id === "pending" ? `${label} (${pendingCount})` : label}
+              </Tab>
+            ))}
+          </TabList>
+        </Tabs>
+        <span className="relative min-w-56 max-[560px]:w-full">
+          <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
+          <TextInput
+            type="search"
+            aria-label="Search registrations"
+            placeholder="Search startup, founder, email…"
+            className="h-8 pl-8"
+            value={list.search}
+            onChange={(event) => list.setSearch(event.target.value)}
+          />
+        </span>
+        <Select
+          aria-label="Sort"
+          className="h-8 w-auto"
+          value={list.order ?? "newest"}
+          options={ORDERS}
+          onChange={(order) => list.sortBy(order)}
+        />
+      </div>
+      {failed ? (
+        <Notice tone="bad">{errorMessageOr(error, "Could not load registrations.")}</Notice>
+      ) : (
+        notice && <Notice tone="good">{notice}</Notice>
+      )}
+      <table className="startups-desk">
+        <thead>
+          <tr>
+            <th>Startup</th>
+            <th>Founder</th>
+            <th className="max-[1000px]:hidden">Email</th>
+            <th className="max-[860px]:hidden">Industry</th>
+            <th className="max-[700px]:hidden">Submitted</th>
+            <th>Status</th>
+            <th className="w-28">Actions</th>
+          </tr>
+        </thead>
+        <tbody>
+          {page.rows.map((row) => (
+            <RegistrationRow
+              key={row.username}
+              row={row}
+              onView={() => setViewed({ now: row })}
+              onDecide={(decision) => setDecided({ decision, about: row })}
+            />
+          ))}
+          {!page.total && (
+            <tr>
+              <td colSpan={7} className="py-10! text-center text-ink-soft">
+                {loading && !known
+                  ? "Loading…"
+                  : known?.registrations.length
+                    ? "No applications match your search."
+                    : tab === "all"
+                      ? "No applications yet."
+                      : `No ${tab} applications.`}
+              </td>
+            </tr>
+          )}
+        </tbody>
+      </table>
+      {page.pageCount > 1 && (
+        <div className="mt-4 flex items-center justify-between text-small text-ink-soft">
+          Showing {page.first}–{page.last} of {page.total}
+          <Pager page={page.page} pageCount={page.pageCount} onPage={list.goTo} />
+        </div>
+      )}
+      {viewed && !decided && (
+        <RegistrationDetailsDialog
+          admin={admin}
+          registration={viewed.now}
+          before={viewed.before}
+          onClose={() => setViewed(null)}
+          onDecide={(decision) => setDecided({ decision, about: viewed.now })}
+          onChanged={(now) => {
+            setViewed({ now });
+            replace(now);
+          }}
+        />
+      )}
+      {decided && (
+        <RegistrationDecisionDialog
+          admin={admin}
+          decision={decided.decision}
+          registration={decided.about}
+          onClose={() => setDecided(null)}
+          onChangedMeanwhile={(now) => {
+            setDecided(null);
+            setViewed({ now, before: decided.about });
+            replace(now);
+          }}
+          onDecided={(record) => {
+            setDecided(null);
+            setViewed(null);
+            setNotice(
+              record.status === "approved"
+                ? `${record.companyName} was accepted. The founder can now open their dashboard.`
+                : `${record.companyName} was rejected.`,
+            );
+            replace(record);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function RegistrationRow({
+  row,
+  onView,
+  onDecide,
+}: {
+  row: StartupRegistration;
+  onView: () => void;
+  onDecide: (decision: Decision) => void;
+}) {
+  const { companyName, username, founderName, email, industry, submittedAt, status } = row;
+  const closed = status === "pending" ? null : `Already ${status === "approved" ? "accepted" : "rejected"}`;
+  return (
+    <tr>
+      <th scope="row">
+        <span className="block truncate font-semibold">{companyName}</span>
+        <span className="block truncate text-small text-ink-soft">{username}</span>
+        <span className="hidden text-small text-ink-soft max-[700px]:block">{formatDay(submittedAt)}</span>
+      </th>
+      <td>
+        <span className="block truncate">{founderName}</span>
+        <span className="hidden truncate text-small text-ink-soft max-[1000px]:block">{email}</span>
+      </td>
+      <td className="truncate text-ink-soft max-[1000px]:hidden">{email}</td>
+      <td className="truncate text-ink-soft max-[860px]:hidden">{industry}</td>
+      <td className="text-ink-soft max-[700px]:hidden">{formatDay(submittedAt)}</td>
+      <td>
+        <RegistrationBadge status={status} />
+      </td>
+      <td>
+        <span className="-ml-2 flex">
+          <IconButton size="small" label="View application" aria-label={`View ${companyName}`} onClick={onView}>
+            <Eye />
+          </IconButton>
+          <IconButton
+            size="small"
+            label={closed ?? "Accept"}
+            aria-label={`Accept ${companyName}`}
+            disabled={closed !== null}
+            onClick={() => onDecide("approve")}
+          >
+            <Check />
+          </IconButton>
+          <IconButton
+            size="small"
+            danger
+            label={closed ?? "Reject"}
+            aria-label={`Reject ${companyName}`}
+            disabled={closed !== null}
+            onClick={() => onDecide("reject")}
+          >
+            <X />
+          </IconButton>
+        </span>
+      </td>
+    </tr>
+  );
+}

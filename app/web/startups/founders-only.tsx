@@ -1,0 +1,43 @@
+import { useNavigate } from "@tanstack/react-router";
+import { type ReactNode, useEffect } from "react";
+import { EmailVerificationGate } from "../account/email-verification-gate.tsx";
+import { useSignInSettings } from "../foundation/server-config.tsx";
+import { ConnectionLostPill, useConnectionLost } from "../foundation/session/rpc-context.tsx";
+import { ServerAway } from "../foundation/session/server-away.tsx";
+import { SERVER_AWAY } from "../foundation/session/session.ts";
+import { AuthProvider, useSessionAuth } from "../foundation/session/session-context.tsx";
+import { Spinner } from "../ui/index.ts";
+import { StartupsFrame, StartupsHeader } from "./startups-chrome.tsx";
+
+export const Waiting = ({ label = "Loading" }: { label?: string }) => (
+  <div className="grid min-h-60 place-items-center">
+    <Spinner label={label} className="size-6" />
+  </div>
+);
+
+/** Shows a page to whoever is signed in, with an address that is known to be theirs where that counts; others sign in first. */
+export function FoundersOnly({ children }: { children: ReactNode }) {
+  const { authenticatedApi, isLoading, error, logout } = useSessionAuth();
+  const connectionLost = useConnectionLost();
+  const { emailVerificationRequired } = useSignInSettings();
+  const navigate = useNavigate();
+  const signedOut = !authenticatedApi && !isLoading && !error;
+  useEffect(() => {
+    if (signedOut) void navigate({ to: "/startups/signin", replace: true });
+  }, [signedOut, navigate]);
+
+  if (!authenticatedApi) {
+    if (error || (isLoading && connectionLost)) return <ServerAway sentence={error ?? SERVER_AWAY} />;
+    return (
+      <StartupsFrame header={<StartupsHeader />}>
+        <Waiting />
+      </StartupsFrame>
+    );
+  }
+  return (
+    <AuthProvider authenticatedApi={authenticatedApi} onLogout={logout}>
+      {connectionLost && <ConnectionLostPill />}
+      {emailVerificationRequired ? <EmailVerificationGate>{children}</EmailVerificationGate> : children}
+    </AuthProvider>
+  );
+}

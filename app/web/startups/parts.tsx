@@ -1,0 +1,193 @@
+/** What the pages of the startups programme are composed of. */
+import { Link } from "@tanstack/react-router";
+import type { ComponentProps, ReactNode } from "react";
+import type { StartupStatus } from "../../../server-api/index.ts";
+import { copyToClipboard } from "../foundation/clipboard.ts";
+import type { StartupDashboardTab } from "../foundation/search-values.ts";
+import { useBriefly } from "../foundation/use-briefly.ts";
+import { ArrowRight, ArrowUpRight, Button, type ButtonProps, Card, Check, Pill, Progress, type Tone } from "../ui/index.ts";
+
+type LinkLook = Omit<ComponentProps<"a">, "href" | "target" | "rel">;
+
+/** Leads to a page outside of the studio. */
+export const OutsideLink = ({ href, ...props }: LinkLook & { href: string }) => (
+  <a {...props} href={href} target="_blank" rel="noreferrer" />
+);
+
+/** Leads to a tab of the dashboard; `onNavigate` runs before that. */
+export function StartupsTabLink({
+  tab,
+  onNavigate,
+  ...props
+}: LinkLook & { tab: StartupDashboardTab; onNavigate?: () => void; "data-state"?: string }) {
+  const search = tab === "overview" ? {} : { tab };
+  return (
+    <Link {...props} to="/startups/dashboard" search={search} activeOptions={{ exact: true }} resetScroll onClick={onNavigate} />
+  );
+}
+
+export const Eyebrow = ({ tag, children }: { tag?: ReactNode; children: ReactNode }) => (
+  <p className="flex min-h-6 flex-wrap items-center gap-x-2.5 text-base text-ink-soft">
+    {children}
+    {tag}
+  </p>
+);
+
+export const PageTitle = ({ children, size }: { children: ReactNode; size?: "form" }) => (
+  <h1 className="startups-title mt-1.5" data-size={size}>
+    {children}
+  </h1>
+);
+
+export const Lede = ({ children }: { children: ReactNode }) => (
+  <p className="mt-7 max-w-[460px] text-[16px] leading-6 text-ink-soft">{children}</p>
+);
+
+/** A part of the page under a serif heading, with a link at its end. */
+export function PageSection({ title, link, children }: { title: string; link?: ReactNode; children: ReactNode }) {
+  return (
+    <section className="mt-20">
+      <div className="mb-6 flex flex-wrap items-end justify-between gap-x-6 gap-y-1">
+        <h2 className="startups-heading">{title}</h2>
+        {link}
+      </div>
+      {children}
+    </section>
+  );
+}
+
+export function Sheet({
+  title,
+  tag,
+  children,
+  className = "",
+}: {
+  title?: string;
+  tag?: ReactNode;
+  children: ReactNode;
+  className?: string;
+}) {
+  return (
+    <Card className={`startups-card ${className}`}>
+      {title && (
+        <div className="mb-1.5 flex flex-wrap items-center justify-between gap-2">
+          <h3 className="text-[20px] leading-7">{title}</h3>
+          {tag}
+        </div>
+      )}
+      {children}
+    </Card>
+  );
+}
+
+export const Actions = ({ children }: { children: ReactNode }) => <div className="mt-8 flex flex-wrap gap-2.5">{children}</div>;
+/** A link that is drawn as a large button. */
+export const ActionLink = (props: ButtonProps) => <Button asChild size="large" {...props} className="text-[15px]" />;
+
+const TONES: Record<StartupStatus, Tone> = { approved: "good", pending: "warn", rejected: "bad" };
+const STATUS_WORDS: Record<StartupStatus, string> = {
+  pending: "Pending review",
+  approved: "Approved",
+  rejected: "Not accepted",
+};
+export const statusWords = (status: StartupStatus) => STATUS_WORDS[status];
+export const StatusBadge = ({ status }: { status: StartupStatus }) => <Pill tone={TONES[status]}>{STATUS_WORDS[status]}</Pill>;
+
+export const StartupsCheckGlyph = () => <Check strokeWidth={2.2} />;
+
+export type Step = { title: string; about?: string; state: "done" | "now" | "waiting" | "later" };
+/** How far somebody has come. */
+export function Steps({ label, steps }: { label: string; steps: Step[] }) {
+  return (
+    <ol aria-label={label} className="startups-steps">
+      {steps.map(({ title, about, state }, index) => (
+        <li key={title} aria-current={state === "now" || state === "waiting" ? "step" : undefined}>
+          <span className="startups-step" data-state={state}>
+            {state === "done" ? <StartupsCheckGlyph /> : index + 1}
+          </span>
+          <span className={state === "later" ? "text-ink-soft" : undefined}>
+            <strong className="block leading-5">{title}</strong>
+            {about && <span className="block text-base text-ink-soft">{about}</span>}
+          </span>
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+export type Fact = { name: string; value: ReactNode; about?: ReactNode };
+/** A few figures side by side, each under a hairline. */
+export function Facts({ facts, columns = 2 }: { facts: Fact[]; columns?: 2 | 4 }) {
+  return (
+    <dl className={`grid gap-x-8 ${columns === 4 ? "grid-cols-2 @min-[700px]:grid-cols-4" : "grid-cols-2"}`}>
+      {facts.map(({ name, value, about }) => (
+        <div key={name} className="border-t border-line py-4">
+          <dt className="text-base text-ink-soft">{name}</dt>
+          <dd className="wrap-anywhere">
+            <strong className="block">{value}</strong>
+            {about && <span className="block text-base text-ink-soft">{about}</span>}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+export type Line = { name: string; value: ReactNode; action?: ReactNode };
+/** Names and values, one line each. What has no value is left out. */
+export const Rows = ({ rows }: { rows: Line[] }) => (
+  <dl className="startups-rows">
+    {rows
+      .filter(({ value }) => value !== undefined && value !== null && value !== "")
+      .map(({ name, value, action }) => (
+        <div key={name}>
+          <dt>{name}</dt>
+          <dd>{value}</dd>
+          {action}
+        </div>
+      ))}
+  </dl>
+);
+
+/** How much of something is used; nothing yet without `used`. */
+export const UsageMeter = ({ label, used = 0, total = 1 }: { label: string; used?: number; total?: number }) => (
+  <Progress value={used / total} label={label} className="h-1.5!" />
+);
+
+/** The next thing to open in a list of a few: its name, a sentence, and an arrow that says whether it stays here. */
+export const NextLine = ({ title, about, outside = false }: { title: string; about: ReactNode; outside?: boolean }) => (
+  <>
+    <span className="min-w-0 flex-1">
+      <strong className="block">{title}</strong>
+      <span className="block text-base text-ink-soft">{about}</span>
+    </span>
+    {outside ? <ArrowUpRight className="text-ink-soft" /> : <ArrowRight className="text-ink-soft" />}
+  </>
+);
+
+/** Copies a text, and says so for a moment. */
+export function CopyPill({ text, label, variant = "quiet" }: { text: string; label: string; variant?: ButtonProps["variant"] }) {
+  const [copied, setCopied] = useBriefly<boolean>(1_500);
+  return (
+    <Button
+      size="small"
+      variant={variant}
+      aria-label={copied ? "Copied" : label}
+      onClick={async () => setCopied((await copyToClipboard(text)) || null)}
+    >
+      {copied ? "Copied" : "Copy"}
+    </Button>
+  );
+}
+
+export function StartupsHelpStrip() {
+  return (
+    <aside aria-label="Help">
+      <strong>Need a hand?</strong>
+      <p className="max-w-[300px] text-ink-soft">Questions about the program or the API? Write to the Velmo team.</p>
+      <StartupsTabLink tab="support" className="startups-link mt-3 inline-block">
+        Contact support
+      </StartupsTabLink>
+    </aside>
+  );
+}

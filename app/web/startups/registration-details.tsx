@@ -1,0 +1,167 @@
+import { type ReactNode, useState } from "react";
+import type { StartupRegistration } from "../../../server-api/index.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { Button, Dialog, Notice } from "../ui/index.ts";
+import type { Decision } from "./decision-dialog.tsx";
+import { RegistrationBadge } from "./desk.tsx";
+import type { DeskStub } from "./desk-page.tsx";
+import { STARTUP_STAGE_LABELS, STARTUP_TEAM_SIZE_LABELS } from "./labels.ts";
+import { type Line, Rows } from "./parts.tsx";
+import { Website } from "./program-tab.tsx";
+
+const formatMoment = (time: number) =>
+  new Date(time).toLocaleString(undefined, {
+    day: "numeric",
+    month: "short",
+    year: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+  });
+
+const OUTCOMES = { pending: "Waiting for a decision", approved: "Accepted", rejected: "Rejected" };
+function describeEmail({ emailDelivery }: StartupRegistration): string | undefined {
+  if (!emailDelivery) return undefined;
+  const { kind, state, at } = emailDelivery;
+  const about = { received: "Application received", approved: "Accepted" }[kind] ?? "Rejected";
+  const outcome = state === "sent" || state === "failed" ? state : "not sent (email is not configured)";
+  return `${about} email ${outcome} · ${formatMoment(at)}`;
+}
+
+type Field = keyof StartupRegistration;
+type Answer = [name: string, field: Field, shown?: ReactNode];
+const sectionsOf = (record: StartupRegistration): [title: string, answers: Answer[]][] => [
+  [
+    "Founder details",
+    [
+      ["Name", "founderName"],
+      ["Role", "founderRole"],
+      ["Email", "email"],
+      ["Contact", "contact"],
+    ],
+  ],
+  [
+    "Startup details",
+    [
+      ["Company", "companyName"],
+      ["Website", "website", record.website && <Website typed={record.website} />],
+      ["Industry", "industry"],
+      ["Stage", "stage", STARTUP_STAGE_LABELS[record.stage]],
+      ["Location", "country"],
+      ["Team size", "teamSize", STARTUP_TEAM_SIZE_LABELS[record.teamSize]],
+      ["Founded", "foundedYear"],
+      ["What it does", "description"],
+      ["Business model and customers", "businessModel"],
+    ],
+  ],
+  [
+    "Product and AI usage",
+    [
+      ["Problem", "problem"],
+      ["Planned use of Velmo", "plannedUse"],
+      ["Anything else", "additionalInfo"],
+      ["Terms accepted", "acceptedTerms", record.acceptedTerms ? "Yes" : "No"],
+    ],
+  ],
+  [
+    "Review",
+    [
+      ["Status", "status", OUTCOMES[record.status]],
+      ["Decided by", "reviewedBy"],
+      ["Decided on", "reviewedAt", record.reviewedAt && formatMoment(record.reviewedAt)],
+      ["Rejection reason", "rejectionReason"],
+      ["Founder email", "emailDelivery", describeEmail(record)],
+    ],
+  ],
+];
+
+/** One application in full. Where it isn't any more what the reviewer read before, it says what is new. */
+export function RegistrationDetailsDialog({
+  admin,
+  registration,
+  before,
+  onClose,
+  onDecide,
+  onChanged,
+}: {
+  admin: DeskStub;
+  registration: StartupRegistration;
+  before: StartupRegistration | undefined;
+  onClose: () => void;
+  onDecide: (decision: Decision) => void;
+  onChanged: (now: StartupRegistration) => void;
+}) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  const { companyName, username, submittedAt, updatedAt, status, reviewedBy } = registration;
+  const isPending = status === "pending";
+  const edited = isPending && updatedAt !== submittedAt ? ` · edited ${formatMoment(updatedAt)}` : "";
+  const isNew = (field: Field) => isPending && before !== undefined && (before[field] || "") !== (registration[field] || "");
+
+  async function resend() {
+    setBusy(true);
+    setError("");
+    try {
+      onChanged(await admin.resendStartupRegistrationEmail(username));
+    } catch (failure) {
+      setError(errorMessageOr(failure, "Could not resend the email."));
+    } finally {
+      setBusy(false);
+    }
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      size="large"
+      scrolls
+      title={companyName}
+      description={
+        <span className="flex flex-wrap items-center gap-2">
+          <RegistrationBadge status={status} />
+          {`Application ${username} · submitted ${formatMoment(submittedAt)}${edited}`}
+        </span>
+      }
+      footer={
+        <>
+          <Button variant="quiet" className="mr-auto" busy={busy} onClick={resend}>
+            Resend email
+          </Button>
+          <Button onClick={onClose}>Close</Button>
+          {isPending && (
+            <>
+              <Button onClick={() => onDecide("reject")}>Reject</Button>
+              <Button variant="primary" onClick={() => onDecide("approve")}>
+                Accept
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      {before && (
+        <Notice tone="warn" className="mb-5">
+          {isPending
+            ? "The founder changed this application after you read it. What is new is marked. Nothing was decided yet."
+            : `This application was already ${status === "approved" ? "accepted" : "rejected"} by ${reviewedBy}.`}
+        </Notice>
+      )}
+      {error && (
+        <Notice tone="bad" className="mb-5">
+          {error}
+        </Notice>
+      )}
+      {sectionsOf(registration).map(([title, answers]) => {
+        const rows = answers.map(([name, field, shown]): Line => {
+          const value = shown ?? (registration[field] as ReactNode);
+          return { name, value: isNew(field) && value ? <mark className="startups-new">{value}</mark> : value };
+        });
+        return (
+          <section key={title} className="mb-6">
+            <h3 className="mb-2">{title}</h3>
+            <Rows rows={rows} />
+          </section>
+        );
+      })}
+    </Dialog>
+  );
+}

@@ -1,0 +1,24 @@
+import { tabStore } from "../foundation/storage.ts";
+
+export const SUPPORT_TOPICS = ["Program", "Credits", "API", "Account", "Other"] as const;
+export type SupportDraft = { topic: string; subject: string; message: string };
+
+const DRAFT = "velmo.startupSupportDraft";
+/** A request that another page has begun for the founder. */
+export const saveSupportDraft = (draft: SupportDraft) => tabStore.set(DRAFT, JSON.stringify(draft));
+export const clearSupportDraft = () => tabStore.remove(DRAFT);
+export function loadSupportDraft(): SupportDraft | null {
+  const kept = tabStore.read(DRAFT) as Partial<SupportDraft> | null;
+  if (!kept) return null;
+  const { topic = "", subject = "", message = "" } = kept;
+  return { topic: SUPPORT_TOPICS.find((known) => known === topic) ?? "Program", subject, message };
+}
+
+/** The e-mail that a request becomes, as an address that opens the person's own program for it. */
+export function supportMail(to: string, { topic, subject, message }: SupportDraft, companyName?: string): string {
+  const about = `[Velmo for Startups · ${topic}] ${subject.trim() || "Question"}`;
+  const body = message.trim() + (companyName ? `\n\n— ${companyName}` : "");
+  // A line of an e-mail ends with both characters.
+  const written = encodeURIComponent(body.replace(/\r?\n/g, "\r\n"));
+  return `mailto:${to}?subject=${encodeURIComponent(about)}&body=${written}`;
+}

@@ -1,5 +1,5 @@
 import { shell, type WebContents } from "electron";
-import { isAllowedInAppNavigation, isAllowedInAppRedirect, isExternallyOpenable, isPopupInApp } from "./policy.ts";
+import { isAllowedInAppNavigation, isAllowedInAppRedirect, isExternallyOpenable, isOwnLetter, isPopupInApp } from "./policy.ts";
 
 /** The one gate to the system browser: web pages pass, everything else is refused and logged. Never fails. */
 export async function openExternal(url: string): Promise<boolean> {
@@ -7,11 +7,15 @@ export async function openExternal(url: string): Promise<boolean> {
     console.warn(`[velmo] refused to open outside the app: ${String(url).slice(0, 200)}`);
     return false;
   }
+  return handOver(url);
+}
+
+async function handOver(url: string): Promise<boolean> {
   try {
     await shell.openExternal(url);
     return true;
   } catch (error) {
-    console.warn("[velmo] the system browser did not open:", (error as Error).message);
+    console.warn("[velmo] the system did not open it:", (error as Error).message);
     return false;
   }
 }
@@ -31,7 +35,8 @@ export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string;
   page.on("will-navigate", (event) => {
     if (isAllowedInAppNavigation(event.url, uiUrl)) return;
     event.preventDefault();
-    refuse(event.url);
+    if (isOwnLetter(event.url, page.getURL(), uiUrl)) void handOver(event.url);
+    else refuse(event.url);
   });
   page.on("will-redirect", (event) => {
     if (isAllowedInAppRedirect(event.url, event.isMainFrame, uiUrl)) return;

@@ -4,6 +4,7 @@ import {
   isAllowedInAppRedirect,
   isExternallyOpenable,
   isGatewayFailure,
+  isOwnLetter,
   isPopupInApp,
   isStudioSender,
 } from "./policy.ts";
@@ -42,6 +43,12 @@ test.each([
   ["ms-settings:privacy", false],
   [undefined, false],
 ])("%s goes to the system browser: %s", (url, openable) => expect(isExternallyOpenable(url)).toBe(openable));
+
+test.each([
+  ["mailto:hello@velmo.example?subject=Hi", `${UI}/startups/dashboard`, true],
+  ["mailto:hello@velmo.example", "https://accounts.google.com/signin", false],
+  ["tel:+911234", UI, false],
+])("%s from %s goes to the system: %s", (url, page, goes) => expect(isOwnLetter(url, page, UI)).toBe(goes));
 
 test("a gateway failure is a proxy's answer for a page of the application itself", () => {
   expect([502, 530, 500, 404].map((status) => isGatewayFailure("velmo://app/x", status, UI))).toEqual([true, true, false, false]);

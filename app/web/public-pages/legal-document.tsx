@@ -1,10 +1,7 @@
 import { Link } from "@tanstack/react-router";
-import type { MouseEvent, ReactNode } from "react";
-import { copyToClipboard } from "../foundation/clipboard.ts";
-import { isDesktop } from "../foundation/desktop.ts";
+import type { ReactNode } from "react";
 import { getSiteOrigin, sitePage } from "../foundation/downloads.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
-import { addToast } from "../ui/index.ts";
 import { PublicHeader } from "./public-header.tsx";
 
 export const LEGAL_EFFECTIVE_DATE = "August 21, 2026";
@@ -73,19 +70,7 @@ export function LegalSection({ title, children }: { title: string; children: Rea
 export function LegalContact() {
   const siteName = useSiteName();
   if (!LEGAL_CONTACT_EMAIL) return <a href={sitePage("/support/")}>{siteName} support</a>;
-  return (
-    <a href={`mailto:${LEGAL_CONTACT_EMAIL}`} onClick={copyInApplication}>
-      {LEGAL_CONTACT_EMAIL}
-    </a>
-  );
-}
-
-/** The application opens web pages only, so there the address goes to the clipboard. */
-async function copyInApplication(event: MouseEvent) {
-  if (!isDesktop()) return;
-  event.preventDefault();
-  if (await copyToClipboard(LEGAL_CONTACT_EMAIL)) addToast({ title: "Email address copied" });
-  else addToast({ title: "Couldn't copy the email address", variant: "error" });
+  return <a href={`mailto:${LEGAL_CONTACT_EMAIL}`}>{LEGAL_CONTACT_EMAIL}</a>;
 }
 
 /** Somebody else's page, beside this one. */

@@ -64,7 +64,7 @@ export type BuildWork = {
   app: AppIdentity;
   request: BuildRequest;
   env: NodeJS.ProcessEnv;
-  /** This project's own place outside of it. */
+  /** A place outside of the project, gone with the build. */
   scratch: string;
   signal: AbortSignal;
   services: BuildServices;
@@ -82,8 +82,8 @@ export type PreparedBuild = {
   /** For the steps that run Gradle, and nobody else. */
   signingEnv: Record<string, string>;
   secrets: string[];
-  /** The project builds pages into `dist/`, where earlier results lie. */
-  emptiesDist: boolean;
+  /** Folders that the project builds pages into or packs, where earlier results may lie. */
+  packedFolders?: string[];
   /** Before each step; fails with what is wrong in the project. */
   lookBefore?: (step: RecipeStep) => void;
   /** Once every step is done. Not sound: a check failed that counts. */

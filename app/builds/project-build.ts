@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { statfs } from "node:fs/promises";
+import { rm, statfs } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
@@ -30,8 +30,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
   /** The last lines, without colours and secrets. */
   readonly logs: { at: number; line: string }[] = [];
   readonly #services: BuildServices;
-  /** Beside it stands what a packager must not find. */
-  readonly #scratch: string;
+  /** Outside of the project, for what a packager must not find there. */
+  readonly #place: string;
   #stop = new AbortController();
   #running: Promise<BuildSnapshot> | null = null;
 
@@ -39,7 +39,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     super();
     this.dir = resolve(dir);
     this.#services = services;
-    this.#scratch = join(services.workFolder, sha256(folderKey(this.dir)).slice(0, 16));
+    this.#place = join(services.workFolder, sha256(folderKey(this.dir)).slice(0, 16));
   }
 
   /** A copy, for other processes. */
@@ -97,6 +97,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       if (signal.aborted) return this.#failed({ category: "stopped", summary: "The build was stopped." });
       return this.#failed(error instanceof BuildFailure ? error.error : { category: "unknown", summary: error.message });
     });
+    await rm(join(this.#place, "work"), { recursive: true, force: true }).catch(() => {});
     this.set({ ...result, finishedAt: Date.now() });
     return this.snapshot();
   }
@@ -127,7 +128,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     if (tools.isError) throw new BuildFailure({ category: "toolchain", summary: tools.text });
     signal.throwIfAborted();
 
-    const aside = join(this.#scratch, "results");
+    const aside = join(this.#place, "results");
     await putResultsBack(dir, aside);
     const begin = (step: string) => {
       signal.throwIfAborted();
@@ -142,7 +143,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       app,
       request,
       env,
-      scratch: this.#scratch,
+      scratch: this.#place,
       signal,
       services,
       begin,
@@ -151,7 +152,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     });
     this.set({ buildDir: prepared.buildDir ?? dir });
     try {
-      if (prepared.emptiesDist) await setResultsAside(dir, aside);
+      await setResultsAside(dir, aside, prepared.packedFolders ?? []);
       for (const step of prepared.recipe.steps) {
         prepared.lookBefore?.(step);
         begin(step.name);

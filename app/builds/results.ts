@@ -3,6 +3,7 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { copyFile, cp, mkdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { modifiedAt } from "../common/modified-at.ts";
+import { isFolder } from "../common/on-disk.ts";
 
 const ENDINGS = [".apk", ".aab"];
 const distOf = (dir: string) => join(dir, "dist");
@@ -69,26 +70,36 @@ export function sizeOf(path: string): number | null {
   return stats.isDirectory() ? null : stats.size;
 }
 
-/** Folders in `dist/` that hold nothing but results. */
-const RESULT_FOLDERS = ["desktop", "game"];
+/** What `electron-builder` leaves beside its own notes: where those lie, these are packages and no part of an app. */
+const PACKAGES = /\.(?:dmg|pkg|zip|exe|msi|appx|AppImage|deb|rpm|snap|tar\.\w+|blockmap)$|-unpacked$|^mac(?:-\w+)?$/i;
+const PACKAGER_NOTES = /^builder-(?:debug|effective-config)\.ya?ml$/;
+
+/** The results of earlier builds in a folder of a project, also of those that somebody ran by hand. */
+function earlierResults(dir: string, folder: string): string[] {
+  const names = isFolder(join(dir, folder)) ? readdirSync(join(dir, folder)) : [];
+  const holdsPackages = names.some((name) => PACKAGER_NOTES.test(name));
+  const isResult = (name: string) =>
+    ENDINGS.includes(extname(name).toLowerCase()) ||
+    (folder === "dist" && ["desktop", "game"].includes(name)) ||
+    (holdsPackages && PACKAGES.test(name));
+  return names.filter(isResult).map((name) => join(folder, name));
+}
 
 /**
- * Moves earlier results out of a folder that the project builds its web pages into: they would be deleted, or packed into the app.
- * They go outside of the project, where no packager looks.
+ * Moves earlier results out of the folders that a project builds its web pages into or packs into its app: they would be deleted, or
+ * become a part of the next one. They go outside of the project, where no packager looks.
  */
-export async function setResultsAside(dir: string, aside: string) {
-  const dist = distOf(dir);
-  const names = existsSync(dist) ? readdirSync(dist) : [];
-  for (const name of names) {
-    if (!ENDINGS.includes(extname(name).toLowerCase()) && !RESULT_FOLDERS.includes(name)) continue;
-    await moveTo(join(aside, name), join(dist, name));
+export async function setResultsAside(dir: string, aside: string, folders: readonly string[]) {
+  for (const folder of folders) {
+    // Read one after the other: one folder may lie in another.
+    for (const path of earlierResults(dir, folder)) await moveTo(join(aside, path), join(dir, path));
   }
 }
 
 /** The way back; also for what a build left aside that ended with the application. */
 export async function putResultsBack(dir: string, aside: string) {
   if (!existsSync(aside)) return;
-  await moveBack(aside, distOf(dir));
+  await moveBack(aside, dir);
   await rm(aside, { recursive: true, force: true });
 }
 
@@ -100,18 +111,27 @@ async function moveBack(from: string, to: string) {
   }
 }
 
-/** Moves a file or folder, also to another disk, in place of what is there. */
+/** Moves a file or folder, also to another disk, in place of what is there. When it fails, both are as they were. */
 export async function moveTo(to: string, from: string) {
+  const old = `${to}.old`;
+  const isThere = existsSync(to);
+  await mkdir(dirname(to), { recursive: true });
+  if (isThere) {
+    await rm(old, { recursive: true, force: true });
+    await rename(to, old).catch(() => {
+      throw inUse(basename(to));
+    });
+  }
   try {
-    await mkdir(dirname(to), { recursive: true });
-    await rm(to, { recursive: true, force: true });
     await rename(from, to).catch(async (error: NodeJS.ErrnoException) => {
       if (error.code !== "EXDEV") throw error;
       await cp(from, to, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
-      await rm(from, { recursive: true });
     });
   } catch (error) {
-    if (!["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
-    throw inUse(basename(to));
+    await rm(to, { recursive: true, force: true });
+    if (isThere) await rename(old, to);
+    throw error;
   }
+  await rm(from, { recursive: true, force: true });
+  await rm(old, { recursive: true, force: true });
 }

@@ -93,7 +93,7 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
     env,
     signingEnv: signingEnv(target, key),
     secrets: [key.password],
-    emptiesDist: target.via === "capacitor",
+    packedFolders: target.via === "capacitor" ? ["dist"] : [],
     buildDir,
     collect: () => collect({ ...work, env }, buildDir, recipe, formats, key),
   };

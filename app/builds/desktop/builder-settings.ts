@@ -1,6 +1,7 @@
 /** What `electron-builder` puts into a package, where the project's settings say it in a way that can be read here. */
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { isInsideFolder } from "../../common/inside-folder.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
 import { readText } from "../../common/read-text.ts";
@@ -13,6 +14,8 @@ export type BuilderSettings = {
   main: unknown;
   /** The folder for icons and the like, which is left out. */
   resources: string;
+  /** The folder for packages that are made by hand, if it has one of its own. */
+  output: string[];
   /** Null: what is packaged can't be told. */
   files: string[] | null;
 };
@@ -43,6 +46,8 @@ export function readBuilderSettings(dir: string): BuilderSettings {
     appDir,
     main: own,
     resources: tidy(typeof directories.buildResources === "string" ? directories.buildResources : "build"),
+    // What stands in braces is only known to the packager.
+    output: typeof directories.output === "string" ? [tidy(directories.output.replace(/\$\{.*/, ""))].filter(isInsideFolder) : [],
     files: isPlain ? (files as string[]) : null,
   };
 }

@@ -20,7 +20,7 @@ function notes(main: string, more: Record<string, unknown> = {}) {
     version,
     main: "main.js",
     devDependencies: { electron: "1", "electron-builder": "1" },
-    build: { files: ["main.js", "dist/**/*"] },
+    build: { files: ["main.js", "dist/**/*"], directories: { output: "dist/by-hand" } },
     scripts: { build: "mkdir -p dist && cp page.html dist/index.html" },
   });
   const dir = folderWith({
@@ -36,7 +36,11 @@ function notes(main: string, more: Record<string, unknown> = {}) {
 }
 
 test("a desktop app is packaged with its pages, never with the apps before it, which stay", async () => {
-  const { dir, setVersion, build } = notes('win.loadFile("dist/index.html")', { "dist/notes-0.9.0.apk": "earlier" });
+  const { dir, setVersion, build } = notes('win.loadFile("dist/index.html")', {
+    "dist/notes-0.9.0.apk": "earlier",
+    "dist/by-hand/builder-debug.yml": "",
+    "dist/by-hand/linux-unpacked/notes": "x".repeat(1e5),
+  });
   const sizes = [];
   for (const version of ["1.0.0", "1.1.0", "1.2.0"]) {
     setVersion(version);
@@ -46,8 +50,10 @@ test("a desktop app is packaged with its pages, never with the apps before it, w
     expect(made.artifacts).toHaveLength(1);
     sizes.push(statSync(file).size);
   }
-  expect(new Set(sizes).size).toBe(1);
-  expect(readdirSync(join(dir, "dist")).sort()).toEqual(["desktop", "index.html", "notes-0.9.0.apk"]);
+  expect(sizes).toEqual([sizes[0], sizes[0], sizes[0]]);
+  expect(sizes[0]).toBeLessThan(1e5);
+  expect(readdirSync(join(dir, "dist")).sort()).toEqual(["by-hand", "desktop", "index.html", "notes-0.9.0.apk"]);
+  expect(existsSync(join(dir, "dist/by-hand/linux-unpacked/notes"))).toBe(true);
   expect(readdirSync(join(dir, "dist/desktop")).sort()).toEqual([
     "Notes-1.0.0.AppImage",
     "Notes-1.1.0.AppImage",

@@ -1,12 +1,11 @@
 import { readdirSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { dependenciesOf, detectPackageManager, readManifest, scriptsOf } from "../../workspace/project/packages.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
 import { installStep } from "../install-step.ts";
 import { moveTo, sizeOf } from "../results.ts";
 import type { BuildArtifact, RecipeStep } from "../types.ts";
-import { KEYS, wouldPackKey } from "./builder-settings.ts";
+import { KEYS, readBuilderSettings, wouldPackKey } from "./builder-settings.ts";
 import { desktopAppProblems } from "./problems.ts";
 
 /** For projects that have none of their own. */
@@ -85,17 +84,21 @@ function electronSteps(dir: string, output: string): RecipeStep[] {
   ];
 }
 
-async function prepare({ dir, env, scratch, begin }: BuildWork): Promise<PreparedBuild> {
+async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<PreparedBuild> {
+  if (Object.hasOwn(scriptsOf(readManifest(dir)), "build") && !webBuildScript(dir)) {
+    warn(
+      "package.json's build script packages or starts the app, so it was not run. If the app has pages to build, put only that into a script named build:web.",
+    );
+  }
   // In the project, each app would hold the ones before it.
   const output = join(scratch, "desktop");
-  await rm(output, { recursive: true, force: true });
   const target = join(dir, "dist/desktop");
   return {
     recipe: { steps: electronSteps(dir, output), outputs: { desktop: target } },
     env,
     signingEnv: {},
     secrets: [],
-    emptiesDist: true,
+    packedFolders: ["dist", ...readBuilderSettings(dir).output],
     lookBefore(step) {
       if (!step.checkDesktopApp) return;
       begin("checking the desktop app");
@@ -104,7 +107,6 @@ async function prepare({ dir, env, scratch, begin }: BuildWork): Promise<Prepare
     async collect() {
       const made = readdirSync(output).filter((name) => !/^\.|^builder-.*\.ya?ml$/.test(name));
       for (const name of made) await moveTo(join(target, name), join(output, name));
-      await rm(output, { recursive: true });
       const shippable = made.filter((name) => SHIPPABLE.test(name));
       const artifacts = (shippable.length ? shippable : made).map((name): BuildArtifact => {
         const file = join(target, name);

@@ -8,7 +8,9 @@ type Value = { text: string; isChoice: boolean };
 
 /** Stands in a text for what is only known at run time. */
 const UNKNOWN = "…";
-const CHOICES = ["IfStatement", "ConditionalExpression", "SwitchStatement", "LogicOp"];
+const CHOICES = ["IfStatement", "ConditionalExpression", "SwitchStatement"];
+/** However the module is named there: "path.join", "join", "node_path.resolve". */
+const JOINS = /^(?:[\w$]+\.)?(?:join|resolve)$/;
 
 export type MainProcess = {
   /** The text without its comments. */
@@ -68,7 +70,7 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
       case "CallExpression": {
         const called = textOf(parts[0]!);
         if (called === "app.getAppPath") return known(appDir);
-        if (called !== "path.join" && called !== "path.resolve") return known(UNKNOWN);
+        if (!JOINS.test(called)) return known(UNKNOWN);
         const given = childrenOf(parts[1]!).filter(({ name }) => !["(", ",", ")"].includes(name));
         return known(posix.join(...given.map(settled)));
       }

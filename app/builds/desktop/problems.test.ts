@@ -77,6 +77,8 @@ test.each<[what: string, said: string[]]>([
   ],
   ["a local model", problemsOf(`fetch("http://localhost:11434/api"); ${LOADS}`)],
   ["its own server", problemsOf('http.createServer(serve).listen(4000); win.loadURL("http://localhost:4000")')],
+  ["a server in a file of its own", problemsOf(`require("./server"); ${DEV}`, { "server.js": "express().listen(5173)" })],
+  ["a program that serves the pages", problemsOf(`spawn(path.join(__dirname, "backend")); ${DEV}`)],
   ["pages that lie in other patterns", problemsOf(LOADS, {}, { files: ["main.js", "{dist,out}/**/*"] })],
   ["exclusions alone", problemsOf(LOADS, {}, { files: ["!src"] })],
   ["a folder by its name", problemsOf(LOADS, {}, { files: ["./dist/", "main.js"] })],

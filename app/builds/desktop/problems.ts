@@ -1,6 +1,6 @@
 /** What would leave a packaged desktop app with an empty window, or with a page that isn't its own. */
 import { existsSync, readdirSync } from "node:fs";
-import { join, posix, relative, sep } from "node:path";
+import { dirname, join, posix, relative, sep } from "node:path";
 import { isFile } from "../../common/on-disk.ts";
 import { readText } from "../../common/read-text.ts";
 import { PRODUCTION_SERVER, VELMO_APP_ID } from "../../flavor.ts";
@@ -19,8 +19,8 @@ const PACKAGED_CHECK = /\bisPackaged\b|\belectron-is-dev\b/;
 /** Nobody sets NODE_ENV for a packaged app, and here its absence means development. */
 const DEV_BY_DEFAULT =
   /NODE_ENV\s*!==?\s*["'`]production["'`]|["'`]production["'`]\s*!==?\s*process\.env\.NODE_ENV|NODE_ENV\s*(?:\|\||\?\?)\s*["'`]development["'`]/;
-/** The app answers its windows by itself. */
-const SERVES = /\.listen\s*\(/;
+/** The app answers its windows by itself, or starts a program that may. */
+const SERVES = /\.listen\s*\(|\b(?:spawn|fork|execFile)\s*\(/;
 const OWN_PROTOCOL = /\bprotocol\.(?:handle|register(?:File|Buffer|String|Stream|Http)Protocol|interceptFileProtocol)\b/;
 const PATH_ROUTER = /\b(?:BrowserRouter|createBrowserRouter|createWebHistory)\b/;
 /** Another one is there for such a case. */
@@ -62,7 +62,8 @@ export function desktopAppProblems(dir: string): DesktopProblem[] {
     );
   }
   const isDevByDefault = DEV_BY_DEFAULT.test(code);
-  const isGuarded = PACKAGED_CHECK.test(code) || SERVES.test(code) || (code.includes("NODE_ENV") && !isDevByDefault);
+  const whole = code + modulesOf(code, mainFile);
+  const isGuarded = PACKAGED_CHECK.test(whole) || SERVES.test(whole) || (code.includes("NODE_ENV") && !isDevByDefault);
   const server = addresses.find(({ text, isChoice }) => LOOPBACK.test(text) && (isDevByDefault || !isChoice));
   if (server && !isGuarded) {
     add(
@@ -118,6 +119,16 @@ export function desktopAppProblems(dir: string): DesktopProblem[] {
     );
   }
   return problems;
+}
+
+/** The text of the project's own files that the main file names. */
+function modulesOf(code: string, mainFile: string): string {
+  const named = [...code.matchAll(/["'](\.{1,2}\/[^"'\n]+)["']/g)].map(([, name]) => join(dirname(mainFile), name!));
+  const files = named.flatMap((path) => ["", ".js", ".cjs", ".mjs", "/index.js"].map((ending) => path + ending));
+  return files
+    .filter((file) => /\.[cm]?js$/.test(file) && isFile(file))
+    .map(readText)
+    .join("\n");
 }
 
 const slashed = (path: string) => path.split(sep).join("/");

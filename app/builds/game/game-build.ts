@@ -55,7 +55,6 @@ async function prepare({ dir, request, env, warn }: BuildWork): Promise<Prepared
     env,
     signingEnv: {},
     secrets: [],
-    emptiesDist: false,
     async collect() {
       const artifacts: BuildArtifact[] = [];
       const checks = Object.entries(outputs).map(([kind, path]) => {

@@ -31,6 +31,7 @@ import { createHooks } from "./connections/hooks.ts";
 import { createObservers } from "./connections/observers.ts";
 import { createExports } from "./exports/exports.ts";
 import { createAi, testModelUrl } from "./models/ai.ts";
+import { createOwnModels } from "./models/own-models.ts";
 import { createDrive } from "./outside/drive.ts";
 import { createScheduler } from "./outside/scheduler.ts";
 import type { Happening } from "./outside/service.ts";
@@ -60,7 +61,9 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const till = createTill({ ownUrl });
   const billing = createBilling({ store, settings, till });
   const teams = createTeams({ store, settings, ownUrl, till, allowance: billing });
+  const ownModels = createOwnModels(store, dataDir);
   const ai = createAi({
+    own: ownModels,
     openrouterKey,
     testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL),
     settings,
@@ -185,6 +188,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   });
   const agent = createChatAgent({
     ai,
+    quickModel: ownModels.quick,
     chats,
     codeStore,
     attachments,
@@ -225,6 +229,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     accounts,
     outsideLogin: createOutsideLogin(accounts, settings, ownUrl),
     ai,
+    ownModels,
     agents: createAgents(store),
     connections,
     scheduler,

@@ -55,6 +55,10 @@ const KEPT = {
     { accountId: "personal", accountName: "Personal" },
     { accountId: "studio", accountName: "Harbour Studio" },
   ] as CloudflareAccount[],
+  /** Off, this server has no models: people add their own, each with a token of theirs. */
+  aiGateway: true,
+  /** Of whom people can add further models, which this server pays for. */
+  aiProviders: ["anthropic", "openai", "google"] as string[],
   /** The provider's name for each of the server's models. */
   modelNames: {} as Record<string, string>,
   /** Patterns of addresses whose data only its reader may see: a workspace that connects to one can't be shared. */

@@ -15,6 +15,7 @@ import type {
   OpenedPage,
   Subscription,
 } from "./connections.ts";
+import type { AiConfig, OwnModelConfig } from "./models.ts";
 import type {
   CheckoutResult,
   DomainOffer,
@@ -97,8 +98,13 @@ export interface AccountApi extends RpcTarget {
   /** The first is the default. */
   listModels(): Answer<Model[]>;
   setPreferredModel(modelId: string | null): Answer<void>;
-  /** Whether models answer here at all, and whether they are the deployment's own. */
-  getAiConfig(): Answer<{ enabled: boolean; hosted: boolean }>;
+  getAiConfig(): Answer<AiConfig>;
+  /** The model for small work in the background, such as a chat's title; null for none. */
+  getQuickModel(): Answer<string | null>;
+  setQuickModel(modelId: string | null): Answer<void>;
+  addModel(model: Model, config: OwnModelConfig): Answer<void>;
+  /** Only what the person added themselves. */
+  deleteModel(modelId: string): Answer<void>;
 
   listOrgs(): Answer<OrgList>;
   createOrg(name: string): Answer<{ orgId: string }>;

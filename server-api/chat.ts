@@ -6,7 +6,13 @@ import type { OutputKind } from "./apps.ts";
 import type { GatekeeperDescription } from "./connections.ts";
 
 /** A model that answers in chats. */
-export type Model = { id: string; name: string; type: string };
+export type Model = {
+  id: string;
+  name: string;
+  type: string;
+  /** It comes with the deployment; false for one that the person added. */
+  builtIn?: boolean;
+};
 
 export type AgentMode = "chat" | "build" | "agent";
 

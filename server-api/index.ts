@@ -15,6 +15,7 @@ export type * from "./billing.ts";
 export type * from "./blueprints.ts";
 export type * from "./chat.ts";
 export type * from "./connections.ts";
+export type * from "./models.ts";
 export type * from "./purchases.ts";
 export type * from "./sharing.ts";
 export type * from "./startups.ts";

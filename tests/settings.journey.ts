@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { newWebSocketRpcSession } from "capnweb";
 import { argon2id } from "hash-wasm";
 import { beforeAll, expect, test } from "vitest";
@@ -226,4 +228,54 @@ test("somebody who signs in at an outside provider deletes their account by its 
   await page.getByLabel("Username or email").waitFor();
   await expect(root.authenticate(token).whoami()).rejects.toThrow();
   root[Symbol.dispose]();
+});
+
+test("people add models with their own tokens, a gateway's stay as they are, and a hosted server shows no such page", async () => {
+  const { account } = await newcomer();
+  const setUpServer = (settings: object) =>
+    writeFileSync(join(app.home, "config/Velmo Test/Local Server Data/settings.json"), JSON.stringify(settings));
+  setUpServer({ aiGateway: false });
+  await page.goto(`${HOME}providers`);
+  await button("Add your first provider").click();
+  const dialog = page.getByRole("dialog", { name: "Add AI Model" });
+  const add = async (model: string) => {
+    await dialog.getByLabel("Select Model").click();
+    await page.getByRole("option", { name: model }).click();
+    await dialog.getByRole("button", { name: "Add Model" }).click();
+  };
+  await add("GLM 5.2 (Workers AI)");
+  for (const problem of ["Please enter your API token", "Please enter your Cloudflare account ID"])
+    await dialog.getByRole("alert").getByText(problem).waitFor();
+  await add("GPT 5.6 Luna");
+  await dialog.getByLabel("API Token").fill("sk-one");
+  await dialog.getByRole("button", { name: "Add Model" }).click();
+  await toast("AI model added successfully");
+  const luna = page.getByRole("button", { name: "GPT 5.6 Luna" });
+  await luna.click();
+  await page.getByText("Quick model: GPT 5.6 Luna. Used for fast tasks").waitFor();
+  await until(async () => expect(await account.getQuickModel()).toBe("gpt-5.6-luna"));
+  await luna.click();
+  await page.getByText("Quick model: none set.").waitFor();
+  // It can be chosen wherever models are, by its own name.
+  await page.getByRole("link", { name: "New task" }).first().click();
+  await button("GPT 5.6 Luna").waitFor();
+
+  await page.goto(`${HOME}providers`);
+  await luna.hover();
+  await button("Provider actions").click();
+  await page.getByRole("menuitem", { name: "Delete provider" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByText("No AI providers yet").waitFor();
+
+  setUpServer({});
+  await page.reload();
+  await page.getByRole("listitem").filter({ hasText: "Velmo Pro Plus" }).getByText("built-in").waitFor();
+  expect(await button("Provider actions").count()).toBe(0);
+  await button("Add provider").click();
+  await dialog.getByLabel("Select Provider").click();
+  expect(await page.getByRole("option").allTextContents()).toEqual(["Other Anthropic...", "Other OpenAI...", "Other Google..."]);
+  setUpServer({ billingEnabled: true });
+  await page.reload();
+  await page.waitForURL(HOME);
+  setUpServer({});
 });

@@ -83,7 +83,11 @@ const ProfileRoute = createRoute({
   path: "/profile",
   component: lazy(() => import("./settings/settings-page.tsx"), "SettingsPage"),
 });
-const ProvidersRoute = createRoute({ ...parent, path: "/providers", component: notYet("AI providers") });
+const ProvidersRoute = createRoute({
+  ...parent,
+  path: "/providers",
+  component: lazy(() => import("./settings/providers/providers-page.tsx"), "ProvidersPage"),
+});
 const ServersRoute = createRoute({
   ...parent,
   path: "/servers",

@@ -7,6 +7,7 @@ import type {
   ObserverConfigurator,
   OrgRole,
   OutputEntry,
+  OwnModelConfig,
   PaymentProof,
   Purchase,
   Registrant,
@@ -107,15 +108,32 @@ export class AccountTarget extends RpcTarget implements AccountApi {
 
   listModels(): Model[] {
     const { preferredModel } = this.#me;
-    const { models } = this.#services.ai;
+    const models = this.#services.ai.modelsOf(this.#me.id);
     return [...models.filter(({ id }) => id === preferredModel), ...models.filter(({ id }) => id !== preferredModel)];
   }
   setPreferredModel(modelId: string | null) {
     this.#services.accounts.preferModel(this.#me.id, modelId);
   }
   getAiConfig() {
-    const { ai, settings } = this.#services;
-    return { enabled: ai.models.length > 0, hosted: settings().billingEnabled };
+    const { aiGateway, aiProviders, billingEnabled } = this.#services.settings();
+    return { enabled: aiGateway, hosted: aiGateway && billingEnabled, enabledProviders: aiProviders };
+  }
+  getQuickModel() {
+    return this.#services.ownModels.quick(this.#me.id);
+  }
+  setQuickModel(modelId: string | null) {
+    this.#services.ownModels.setQuick(this.#me.id, modelId);
+  }
+  addModel(model: Model, config: OwnModelConfig) {
+    const { enabled, hosted, enabledProviders } = this.getAiConfig();
+    if (hosted || (enabled && !enabledProviders.includes(config?.provider)))
+      throw new Refusal("This server offers no further models of this provider.");
+    if (this.listModels().some(({ id, builtIn }) => builtIn && id === model?.id))
+      throw new Refusal("This model is there already.");
+    this.#services.ownModels.add(this.#worker.id, model, config);
+  }
+  deleteModel(modelId: string) {
+    this.#services.ownModels.remove(this.#me.id, modelId);
   }
 
   listOrgs() {

@@ -217,7 +217,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       return lend(lost);
     },
     createForModel(workspaceId: string, accountId: string, modelId: unknown): Gatekeeper | null {
-      const model = ai.models.find(({ id }) => id === modelId);
+      const model = ai.modelsOf(accountId).find(({ id }) => id === modelId);
       if (!model) return null;
       return lend(add(workspaceId, accountId, { title: model.name, url: "" }, { type: "aiModel", modelId: model.id }));
     },
@@ -225,7 +225,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const displayName = String(options?.displayName ?? "").trim();
       const modelId = options?.modelId ?? null;
       const env = Object.entries(options?.env ?? {});
-      if (!displayName || (modelId !== null && !ai.models.some(({ id }) => id === modelId))) return null;
+      if (!displayName || (modelId !== null && !ai.modelsOf(accountId).some(({ id }) => id === modelId))) return null;
       if (env.some(([name]) => !BINDING_NAME.test(name)))
         throw new Refusal("A binding’s name is a word of letters, digits and “_”.");
       const made = { type: "agentSpawner", displayName, modelId, env: Object.fromEntries(env) } as const;

@@ -5,13 +5,14 @@ import type { Model, ProviderIncident } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import { TEST_MENU } from "../test-menu.ts";
+import type { OwnModels } from "./own-models.ts";
 
 export type Ai = ReturnType<typeof createAi>;
 
 const MODELS: Model[] = [
-  { id: "velmo/pro", name: "Velmo Pro", type: "agent" },
-  { id: "velmo/pro-plus", name: "Velmo Pro Plus", type: "agent" },
-  { id: "velmo/fast", name: "Velmo Fast", type: "agent" },
+  { id: "velmo/pro", name: "Velmo Pro", type: "agent", builtIn: true },
+  { id: "velmo/pro-plus", name: "Velmo Pro Plus", type: "agent", builtIn: true },
+  { id: "velmo/fast", name: "Velmo Fast", type: "agent", builtIn: true },
 ];
 const OPENROUTER = "https://openrouter.ai/api/v1";
 /** Lets OpenRouter choose; `modelNames` in the settings names a model of one's own. */
@@ -56,24 +57,37 @@ function incidentOf(status: number): string | null {
   return known[status] ?? (status >= 500 ? "server_error" : null);
 }
 
-/** The models of this server. They are OpenRouter's, paid with the saved key, or a test's own. */
+/**
+ * The models that answer people. Those of this server are OpenRouter's, paid with the saved key, or a test's own. Where
+ * `aiGateway` is off, everybody has only what they added, and pays for it themselves.
+ */
 export function createAi(options: {
   openrouterKey: string | null;
   testUrl: string | null;
   settings: () => Settings;
   allowance: Allowance;
+  own: Pick<OwnModels, "list" | "reach">;
 }) {
-  const { openrouterKey, testUrl, settings, allowance } = options;
-  const known = (id: unknown) => MODELS.find((model) => model.id === id) ?? MODELS[0]!;
+  const { openrouterKey, testUrl, settings, allowance, own } = options;
+  const modelsOf = (accountId: string): Model[] => [...(settings().aiGateway ? MODELS : []), ...own.list(accountId)];
+  function modelOf(accountId: string, id: unknown): Model {
+    const models = modelsOf(accountId);
+    const model = models.find((known) => known.id === id) ?? models[0];
+    if (!model) throw new Refusal("No AI model answers you yet. Add one on the page “AI providers”.");
+    return model;
+  }
   const incidents: ProviderIncident[] = [];
 
   return {
-    models: MODELS,
-    modelOf: known,
+    modelsOf,
+    /** The account's model with this id, else its first. */
+    modelOf,
     /** When the provider refused since this server started, the newest last. */
     incidents: incidents as readonly ProviderIncident[],
     /** Why nothing is answered, or null. */
-    off: testUrl || openrouterKey ? null : OFF,
+    get off() {
+      return testUrl || openrouterKey || !settings().aiGateway ? null : OFF;
+    },
 
     /**
      * Asks for a chat completion and gives the provider's answer as soon as it begins. It may take as long as the model
@@ -85,45 +99,55 @@ export function createAi(options: {
       signal: AbortSignal,
       pays: Allowance = allowance,
     ): Promise<Completion> {
+      const { id, name } = modelOf(accountId, body.model);
+      const added = own.reach(accountId, id);
+      const counted = body.stream ? { stream_options: { include_usage: true } } : {};
+      if (added && !settings().aiGateway) {
+        const answer = await send(added.url, { ...body, ...counted, model: id }, added.token(), signal);
+        if (answer.statusCode !== 401 && answer.statusCode !== 403) return answer;
+        answer.resume();
+        throw new Refusal(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
+      }
       if (!testUrl && !openrouterKey) throw new Refusal(OFF);
       pays.mayAsk(accountId);
-      const { id, name } = known(body.model);
-      const model = testUrl ? id : (settings().modelNames[id] ?? ANY_MODEL);
-      const counted = body.stream ? { stream_options: { include_usage: true } } : {};
-      const content = Buffer.from(JSON.stringify({ ...body, ...counted, model }));
+      const inGateway = added ? `${added.provider}/${id}` : id;
+      const model = testUrl || added ? inGateway : (settings().modelNames[id] ?? ANY_MODEL);
       const url = `${testUrl ?? OPENROUTER}/chat/completions`;
-      return new Promise((resolve, reject) => {
-        const outgoing = (testUrl ? httpRequest : httpsRequest)(url, {
-          method: "POST",
-          signal,
-          headers: {
-            "content-type": "application/json",
-            "content-length": content.length,
-            ...(!testUrl && { authorization: `Bearer ${openrouterKey}` }),
-          },
-        });
-        outgoing.once("response", (answer) => {
-          const { statusCode: upstreamStatus = 502 } = answer;
-          const kind = incidentOf(upstreamStatus);
-          if (kind) incidents.push({ at: Date.now(), kind, source: name, upstreamStatus });
-          if (incidents.length > MOST_INCIDENTS) incidents.shift();
-          const counted = pipeline(
-            answer,
-            countTokens((tokens) => pays.spend(accountId, tokens)),
-            // Whoever reads it hears of its end.
-            () => {},
-          );
-          resolve(Object.assign(counted, { statusCode: answer.statusCode, headers: answer.headers }));
-        });
-        outgoing.once("error", (error) => {
-          reject(
-            signal.aborted ? error : new Refusal("The model service could not be reached. Check the connection and try again."),
-          );
-        });
-        outgoing.end(content);
-      });
+      const answer = await send(url, { ...body, ...counted, model }, testUrl ? "" : openrouterKey!, signal);
+      const { statusCode: upstreamStatus = 502 } = answer;
+      const kind = incidentOf(upstreamStatus);
+      if (kind) incidents.push({ at: Date.now(), kind, source: name, upstreamStatus });
+      if (incidents.length > MOST_INCIDENTS) incidents.shift();
+      const passed = pipeline(
+        answer,
+        countTokens((tokens) => pays.spend(accountId, tokens)),
+        // Whoever reads it hears of its end.
+        () => {},
+      );
+      return Object.assign(passed, { statusCode: answer.statusCode, headers: answer.headers });
     },
   };
+}
+
+/** Gives a provider's answer as soon as it begins. */
+function send(url: string, body: object, token: string, signal: AbortSignal): Promise<IncomingMessage> {
+  const content = Buffer.from(JSON.stringify(body));
+  return new Promise((resolve, reject) => {
+    const outgoing = (url.startsWith("https:") ? httpsRequest : httpRequest)(url, {
+      method: "POST",
+      signal,
+      headers: {
+        "content-type": "application/json",
+        "content-length": content.length,
+        ...(token && { authorization: `Bearer ${token}` }),
+      },
+    });
+    outgoing.once("response", resolve);
+    outgoing.once("error", (error) => {
+      reject(signal.aborted ? error : new Refusal("The model service could not be reached. Check the connection and try again."));
+    });
+    outgoing.end(content);
+  });
 }
 
 /** The one sentence in a provider's failure. */

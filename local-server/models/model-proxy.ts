@@ -17,7 +17,7 @@ export async function answerModelCall(
   response: ServerResponse,
 ) {
   if (request.method === "GET" && path === "models") {
-    return sendJson(response, 200, { data: ai.models.map(({ id, name }) => ({ id, name })) });
+    return sendJson(response, 200, { data: ai.modelsOf(accountId).map(({ id, name }) => ({ id, name })) });
   }
   if (request.method !== "POST" || path !== "chat/completions") return fail(response, 404, "No model answers at this address.");
   const body = await readBody(request, MAX_BODY_BYTES);

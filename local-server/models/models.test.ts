@@ -1,6 +1,8 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { startModel } from "../../tests/model-server.ts";
-import { serve } from "../testing.ts";
+import { idle, serve } from "../testing.ts";
 import { testModelUrl } from "./ai.ts";
 
 async function withModel(settings = {}) {
@@ -109,4 +111,44 @@ test("only the studio's own pages open a session", async () => {
     });
   const origins = ["velmo://app", server.url, "http://velmo.test:8080", "http://velmo.test", "https://evil.example", "null"];
   expect(await Promise.all(origins.map(opens))).toEqual([true, true, true, false, false, false]);
+});
+
+test("without models of the server's own, each person asks theirs with their token, which nobody else can read", async () => {
+  const { model, server, api, call } = await withModel({ aiGateway: false });
+  const ask = (wanted: string) => call("v1/chat/completions", { model: wanted, messages: [{ role: "user", content: "Hi" }] });
+  expect(await api.listModels()).toEqual([]);
+  expect(await (await ask("velmo/pro")).text()).toContain("No AI model answers you yet.");
+
+  const config = { provider: "openai", model: "gpt:1", apiToken: "sk-secret-token", apiUrl: `${model.url}/` } as const;
+  await expect(api.addModel({ id: "gpt:1", name: "GPT", type: "agent" }, { ...config, apiUrl: "file:///etc" })).rejects.toThrow(
+    "isn’t a web address",
+  );
+  await api.addModel({ id: "gpt:1", name: "GPT", type: "agent" }, config);
+  model.say({ text: "Hello" }, { fails: { status: 401, body: "{}" } });
+  expect(await (await ask("gpt:1")).text()).toContain("Hello");
+  expect(model.requests.at(-1)).toMatchObject({ headers: { authorization: "Bearer sk-secret-token" }, body: { model: "gpt:1" } });
+  expect(await (await ask("gpt:1")).text()).toContain("The provider of GPT refused your API token.");
+  const kept = readdirSync(server.dataDir).filter((name) => /\.(db|db-wal|json|key)$/.test(name));
+  for (const name of kept) expect(readFileSync(join(server.dataDir, name), "latin1")).not.toContain("sk-secret-token");
+
+  const bob = await server.signUp("Bob");
+  expect(await bob.api.listModels()).toEqual([]);
+  await expect(bob.api.deleteModel("gpt:1")).rejects.toThrow("isn’t yours");
+});
+
+test("a gateway asks what people add in its own name, and the quick model gives new chats their titles", async () => {
+  const { model, api } = await withModel();
+  const add = (provider: "google" | "ollama") =>
+    api.addModel({ id: "gemini", name: "Gemini", type: "agent" }, { provider, model: "gemini", apiToken: "" });
+  await expect(add("ollama")).rejects.toThrow("no further models");
+  await add("google");
+  await api.setQuickModel("gemini");
+  const workspace = await api.newBrimlo();
+  model.say({ text: "Rye, oat or spelt?" });
+  await workspace.newChat("I want to bake something with little gluten", "velmo/pro");
+  await vi.waitFor(async () => expect((await workspace.listChats())[0]?.title).toBe("A scripted task"), 10_000);
+  expect(model.requests.find(({ isTitle }) => isTitle)?.body.model).toBe("google/gemini");
+  await idle(workspace);
+  await api.deleteModel("gemini");
+  expect(await api.getQuickModel()).toBeNull();
 });

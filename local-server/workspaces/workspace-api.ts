@@ -281,7 +281,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
 
   listModels() {
-    return this.#open.ai.models;
+    return this.#open.ai.modelsOf(this.#session.accountId);
   }
   listSlashCommands() {
     return listSlashCommands(this.#open.settings());

@@ -2,21 +2,20 @@ import { useEffect, useMemo, useState } from "react";
 import type { BindingAssignment, Blueprint } from "../../../server-api/index.ts";
 import { useConnectedAccounts } from "../connections/connected-accounts.ts";
 import { connectionTypes } from "../connections/connection-types.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useAnswer } from "../foundation/answers.ts";
+import { modelList } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { type Assignments, completeAssignments, type Means } from "./assignments.ts";
 
-/** By their own names: a template's suggestion knows no others. */
-const models = defineAnswer((api: AccountStub) => api.listModels(), { what: "AI models", freshFor: 0 });
 const NONE: never[] = [];
 
 /** What the new app is connected to so far, and what there is to connect it with. */
 export function useAssignments(api: AccountStub, { metadata: { bindings } }: Blueprint) {
   const siteName = useSiteName();
   const vendors = useGatekeeperVendors(api);
-  const known = useAnswer(models, api);
+  const known = useAnswer(modelList, api);
   const { accounts, ready, failed } = useConnectedAccounts(api);
   const means = useMemo<Means>(
     () => ({ types: connectionTypes(vendors.value ?? NONE, siteName), accounts, models: known.value ?? NONE }),

@@ -5,9 +5,8 @@ import { howMany } from "../../common/how-many.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { loadSelectedAgentId, withAgentDisplayNames } from "../foundation/selected-model.ts";
+import { loadSelectedAgentId, modelList, withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
-import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { ArrowLeft, addToast, Button, Dialog, Select } from "../ui/index.ts";
@@ -35,10 +34,6 @@ type Props = {
   wanted?: Wanted;
 };
 
-const models = defineAnswer(async (api: AccountStub) => withAgentDisplayNames(await api.listModels()), {
-  what: "AI models",
-  freshFor: 0,
-});
 const members = defineAnswer(async (workspace: ReturnType<Props["getWorkspace"]>) => (await workspace).listCollaborators(), {
   what: "who shares the workspace",
   freshFor: 0,
@@ -50,7 +45,7 @@ export function NewConnectionDialog(props: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const siteName = useSiteName();
   const vendors = useGatekeeperVendors(api);
-  const known = useAnswer(models, api);
+  const known = useAnswer(modelList, api);
   const { accounts } = useConnectedAccounts(api);
   useEffect(() => {
     if (vendors.failed) addToast({ title: "Couldn't load connection options", variant: "error" });
@@ -71,13 +66,13 @@ export function NewConnectionDialog(props: Props) {
     setChosenId(found.id);
   }, [types, props.wanted]);
 
-  const modelList = known.value ?? NONE;
+  const models = useMemo(() => withAgentDisplayNames(known.value ?? NONE), [known.value]);
   const [modelId, setModelId] = useState<string | null>(null);
-  const model = modelId ?? modelList[0]?.id ?? null;
+  const model = modelId ?? models[0]?.id ?? null;
   const [spawner, setSpawner] = useState<Partial<SpawnerDraft>>({});
   const draft: SpawnerDraft = {
     displayName: "",
-    modelId: loadSelectedAgentId(modelList) ?? modelList[0]?.id ?? null,
+    modelId: loadSelectedAgentId(models) ?? models[0]?.id ?? null,
     bindings: (props.candidates ?? NONE).map((candidate) => ({ ...candidate, enabled: true })),
     ...spawner,
   };
@@ -169,12 +164,12 @@ export function NewConnectionDialog(props: Props) {
                 aria-label="Select an AI model"
                 placeholder="Select an AI model"
                 value={model}
-                options={modelList.map(({ id, name }) => ({ value: id, label: name }))}
+                options={models.map(({ id, name }) => ({ value: id, label: name }))}
                 onChange={setModelId}
               />
             </FormSection>
           ) : (
-            <AgentSpawnerFields draft={draft} models={modelList} onChange={setSpawner} />
+            <AgentSpawnerFields draft={draft} models={models} onChange={setSpawner} />
           )}
         </div>
       )}

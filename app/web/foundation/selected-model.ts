@@ -1,6 +1,17 @@
 /** The models that answer, by the names that the studio gives them, and the one this computer remembers as chosen. */
-import type { Model } from "../../../server-api/index.ts";
+import type { AiConfig, Model } from "../../../server-api/index.ts";
+import { defineAnswer } from "./answers.ts";
+import type { AccountStub } from "./session/rpc-session.ts";
 import { defineSetting } from "./setting.ts";
+
+/** By their own names, which a template's suggestion needs. */
+export const modelList = defineAnswer((api: AccountStub): PromiseLike<Model[]> => api.listModels(), {
+  what: "AI models",
+  freshFor: 0,
+});
+export const aiConfig = defineAnswer((api: AccountStub): PromiseLike<AiConfig> => api.getAiConfig(), {
+  what: "how AI runs here",
+});
 
 const lastSelected = defineSetting("lastSelectedModel", (stored) => stored);
 /** Stored when the person chose that no model answers. */
@@ -19,9 +30,9 @@ const DISPLAY_NAMES: readonly (readonly [id: string, upstream: string, shown: st
   ["cohere/north-mini-code:free", "North Mini Code (Free)", "Velmo Standard"],
 ];
 
-/** How the studio calls a model. Only entries of the type "agent" are renamed. */
-export function agentDisplayName({ id, name, type }: Model): string {
-  if (type !== "agent" || name.startsWith("Velmo")) return name;
+/** How the studio calls a model. Only entries of the type "agent" are renamed, and none that the person added. */
+export function agentDisplayName({ id, name, type, builtIn }: Model): string {
+  if (type !== "agent" || builtIn === false || name.startsWith("Velmo")) return name;
   const known = DISPLAY_NAMES.find(([known]) => known === id) ?? DISPLAY_NAMES.find(([, upstream]) => upstream === name);
   return known?.[2] ?? "Velmo";
 }

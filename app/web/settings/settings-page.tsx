@@ -42,7 +42,7 @@ function SectionNav(props: { sections: readonly SettingsSection[]; active: strin
     const entry = row.querySelector<HTMLElement>("[aria-current]");
     // Not `scrollIntoView`, which would move the page as well.
     if (entry) row.scrollTo({ left: entry.offsetLeft - (row.clientWidth - entry.offsetWidth) / 2, behavior: "smooth" });
-  }, [active]);
+  }, [active, sections]);
   return (
     <nav
       ref={list}

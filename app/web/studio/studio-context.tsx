@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
 import type { BillingStatus, Model } from "../../../server-api/index.ts";
 import { billingStatus } from "../billing/figures.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useAnswer } from "../foundation/answers.ts";
 import {
   clampSidebarWidth,
   LAYOUT_RESET_EVENT,
@@ -9,8 +9,7 @@ import {
   sidebarCollapsedSetting,
   sidebarWidthSetting,
 } from "../foundation/layout-sizes.ts";
-import { loadSelectedAgentId, saveSelectedAgentId, withAgentDisplayNames } from "../foundation/selected-model.ts";
-import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { loadSelectedAgentId, modelList, saveSelectedAgentId, withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 
 export type Studio = {
@@ -41,7 +40,6 @@ export type Studio = {
   /** Called by such a header when it appears; call the answer when it goes. */
   registerTopBar: () => () => void;
 };
-const modelList = defineAnswer(async (api: AccountStub) => withAgentDisplayNames(await api.listModels()), { what: "models" });
 const NO_MODELS: Model[] = [];
 
 const StudioContext = createContext<Studio | null>(null);
@@ -56,7 +54,8 @@ export function useStudio(): Studio {
 
 export function StudioProvider({ children }: { children: ReactNode }) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
-  const { value: models = NO_MODELS } = useAnswer(modelList, api);
+  const { value: known } = useAnswer(modelList, api);
+  const models = useMemo(() => (known ? withAgentDisplayNames(known) : NO_MODELS), [known]);
   const [selectedModel, select] = useState<string | null>(null);
   const { value: billing = null } = useAnswer(billingStatus, api);
   const [hidden, setHidden] = useState(() => sidebarCollapsedSetting.get() === "1");

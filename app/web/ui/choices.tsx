@@ -44,6 +44,8 @@ export type Option<Value extends string> = {
   description?: ReactNode;
   icon?: ReactNode;
   disabled?: boolean;
+  /** Of a `Select`: what it stands under, with its neighbours of the same group. */
+  group?: string;
   /** The name when `label` is only an icon. */
   name?: string;
 };

@@ -108,6 +108,7 @@ export {
   ShieldAlert,
   ShieldCheck,
   Smartphone,
+  Sparkle,
   Sparkles,
   Square,
   SquareKanban,

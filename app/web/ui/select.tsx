@@ -38,19 +38,25 @@ export function Select<Value extends string>({
           collisionPadding={8}
         >
           <Primitive.Viewport>
-            {options.map((option) => (
-              <Primitive.Item key={option.value} value={option.value} disabled={option.disabled} className="ui-menu-item">
-                {option.icon}
-                <span className="min-w-0 flex-1">
-                  <Primitive.ItemText>{option.label}</Primitive.ItemText>
-                  {option.description && <span className="block text-small text-ink-soft">{option.description}</span>}
-                </span>
-                <span className="ui-menu-mark">
-                  <Primitive.ItemIndicator>
-                    <Check />
-                  </Primitive.ItemIndicator>
-                </span>
-              </Primitive.Item>
+            {[...Map.groupBy(options, ({ group }) => group)].map(([group, members], at) => (
+              <Primitive.Group key={group ?? ""}>
+                {at > 0 && <Primitive.Separator className="ui-menu-rule" />}
+                {group && <Primitive.Label className="ui-section-label">{group}</Primitive.Label>}
+                {members.map((option) => (
+                  <Primitive.Item key={option.value} value={option.value} disabled={option.disabled} className="ui-menu-item">
+                    {option.icon}
+                    <span className="min-w-0 flex-1">
+                      <Primitive.ItemText>{option.label}</Primitive.ItemText>
+                      {option.description && <span className="block text-small text-ink-soft">{option.description}</span>}
+                    </span>
+                    <span className="ui-menu-mark">
+                      <Primitive.ItemIndicator>
+                        <Check />
+                      </Primitive.ItemIndicator>
+                    </span>
+                  </Primitive.Item>
+                ))}
+              </Primitive.Group>
             ))}
           </Primitive.Viewport>
         </Primitive.Content>

@@ -1,12 +1,12 @@
 import { useNavigate } from "@tanstack/react-router";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { useAnswer } from "../../foundation/answers.ts";
 import { useAvatarUrl } from "../../foundation/avatars.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
 import { detectBrowserDownload, getSiteOrigin } from "../../foundation/downloads.ts";
 import type { ThemeMode } from "../../foundation/look/theme.ts";
 import { useTheme } from "../../foundation/look/theme-provider.tsx";
 import { useHasPage } from "../../foundation/open-pages.ts";
-import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import { aiConfig } from "../../foundation/selected-model.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { activateTeam, useTeams } from "../../foundation/teams.ts";
 import {
@@ -34,7 +34,6 @@ const THEMES: { value: ThemeMode; label: string }[] = [
   { value: "dark", label: "Dark" },
 ];
 
-const aiConfig = defineAnswer((api: AccountStub) => api.getAiConfig(), { what: "how AI runs here" });
 const PERSONAL = "";
 
 /** The person's picture, and from it everything about their account. */

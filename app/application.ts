@@ -124,12 +124,15 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const openFromPreview = setUpLinksOut({ windows, browser });
   const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
+  const workspace = setUpWorkspace({ windows, engine, appUrl, installNode: toolchains.installNode });
+  const builds = setUpBuilds({ windows, engine, questions, workspace, signing, ensureToolchains: toolchains.ensure });
   // What the handlers of the bridge work with.
   const services: ShellServices = {
     session: sessionStore,
     engine,
     engineBridge: setUpEngineBridge({ windows, engine, folders: () => services.workspace }),
-    workspace: setUpWorkspace({ windows, engine, appUrl, installNode: toolchains.installNode }),
+    workspace,
+    builds,
     terminals,
     activity: activity.store,
     questions: questions.relay,
@@ -143,14 +146,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     allowAnalytics: analytics.allow,
     openTestMenu: testFlavor?.openTestMenu ?? null,
   };
-  const builds = setUpBuilds({
-    engine,
-    questions,
-    workspace: services.workspace,
-    signing,
-    ensureToolchains: toolchains.ensure,
-  });
-  setUpReferences({ engine, questions, workspace: services.workspace });
+  setUpReferences({ engine, questions, workspace });
   const agentBrowser = setUpBrowserAgent({
     windows,
     browser,

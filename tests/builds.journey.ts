@@ -1,9 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { androidFiles } from "../app/builds/fixture.ts";
+import { lanAddresses } from "../app/builds/lan-address.ts";
 import { launchForAda } from "./accounts.ts";
 import { atEnd } from "./at-end.ts";
 import { answer, until } from "./launch.ts";
@@ -53,7 +55,18 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   await answer(tools.getByRole("checkbox", { name: "I accept the Android Software Development Kit License" }));
   await answer(tools.getByRole("button", { name: "Install" }));
 
+  // The page can be left and opened again in the middle of it.
+  const running = page.getByRole("region", { name: "Building Notes for Android" });
+  await running.getByRole("button", { name: "Stop" }).waitFor({ timeout: 60_000 });
+  await page.reload();
+  await running.getByText(/\$ gradle/).waitFor({ timeout: 60_000 });
+
   await page.getByText("It is in dist/.").waitFor({ timeout: 100_000 });
+  const card = page.getByRole("region", { name: "Notes is ready to install" });
+  await card.getByText(/^Version 1\.0\.0 · \d+ KB · com\.example\.notes$/).waitFor();
+  const said = await page.locator("[data-turn]").innerText();
+  expect(said.indexOf("Notes is ready")).toBeLessThan(said.indexOf("It is in dist/."));
+  await putOnPhone(card);
   const [report] = model.work().at(-1)!.results;
   expect(report).toMatch(/^status: succeeded\nproject: Android app -- Notes 1\.0\.0\n/);
   expect(report).toContain("ok: APK signed with this app's upload key");
@@ -110,4 +123,31 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   const { uploadKey } = JSON.parse(readFileSync(join(folder, ".velmo/build-state.json"), "utf8"));
   expect(uploadKey).toBe(JSON.parse(signedWith).uploadKey);
   expect(app.output()).not.toContain(passphrase);
+
+  // A finished mobile app is built by itself, once that is switched on and the person agrees.
+  await page.evaluate(() => velmoDesktop.build.settings({ autoBuildApk: true }));
+  const filePath = join(folder, "app/src/main/assets/tides.txt");
+  model.say({ calls: [{ name: "write", args: { filePath, content: "High water" } }] }, { text: "The tides are in." });
+  await box.fill("Build this as a mobile-first app designed for phones: a tide clock");
+  await box.press("Enter");
+  // While the agent still works, so that the build itself waits for nothing.
+  await answer(page.getByRole("button", { name: "Install", exact: true }));
+  await answer(page.getByRole("button", { name: "Build", exact: true }));
+  await card.last().getByText("Built automatically").waitFor({ timeout: 100_000 });
 });
+
+/** Scans the code, so to speak: a phone reads the same address. */
+async function putOnPhone(card: Locator) {
+  await card.getByRole("button", { name: "Install on phone" }).click();
+  const install = card.getByRole("region", { name: "Install on phone" });
+  if (!(await lanAddresses()).length) {
+    await install.getByText("This computer is not on a Wi-Fi or local network").waitFor();
+    return;
+  }
+  const url = await install.getByText(/^http:/).innerText();
+  await install.getByRole("img", { name: "QR code to install the app" }).waitFor();
+  const apk = Buffer.from(await (await fetch(url)).arrayBuffer());
+  expect(apk.subarray(0, 2).toString()).toBe("PK");
+  await install.getByText("Downloaded to the phone. The link has now stopped working.").waitFor();
+  await install.getByRole("button", { name: "Close" }).click();
+}

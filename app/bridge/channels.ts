@@ -281,7 +281,7 @@ export const velmoDesktop = {
     targets: request(
       "build:targets",
       (folder: string) => ({ folder }),
-      of<R.Result<{ targets: unknown[]; capabilities: unknown }>>(),
+      of<R.Result<{ targets: R.BuildTarget[]; capabilities: R.BuildCapabilities }>>(),
     ),
     start: request(
       "build:start",
@@ -292,13 +292,9 @@ export const velmoDesktop = {
     status: request(
       "build:status",
       (folder: string) => ({ folder }),
-      of<R.Result<{ snapshot: R.BuildSnapshot; capabilities: unknown }>>(),
+      of<R.Result<{ snapshot: R.BuildSnapshot & { logs: string[] }; capabilities: R.BuildCapabilities }>>(),
     ),
-    saveArtifact: request(
-      "build:save-artifact",
-      (folder: string, file: string) => ({ folder, file }),
-      of<R.Result<{ path: string }, { canceled: boolean }>>(),
-    ),
+    saveArtifact: request("build:save-artifact", (folder: string, file: string) => ({ folder, file }), of<R.SavedBackup>()),
     openFolder: request(
       "build:open-folder",
       (folder: string, file?: string | null) => ({ folder, file: file ?? null }),
@@ -316,7 +312,7 @@ export const velmoDesktop = {
       of<R.Result<{ settings: { autoBuildApk: boolean } }>>(),
     ),
     exportKey: request("build:export-key", (folder: string) => ({ folder }), of<R.SavedBackup>()),
-    onState: event("build:state", of<R.BuildSnapshot & { dir: string }>()),
+    onState: event("build:state", of<R.BuildSnapshot>()),
     onLog: event("build:log", of<{ dir: string; lines: string[] }>()),
     onToolchains: event("build:toolchains", of<R.ToolchainProgress>()),
     onQrClosed: event("build:qr-closed", of<{ file: string; completed: boolean }>()),

@@ -3,6 +3,7 @@
 import type { RecentFolder } from "./workspace-records.ts";
 
 export type * from "./activity-records.ts";
+export type * from "./build-records.ts";
 export type { StudioEvent } from "./engine-events.ts";
 export type * from "./runner-records.ts";
 export type * from "./workspace-actions.ts";
@@ -236,6 +237,5 @@ export type SavedFile =
 export type SavedBackup =
   { ok: true; path: string } | { ok: false; canceled: true } | { ok: false; canceled?: false; error: string };
 
-export type BuildSnapshot = Record<string, unknown>;
 /** How far an installation of tools for builds is: `fraction` goes from 0 to 1, `toolchain` is the one under way. */
 export type ToolchainProgress = { active: boolean; fraction: number; toolchain: string | null; labels: string[] };

@@ -1,5 +1,6 @@
 /** What the person reads before a build: the whole plan, since it runs the project's scripts and may sign in their name. */
 import { basename } from "node:path";
+import type { Fact } from "../bridge/records.ts";
 import { SAID_NO_TO } from "../bridge/refusals.ts";
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { appIdentity, quoted } from "./identity.ts";
@@ -32,7 +33,12 @@ export function buildPlan(dir: string, request: BuildRequest): BuildPlan | null 
   };
 }
 
-export function approvalQuestion({ app, label, what, folder, steps }: BuildPlan): QuestionOptions {
+/** `auto`: nobody asked for this build. */
+export function approvalQuestion(
+  { app, label, what, folder, steps }: BuildPlan,
+  { auto = false }: { auto?: boolean } = {},
+): QuestionOptions {
+  const why = auto ? "The Mobile app task finished and automatic builds are on." : "Velmo Code wants to build the app.";
   const numbered = steps.map((step, index) => `${index + 1}. ${step}`);
   return {
     type: "question",
@@ -42,7 +48,7 @@ export function approvalQuestion({ app, label, what, folder, steps }: BuildPlan)
     noLink: true,
     message: `Build ${quoted(app.name)} ${app.version} as ${what}?`,
     detail: [
-      `Velmo Code wants to build the app. Project: ${label}, in the folder ${folder}.`,
+      `${why} Project: ${label}, in the folder ${folder}.`,
       "",
       "The plan:",
       ...numbered,
@@ -55,6 +61,7 @@ export function approvalQuestion({ app, label, what, folder, steps }: BuildPlan)
       agreed: [{ kind: "words", text: numbered.join("\n") }],
       wayBack: { undo: "Nothing is published: the files stay in dist/ until you delete them." },
       details: [
+        ...(auto ? [["Why you are asked", why] satisfies Fact] : []),
         ["How long", "Several minutes. A first build downloads a lot."],
         ["To change the plan", "Choose Don’t build and say what to change."],
       ],

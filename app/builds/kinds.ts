@@ -5,6 +5,7 @@ import { gameBuild } from "./game/game-build.ts";
 import type { BuildKind, BuildTarget } from "./types.ts";
 
 export const KINDS: Readonly<Record<BuildKind, KindOfBuild>> = { android: androidBuild, game: gameBuild, desktop: desktopBuild };
+export const isBuildKind = (kind: unknown): kind is BuildKind => typeof kind === "string" && Object.hasOwn(KINDS, kind);
 
 /** Why a folder can't be built into a kind that it isn't. */
 export const notBuildable = (kind: BuildKind, targets: readonly BuildTarget[]) =>

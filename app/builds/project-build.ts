@@ -77,6 +77,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
   async #build(request: BuildRequest, signal: AbortSignal): Promise<BuildSnapshot> {
     const { kind = "android", auto = false } = request;
     this.logs.length = 0;
+    if (!auto) delete this.state.autoBuild;
     this.set({
       status: "building",
       kind,

@@ -3,29 +3,39 @@ import { realpathSync } from "node:fs";
 import { basename, join } from "node:path";
 import { app } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
-import { folderKey } from "../common/folders.ts";
+import { folderKey, sameFolder } from "../common/folders.ts";
 import { isFile } from "../common/on-disk.ts";
-import type { Engine } from "../engine/engine.ts";
+import type { LocalEngine } from "../engine/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
+import type { Windows } from "../window/main-window.ts";
 import type { WorkspaceService } from "../workspace/set-up.ts";
 import { BUILD_TOOLS, createBuildTools } from "./agent-tools.ts";
+import { APPROVE, approvalQuestion, buildPlan } from "./approval.ts";
+import { createAutoBuild } from "./auto-build.ts";
 import type { BuildServices } from "./build-work.ts";
+import { createPhoneInstall } from "./phone-install.ts";
 import { ProjectBuild } from "./project-build.ts";
 import type { Signing } from "./signing/set-up.ts";
 import { createShortFolders } from "./windows/short-folders.ts";
 
 /** The engine waits this long for a call. */
 const LONGEST_CALL = 3_600_000;
+/** Gradle prints thousands of lines: a page gets them in batches. */
+const LOG_FLUSH_MS = 250;
+const MOBILE_TOOLCHAINS = ["jdk", "android-sdk", "node"];
 
 type Collaborators = {
-  engine: Pick<Engine, "lendTools">;
+  windows: Pick<Windows, "notifyStudios">;
+  engine: Pick<LocalEngine, "lendTools" | "feed" | "client">;
   questions: Pick<Questions, "askOneAtATime">;
-  workspace: Pick<WorkspaceService, "store" | "resolveToolDir">;
+  workspace: Pick<WorkspaceService, "store" | "resolveToolDir" | "changes" | "onTurnShown">;
   signing: Pick<Signing, "uploadKey" | "signed">;
   ensureToolchains: BuildServices["ensureToolchains"];
 };
 
-export function setUpBuilds({ engine, questions, workspace, signing, ensureToolchains }: Collaborators) {
+const log = (line: string) => console.log(`[velmo] ${line}`);
+
+export function setUpBuilds({ windows, engine, questions, workspace, signing, ensureToolchains }: Collaborators) {
   const builds = new Map<string, ProjectBuild>();
   const env = envForPrograms();
   const ownAdb = join(app.getPath("userData"), "android-sdk/platform-tools", process.platform === "win32" ? "adb.exe" : "adb");
@@ -52,9 +62,54 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
       const files = artifacts.map(({ file }) => basename(file));
       workspace.store.updateProject(dir, { lastBuild: { status, kind, at: Date.now(), files } });
     });
+    tellStudios(build);
     builds.set(key, build);
     return build;
   }
+
+  function tellStudios(build: ProjectBuild) {
+    let lines: string[] = [];
+    const flush = () => {
+      windows.notifyStudios("build:log", { dir: build.dir, lines });
+      lines = [];
+    };
+    build.on("state", (snapshot) => windows.notifyStudios("build:state", snapshot));
+    build.on("log", (line) => {
+      if (lines.push(line) === 1) setTimeout(flush, LOG_FLUSH_MS);
+    });
+  }
+
+  const phoneInstall = createPhoneInstall({ onOver: (link) => windows.notifyStudios("build:qr-closed", link) });
+
+  const autoBuild = createAutoBuild({
+    feed: engine.feed,
+    buildFor,
+    isOn: () => workspace.store.settings.autoBuildApk,
+    memory: workspace.store,
+    workedAfter: (dir) => workspace.changes.workedAfter(dir),
+    async approve(dir, signal) {
+      const plan = buildPlan(dir, {});
+      if (!plan) return true;
+      const { response } = await questions.askOneAtATime(approvalQuestion(plan, { auto: true }), signal);
+      return response === APPROVE;
+    },
+    askAgent: (task, dir, text) => engine.client.say(task, dir, text, { synthetic: true }),
+    onMobileTask() {
+      if (!workspace.store.settings.autoBuildApk) return;
+      // Asked while the agent still writes, so that the build at its end waits for nobody.
+      const reason =
+        "To turn your mobile app into an APK you can install on your phone (and an AAB for Google Play). Velmo builds it automatically when the task finishes.";
+      const asking = { reason, interactive: true, askAgain: false, signal: new AbortController().signal };
+      void ensureToolchains(MOBILE_TOOLCHAINS, asking).then(
+        ({ text }) => log(`mobile toolchains: ${text.split("\n", 1)[0]}`),
+        (error) => log(`mobile toolchains: ${error.message}`),
+      );
+    },
+    log,
+  });
+  workspace.onTurnShown(({ task, folder }) => {
+    autoBuild.turnEnded(task, folder).catch((error) => log(`[auto-build] ${basename(folder)}: ${error.message}`));
+  });
 
   engine.lendTools({
     key: "velmo_build",
@@ -70,8 +125,17 @@ export function setUpBuilds({ engine, questions, workspace, signing, ensureToolc
   });
 
   return {
+    buildFor,
+    /** Whether the folder has been built, or looked at for that, since the application started. */
+    isKnown: (dir: string) => [...builds.values()].some((build) => sameFolder(build.dir, dir)),
+    phoneInstall,
     areRunning: () => [...builds.values()].some(({ state }) => state.status === "building"),
     /** Ends every build with what it started. */
-    stopAll: () => Promise.all([...builds.values()].map((build) => build.stop())),
+    stopAll() {
+      phoneInstall.stop();
+      return Promise.all([...builds.values()].map((build) => build.stop()));
+    },
   };
 }
+
+export type Builds = ReturnType<typeof setUpBuilds>;

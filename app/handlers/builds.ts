@@ -1,12 +1,139 @@
-import type { SavedBackup } from "../bridge/records.ts";
-import { approvedFolder } from "./approved-folder.ts";
-import type { Bridge } from "./bridge.ts";
+import { createReadStream, existsSync, statSync } from "node:fs";
+import { basename, extname, join } from "node:path";
+import { type BaseWindow, dialog, shell } from "electron";
+import type { AnswerOf, PayloadOf, RequestChannel } from "../bridge/channels.ts";
+import type { BuildArtifact, SavedBackup } from "../bridge/records.ts";
+import { isBuildKind } from "../builds/kinds.ts";
+import type { ProjectBuild } from "../builds/project-build.ts";
+import { detectBuildTargets } from "../builds/targets.ts";
+import { replaceFile } from "../common/atomic-write.ts";
+import { isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
+import { refuse } from "../common/refuse.ts";
+import { describeWriteError } from "../exports/write-export.ts";
+import type { Bridge, StudioMessage } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
-export function registerBuildIpc({ handleFromStudio }: Bridge, services: ShellServices) {
-  handleFromStudio("build:export-key", async ({ window }, { folder }): Promise<SavedBackup> => {
-    const dir = approvedFolder(services, folder);
-    if (!dir) return { ok: false, error: "That folder is not open in Velmo." };
-    return services.signing.exportKeyInteractive(dir, { window });
+const STATUS_LOG_LINES = 200;
+const noFolder = refuse("That folder is not open in Velmo.");
+const noArtifact = refuse("That file is not one this build made, or it is gone.");
+const done = { ok: true } as const;
+const capabilities = { exportKey: true };
+
+type BuildChannel = Extract<RequestChannel, `build:${string}`>;
+
+/** What a person does with a folder's build. Nobody else may: a page that an agent made is refused. */
+export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, builds, signing }: ShellServices) {
+  function answer<Channel extends BuildChannel>(
+    channel: Channel,
+    work: (payload: PayloadOf<Channel>, message: StudioMessage) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,
+  ) {
+    async function handler(message: StudioMessage, payload: PayloadOf<Channel>) {
+      try {
+        return await work(payload, message);
+      } catch (error) {
+        console.error(`[velmo] ${channel} failed:`, error);
+        return refuse("Something went wrong. Try again.") as AnswerOf<Channel>;
+      }
+    }
+    handleFromStudio(channel, handler, refuse("Not allowed.") as AnswerOf<Channel>);
+  }
+
+  /** The build of a folder that is open to the person; null for every other value. */
+  function buildOf(folder: unknown, window: BaseWindow): ProjectBuild | null {
+    const dir = folder ?? workspace.folderFor(window);
+    const isOpen = isPlainAbsoluteFolder(dir) && (workspace.isAllowedDirectory(dir) || builds.isKnown(dir));
+    return isOpen && statSync(dir, { throwIfNoEntry: false })?.isDirectory() ? builds.buildFor(dir) : null;
+  }
+
+  /** Answers for the build of the folder that the page names. */
+  function answerFor<Channel extends Exclude<BuildChannel, "build:settings" | "build:qr-stop">>(
+    channel: Channel,
+    work: (
+      build: ProjectBuild,
+      payload: PayloadOf<Channel>,
+      window: BaseWindow,
+    ) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,
+  ) {
+    answer(channel, (payload, { window }) => {
+      const build = buildOf((payload as { folder?: unknown }).folder, window);
+      return build ? work(build, payload, window) : (noFolder as AnswerOf<Channel>);
+    });
+  }
+
+  answerFor("build:targets", ({ dir }) => ({ ...done, targets: detectBuildTargets(dir), capabilities }));
+
+  answerFor("build:start", (build, { kind, clean }) => {
+    if (!isBuildKind(kind)) return refuse("Unknown kind of build.");
+    const already = build.state.status === "building";
+    if (!already) void build.start({ kind, clean: clean === true });
+    return { ...done, already, snapshot: build.snapshot() };
   });
+
+  answerFor("build:stop", (build) => {
+    void build.stop();
+    return done;
+  });
+
+  answerFor("build:status", (build) => {
+    const logs = build.logs.slice(-STATUS_LOG_LINES).map(({ line }) => line);
+    return { ...done, snapshot: { ...build.snapshot(), logs }, capabilities };
+  });
+
+  answerFor("build:save-artifact", (build, { file }, window) => {
+    const artifact = artifactOf(build, file);
+    return artifact ? saveCopy(artifact.file, window) : noArtifact;
+  });
+
+  answerFor("build:open-folder", async (build, { file }) => {
+    if (file === null) {
+      const dist = join(build.dir, "dist");
+      const problem = await shell.openPath(existsSync(dist) ? dist : build.dir);
+      return problem ? refuse(problem) : done;
+    }
+    const artifact = artifactOf(build, file);
+    if (!artifact) return noArtifact;
+    shell.showItemInFolder(artifact.file);
+    return done;
+  });
+
+  answerFor("build:qr-start", (build, { file }) => {
+    const artifact = artifactOf(build, file);
+    if (artifact?.kind !== "apk") return refuse("There is no APK from this build to install.");
+    return builds.phoneInstall.start(artifact.file);
+  });
+
+  answer("build:qr-stop", () => {
+    builds.phoneInstall.stop();
+    return done;
+  });
+
+  answer("build:settings", ({ autoBuildApk }) => {
+    if (typeof autoBuildApk === "boolean") workspace.store.setSetting("autoBuildApk", autoBuildApk);
+    return { ...done, settings: { autoBuildApk: workspace.store.settings.autoBuildApk === true } };
+  });
+
+  answerFor("build:export-key", ({ dir }, _payload, window) => signing.exportKeyInteractive(dir, { window }));
+}
+
+/** One of the files that the build made, as long as it is there. */
+const artifactOf = ({ state }: ProjectBuild, file: unknown): BuildArtifact | undefined =>
+  state.artifacts?.find(
+    (artifact) =>
+      typeof file === "string" && sameFolder(artifact.file, file) && statSync(artifact.file, { throwIfNoEntry: false })?.isFile(),
+  );
+
+async function saveCopy(file: string, window: BaseWindow): Promise<SavedBackup> {
+  const extension = extname(file).slice(1);
+  const { canceled, filePath } = await dialog.showSaveDialog(window, {
+    defaultPath: basename(file),
+    filters: [{ name: extension === "aab" ? "Android App Bundle" : "Android app", extensions: [extension] }],
+    properties: ["createDirectory", "showOverwriteConfirmation"],
+  });
+  if (canceled || !filePath) return { ok: false, canceled: true };
+  try {
+    await replaceFile(filePath, createReadStream(file), { mode: 0o644 });
+    return { ok: true, path: filePath };
+  } catch (error) {
+    return refuse(describeWriteError(error, filePath));
+  }
 }

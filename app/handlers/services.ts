@@ -1,5 +1,6 @@
 import type { BaseWindow } from "electron";
 import type { SideBrowser } from "../browser/side-browser.ts";
+import type { Builds } from "../builds/set-up.ts";
 import type { Signing } from "../builds/signing/set-up.ts";
 import type { ActivityStore } from "../engine/activity/store.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
@@ -31,5 +32,6 @@ export type ShellServices = {
   servers: Servers;
   serverTools: ServerTools;
   liveSites: LiveSites;
+  builds: Pick<Builds, "buildFor" | "isKnown" | "phoneInstall">;
   signing: Pick<Signing, "exportKeyInteractive">;
 };

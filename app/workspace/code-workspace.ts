@@ -2,10 +2,12 @@
  * Local work on this computer: each window's folder and task, followed through the engine's events, and the project that
  * runs there. This file only puts the pieces together; each is a file of its own beside it.
  */
+import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import { announce } from "../common/announce.ts";
 import type { EngineClient } from "../engine/client.ts";
 import type { Engine } from "../engine/engine.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
@@ -71,6 +73,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
   const store = new WorkspaceStore(join(dataFolder, "workspace.json"));
   const liveServers = createLiveServers(join(dataFolder, "dev-servers.json"));
   const resume = createResume({ engine });
+  const shown = new EventEmitter<{ turn: [turn: { task: string; folder: string }] }>();
   const lastEditAt = new Map<string, number>();
   const projects = { detectProject, commandsToRun, scriptsToRun, runFingerprint };
   const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
@@ -96,7 +99,10 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     isAllowedDirectory: (dir) => folders.isAllowedDirectory(dir),
     runnerOf: (dir) => runners.runnerOf(dir),
     reloadStatic: (dir) => runners.reloadStatic(dir),
-    turnEnd: (sessionId, dir) => turnEnd(sessionId, dir),
+    async turnEnd(task, dir) {
+      const { folder } = await turnEnd(task, dir);
+      if (folder) announce(shown, "turn", { task, folder });
+    },
     broadcast: () => windows.broadcast(),
   });
 
@@ -195,6 +201,8 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     startFolder,
     isAllowedDirectory,
     resolveToolDir,
+    /** Calls back after each turn that ended by itself, once the project was run and checked. */
+    onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
     attach: windows.attach,
     broadcast: windows.broadcast,

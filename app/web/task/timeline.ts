@@ -58,7 +58,10 @@ export type ReplyBlock = {
 export type ErrorBlock = { kind: "error"; id: string; message: string; at?: number };
 /** The engine or the application ended in the middle of the answer above. */
 export type BrokenOffBlock = { kind: "broken-off"; id: string; at?: number };
-export type TimelineBlock = UserBlock | TextBlock | ToolsBlock | PlanBlock | ReplyBlock | ErrorBlock | BrokenOffBlock;
+/** A build of the task's folder, by when it began. */
+export type BuildBlock = { kind: "build"; id: string; at: number };
+export type TimelineBlock =
+  UserBlock | TextBlock | ToolsBlock | PlanBlock | ReplyBlock | ErrorBlock | BrokenOffBlock | BuildBlock;
 
 /** From one message of the person to the next. */
 export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };

@@ -70,6 +70,8 @@ export class ChangeTracker {
   readonly #turns = new Map<string, Watch>();
   readonly #calls = new Map<string, Writing>();
   #writings: Writing[] = [];
+  /** By folder: when it was last as it had been before a task's latest work. */
+  readonly #workedAfter = new Map<string, number>();
   #ending = false;
   #queue: Promise<unknown>;
 
@@ -209,6 +211,11 @@ export class ChangeTracker {
   async refreshFolder(dir: string, same = (a: string, b: string) => a === b): Promise<boolean> {
     const watches = new Set([...this.#turns.values()].filter((watch) => same(watch.dir, dir)));
     return (await Promise.all([...watches].map((watch) => this.#lookSoon(watch)))).includes(true);
+  }
+
+  /** The latest work of tasks in a folder was done after this moment; 0 when this run has seen none. */
+  workedAfter(dir: string): Promise<number> {
+    return this.#queued(async () => this.#workedAfter.get(folderKey(dir)) ?? 0);
   }
 
   /** Ends a task's turn, with a last look at what it changed. */
@@ -478,6 +485,7 @@ export class ChangeTracker {
     this.#attribution.note(watch, now);
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
+    if (changed) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     this.#lookAgain(watch, unsettled, Date.now() - began);

@@ -5,6 +5,9 @@ import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { BuildActions } from "../builds/build-actions.tsx";
+import { BuildContext, useBuildView, useFolderBuild } from "../builds/folder-build.ts";
+import { placeBuilds } from "../builds/place-builds.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
@@ -54,12 +57,14 @@ export function Transcript(props: Props) {
   const busy = chat.status !== "idle";
   const live = phase.kind === "ready";
   const folder = session?.directory ?? null;
-  const turns = useMemo(() => buildTaskTurns(messages, !busy), [messages, busy]);
+  const build = useFolderBuild(folder);
+  const builds = useBuildView(build, ({ starts }) => starts);
+  const turns = useMemo(() => placeBuilds(buildTaskTurns(messages, !busy), builds ?? []), [messages, busy, builds]);
   const lastTurn = turns.at(-1);
 
   const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
   const lastAnswered = turns.findLast((turn) => !waits(turn));
-  const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan");
+  const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan" && kind !== "build");
   const retryAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
   const sendNow = useMemo(() => {
     if (!live || busy) return null;
@@ -114,7 +119,7 @@ export function Transcript(props: Props) {
       .map((note) => <FastOpenNoteRow key={note.id} note={note} onShow={fastOpen.show} />);
 
   return (
-    <>
+    <BuildContext value={build}>
       <div ref={scroller} className="min-h-0 flex-1 overflow-auto [container-type:size] [scrollbar-gutter:stable_both-edges]">
         <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-4 pt-6 pb-8">
           {phase.kind === "loading" && !turns.length && (
@@ -192,10 +197,11 @@ export function Transcript(props: Props) {
               <QuietNotice chat={chat} waits={first !== null} />
             </div>
           )}
+          {live && <BuildActions busy={busy} />}
         </div>
       </div>
       <ToLatest shown={away} onPress={toEnd} />
-    </>
+    </BuildContext>
   );
 }
 

@@ -1,6 +1,7 @@
 import { createContext, memo, useContext } from "react";
 import { MarkdownMessage } from "../../chat/markdown/markdown-text.tsx";
 import { TriangleAlert, Unplug } from "../../ui/index.ts";
+import { BuildRunCard } from "../builds/build-card.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import { type ReplyBlock, sameItems, type TimelineBlock, type TimelineTurn } from "../timeline.ts";
 import { NoticeRow, RetryLink } from "./notice-row.tsx";
@@ -86,6 +87,8 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
       return busy && <PlanCard todos={block.todos} status={status} />;
     case "reply":
       return !(busy && block.forkAt === null) && <ReplyRow block={block} />;
+    case "build":
+      return <BuildRunCard startedAt={block.at} />;
     case "error":
       return (
         <NoticeRow

@@ -1,0 +1,37 @@
+import { createSocket } from "node:dgram";
+import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
+
+/** Adapters that only programs on this computer reach. */
+const VIRTUAL = /vethernet|wsl|hyper-v|docker|vmnet|virtualbox|vbox|virbr|utun|tun|tap|zerotier|tailscale/i;
+const PRIVATE = /^(?:10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\./;
+/** Stands for the rest of the world. Nobody has it, and nothing is sent there. */
+const ELSEWHERE = "192.0.2.1";
+
+type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>;
+
+/** This computer's addresses in its local networks, the one that a phone beside it reaches first. */
+export async function lanAddresses(interfaces: Interfaces = networkInterfaces(), outward = outwardAddress()): Promise<string[]> {
+  const way = await outward;
+  const rank = ({ name, address }: { name: string; address: string }) => (VIRTUAL.test(name) ? 2 : 0) + (address === way ? 0 : 1);
+  return Object.entries(interfaces)
+    .flatMap(([name, items = []]) => items.map((item) => ({ name, ...item })))
+    .filter(({ family, internal, address }) => family === "IPv4" && !internal && PRIVATE.test(address))
+    .sort((one, other) => rank(one) - rank(other))
+    .map(({ address }) => address);
+}
+
+/** The address by which this computer reaches others; null without a network. */
+async function outwardAddress(): Promise<string | null> {
+  const socket = createSocket("udp4");
+  try {
+    await new Promise<void>((resolve, reject) => {
+      socket.once("error", reject);
+      socket.connect(9, ELSEWHERE, resolve);
+    });
+    return socket.address().address;
+  } catch {
+    return null;
+  } finally {
+    socket.close();
+  }
+}

@@ -1,0 +1,35 @@
+import type { TimelineTurn } from "../timeline.ts";
+
+/** What each turn was last drawn with, so that it stays the same object until a build joins it. */
+const known = new WeakMap<TimelineTurn, { starts: string; turn: TimelineTurn }>();
+
+/**
+ * Puts a block for each build into the turns, by when it began: after all that stood in the chat by then. Builds from before the
+ * task are another task's.
+ */
+export function placeBuilds(turns: readonly TimelineTurn[], starts: readonly number[]): readonly TimelineTurn[] {
+  const beginOf = ({ blocks }: TimelineTurn) => blocks.find(({ at }) => at !== undefined)?.at;
+  const begin = turns.map(beginOf).find((at) => at !== undefined);
+  const places = new Map<TimelineTurn, number[]>();
+  for (const start of starts) {
+    if (begin !== undefined && start < begin) continue;
+    const turn = turns.findLast((item) => (beginOf(item) ?? Number.POSITIVE_INFINITY) <= start) ?? turns[0];
+    if (turn) places.set(turn, [...(places.get(turn) ?? []), start]);
+  }
+  if (!places.size) return turns;
+  return turns.map((turn) => {
+    const own = places.get(turn);
+    if (!own) return turn;
+    const before = known.get(turn);
+    if (before?.starts === own.join()) return before.turn;
+    const placed = { ...turn, blocks: own.reduce(withBuild, turn.blocks) };
+    known.set(turn, { starts: own.join(), turn: placed });
+    return placed;
+  });
+}
+
+function withBuild(blocks: TimelineTurn["blocks"], at: number): TimelineTurn["blocks"] {
+  const later = blocks.findIndex((block) => block.at !== undefined && block.at > at);
+  const place = later < 0 ? blocks.length : later;
+  return [...blocks.slice(0, place), { kind: "build", id: `build:${at}`, at }, ...blocks.slice(place)];
+}

@@ -62,7 +62,7 @@ export const BUILD_TOOLS: readonly ToolDescriptor[] = [
     "logs",
     "Build output",
     "The last lines of the build output for `directory` (secrets masked).",
-    { type: "integer", description: "How many lines (default 120, max 600)." },
+    { lines: { type: "integer", description: "How many lines (default 120, max 600)." } },
     { readOnlyHint: true },
   ),
   tool("stop", "Stop the build", "Stop the build running in `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),

@@ -57,10 +57,10 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     const existing = builds.get(key);
     if (existing) return existing;
     const build = new ProjectBuild(dir, services);
-    build.on("state", ({ status, kind, artifacts = [] }) => {
+    build.on("state", ({ status, kind, finishedAt, artifacts = [] }) => {
       if (status !== "succeeded" && status !== "failed") return;
       const files = artifacts.map(({ file }) => basename(file));
-      workspace.store.updateProject(dir, { lastBuild: { status, kind, at: Date.now(), files } });
+      workspace.store.updateProject(dir, { lastBuild: { status, kind, at: finishedAt ?? Date.now(), files } });
     });
     tellStudios(build);
     builds.set(key, build);

@@ -36,16 +36,26 @@ export function createBackups(folder: string) {
 
   async function write(task: string, { dir, entries, undone, accepted, dropped, folders, ...state }: TaskChanges) {
     const list = (changes: Changes) => [...changes].map(([path, change]) => ({ path, ...change }));
-    const lengths = [...entries.values()].map(lengthOf);
+    const oldest = accepted.flatMap((decision) => [...decision.entries]);
+    const lengths = [...oldest, ...entries].map(([, change]) => lengthOf(change));
     let total = lengths.reduce((sum, length) => sum + length, 0);
-    let first = 0;
-    while (total > MAX_BACKUP_CHARACTERS) total -= lengths[first++]!;
-    if (first > 0) console.warn(`[velmo] the ${first} oldest changes of task ${task} are kept for this run only`);
+    let cut = 0;
+    while (total > MAX_BACKUP_CHARACTERS) total -= lengths[cut++]!;
+    if (cut > 0) console.warn(`[velmo] the ${cut} oldest changes of task ${task} are kept for this run only`);
+    const left = new Set(oldest.slice(cut).map(([, change]) => change));
 
     function* pieces() {
       yield JSON.stringify({ dir, ...state, folders: [...folders] }).slice(0, -1);
-      const decisions = accepted.flatMap(({ at, entries, folders }) => [{ at, folders: [...folders] }, ...list(entries)]);
-      const lists = { entries: list(entries).slice(first), undone: list(undone), accepted: decisions, dropped };
+      const decisions = accepted.flatMap(({ at, entries, folders }) => [
+        { at, folders: [...folders] },
+        ...list(new Map([...entries].filter(([, change]) => left.has(change)))),
+      ]);
+      const lists = {
+        entries: list(entries).slice(Math.max(0, cut - oldest.length)),
+        undone: list(undone),
+        accepted: decisions,
+        dropped,
+      };
       for (const [name, changes] of Object.entries(lists)) {
         yield `,"${name}":[`;
         for (const [at, item] of changes.entries()) yield (at > 0 ? "," : "") + JSON.stringify(item);
@@ -56,7 +66,7 @@ export function createBackups(folder: string) {
     const file = fileFor(task, dir);
     await mkdir(folder, { recursive: true });
     await replaceFile(file, inBlocks(pieces()));
-    if (first > 0) behind.set(file, "cut");
+    if (cut > 0) behind.set(file, "cut");
     else behind.delete(file);
     kept.set(file, { entries: new Map(entries), dropped: dropped.length });
   }

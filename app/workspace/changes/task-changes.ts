@@ -90,7 +90,7 @@ function leaveMoved(entries: Changes, differences: readonly Difference[]) {
 /** Joins what a task did at one time to what it did before. */
 export function addDifferences(
   { entries }: TaskChanges,
-  differences: readonly (Difference & { shared?: boolean; by?: string })[],
+  differences: readonly (Difference & Pick<Change, "shared" | "by" | "doubtful">)[],
 ) {
   leaveMoved(entries, differences);
   const moved = new Set([...entries.values()].map(({ from }) => from));
@@ -102,7 +102,7 @@ export function addDifferences(
     ]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared, by } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared, by, doubtful } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
@@ -121,6 +121,7 @@ export function addDifferences(
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...(shared && { shared: true }),
       ...(by && { by }),
+      ...(doubtful && { doubtful }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
       ...(last?.others && { others: last.others }),
     };

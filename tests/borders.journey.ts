@@ -66,6 +66,17 @@ test.each(["another site", "a sandbox"] as const)(
   },
 );
 
+test("the studio's own page begins a letter in the person's mail program, and no new window does", async () => {
+  const before = app.opened().length;
+  await app.page.evaluate(() => void window.open("mailto:somebody@elsewhere.example"));
+  const letter = "mailto:hello@velmo.example?subject=Hi&body=One%0D%0ATwo";
+  await app.page.evaluate((letter) => {
+    location.href = letter;
+  }, letter);
+  await until(() => expect(app.opened().slice(before)).toEqual([letter]));
+  expect(await hasBridge(app.page)).toBe(true);
+});
+
 test("no page presses keys, answers dialogs or opens the menu", async () => {
   const attack = async () => {
     const key = { key: "q", code: "KeyQ", ctrlKey: true, bubbles: true, cancelable: true };

@@ -87,7 +87,7 @@ export function StartupApiAccessTab() {
             </div>
           </Sheet>
           <Sheet title="Rate limit">
-            <p className="mt-1 flex flex-wrap items-baseline gap-x-2.5 text-ink-soft">
+            <p className="mt-4 flex flex-wrap items-baseline gap-x-2.5 text-ink-soft">
               <span className="startups-figure text-ink">{requestsPerMinute}</span> requests / min
             </p>
             <p className="mt-2 mb-4 text-base text-ink-soft">{planName} plan</p>

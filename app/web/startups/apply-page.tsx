@@ -8,7 +8,6 @@ import {
   validateStartupRegistration,
 } from "../../common/startup-registration.ts";
 import { authErrorMessage } from "../account/sign-in.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { isConnectionError } from "../foundation/errors.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
@@ -43,20 +42,26 @@ export const StartupApplyPage = () => (
   </FoundersOnly>
 );
 
-const ownApplication = defineAnswer((api: AccountStub): PromiseLike<StartupRegistration | null> => api.getStartupRegistration(), {
-  what: "the application",
-  freshFor: 0,
-});
-
 function Application() {
   useDocumentTitle("Apply · Startups");
   const { authenticatedApi: api, currentUser } = useAuthenticatedApi();
-  const { value: known, failed, error, loading } = useAnswer(ownApplication, api);
-  // What was there when the page opened; a later look at it never replaces what somebody types.
+  // As it was when the page opened: what comes later never replaces what somebody types.
   const [opened, setOpened] = useState<{ application: StartupRegistration | null } | null>(null);
+  const [failure, setFailure] = useState("");
   useEffect(() => {
-    if (known !== undefined && !loading) setOpened((before) => before ?? { application: known });
-  }, [known, loading]);
+    if (opened) return;
+    let current = true;
+    api.getStartupRegistration().then(
+      (application) => current && setOpened({ application }),
+      (error) => {
+        // The next session asks again.
+        if (current && !isConnectionError(error)) setFailure(authErrorMessage(error, "Could not load your application"));
+      },
+    );
+    return () => {
+      current = false;
+    };
+  }, [api, opened]);
   const navigate = useNavigate();
   const isDecided = opened?.application && opened.application.status !== "pending";
   useEffect(() => {
@@ -67,8 +72,8 @@ function Application() {
     <StartupsFrame header={<StartupsHeader back />}>
       {opened && currentUser && !isDecided ? (
         <StartupApplicationForm application={opened.application} account={currentUser.id} />
-      ) : failed && !opened ? (
-        <Notice tone="bad">{authErrorMessage(error, "Could not load your application")}</Notice>
+      ) : failure && !opened ? (
+        <Notice tone="bad">{failure}</Notice>
       ) : (
         <Waiting />
       )}

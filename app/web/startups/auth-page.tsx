@@ -105,7 +105,7 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
               </li>
             ))}
           </ol>
-          <UsedSquares count={96} every={7} className="mt-5" />
+          <UsedSquares rows={4} columns={24} every={7} />
         </div>
         <Card className="startups-card grid w-full max-w-[440px] gap-5 text-base @min-[961px]:justify-self-end">
           {isLoading || isAuthenticated || !config ? <Waiting /> : <StartupsAuthForm key={mode} mode={mode} />}
@@ -116,10 +116,10 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
 }
 
 /** Tokens as squares, some of them used. */
-export const UsedSquares = ({ count, every, className = "" }: { count: number; every: number; className?: string }) => (
-  <div aria-hidden="true" className={`flex max-w-[380px] flex-wrap gap-1 ${className}`}>
-    {Array.from({ length: count }, (_, index) => (
-      <span key={index} className={`size-2.5 rounded-[3px] ${index % every ? "bg-tint" : "bg-ink"}`} />
+export const UsedSquares = ({ rows, columns, every }: { rows: number; columns: number; every: number }) => (
+  <div aria-hidden="true" className="mt-5 grid gap-1" style={{ gridTemplateColumns: `repeat(${columns}, 10px)` }}>
+    {Array.from({ length: rows * columns }, (_, index) => (
+      <span key={index} className={`h-2.5 rounded-[3px] ${index % every ? "bg-tint" : "bg-ink"}`} />
     ))}
   </div>
 );

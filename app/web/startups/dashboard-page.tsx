@@ -46,10 +46,12 @@ function StartupsDashboard() {
   else if (tab === "account") view = <StartupsAccountTab data={data} />;
   else view = <StartupsOverview data={data} />;
   return (
-    <StartupsFrame key={tab} header={<StartupsHeader tab={tab} />}>
-      {view}
+    <>
+      <StartupsFrame key={tab} header={<StartupsHeader tab={tab} />}>
+        {view}
+      </StartupsFrame>
       {data && <FlashNotice />}
-    </StartupsFrame>
+    </>
   );
 }
 

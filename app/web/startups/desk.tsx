@@ -95,7 +95,7 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
     <>
       <DeskHead
         action={
-          <Button variant="quiet" busy={loading} onClick={reload}>
+          <Button variant="quiet" className="-mr-3" busy={loading} onClick={reload}>
             {!loading && <RefreshCw />}
             Refresh
           </Button>

@@ -329,7 +329,7 @@ function Credits({ billing }: Pick<StartupDashboardData, "billing">) {
   return (
     <>
       <h2 className="text-[15px]">Credits this month</h2>
-      <p className="mt-3 mb-6 flex flex-wrap items-baseline gap-x-2.5 text-ink-soft">
+      <p className="mt-5 mb-7 flex flex-wrap items-baseline gap-x-2.5 text-ink-soft">
         <span className="startups-figure text-ink">{remaining ?? "—"}</span> tokens left
       </p>
       {billing && billing.monthlyAiLimit > 0 ? (

@@ -34,7 +34,7 @@ export const Eyebrow = ({ tag, children }: { tag?: ReactNode; children: ReactNod
 );
 
 export const PageTitle = ({ children, size }: { children: ReactNode; size?: "form" }) => (
-  <h1 className="startups-title mt-1.5" data-size={size}>
+  <h1 className="startups-title mt-2.5" data-size={size}>
     {children}
   </h1>
 );

@@ -97,7 +97,7 @@ function StartupsBenefits({ data: { billing, access } }: { data: StartupDashboar
       <div className="grid gap-3 @min-[700px]:grid-cols-2">
         <Benefit value={billing?.monthlyAiLimit ? formatTokenCount(billing.monthlyAiLimit) : "—"}>
           Velmo tokens every month, for building with Velmo.
-          <UsedSquares count={30} every={30} className="mt-4" />
+          <UsedSquares rows={2} columns={15} every={30} />
         </Benefit>
         <Benefit tag="Plan" value={billing ? planName(billing.plan) : "—"}>
           The Velmo plan your account runs on.

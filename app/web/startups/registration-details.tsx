@@ -95,7 +95,8 @@ export function RegistrationDetailsDialog({
   const { companyName, username, submittedAt, updatedAt, status, reviewedBy } = registration;
   const isPending = status === "pending";
   const edited = isPending && updatedAt !== submittedAt ? ` · edited ${formatMoment(updatedAt)}` : "";
-  const isNew = (field: Field) => isPending && before !== undefined && (before[field] || "") !== (registration[field] || "");
+  const isNew = (field: Field) =>
+    isPending && before !== undefined && String(before[field] ?? "") !== String(registration[field] ?? "");
 
   async function resend() {
     setBusy(true);

@@ -30,9 +30,7 @@ export function HeaderBar({ middle, children }: { middle?: ReactNode; children?:
   const inset = useTrafficLightInset();
   return (
     <header className="window-drag flex-none border-b border-line">
-      <div
-        className={`startups-width flex min-h-16 flex-wrap items-center gap-x-6 gap-y-1 py-2 text-base ${inset ? "pl-14" : ""}`}
-      >
+      <div className={`startups-bar flex min-h-16 flex-wrap items-center gap-x-6 gap-y-1 py-2 text-base ${inset ? "pl-14" : ""}`}>
         <a
           href={STARTUP_PROGRAM_URL}
           target="_blank"
@@ -62,7 +60,7 @@ export function StartupsHeader({ tab, back = false }: { tab?: StartupDashboardTa
         tab && (
           <nav
             aria-label="Dashboard"
-            className="order-last -ml-2.5 flex w-full overflow-x-auto min-[880px]:order-none min-[880px]:w-auto"
+            className="order-last flex w-full overflow-x-auto @min-[800px]:order-none @min-[800px]:w-auto"
           >
             {STARTUP_DASHBOARD_TABS.map((id) => (
               <StartupsTabLink key={id} tab={id} className="ui-tab" data-state={id === tab ? "active" : undefined}>

@@ -163,7 +163,7 @@ test("a reviewer decides about what the founder says now, and the founder reads 
   await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Vending machines" });
   await button("Yes, Accept").click();
   await dialog.getByText("The founder changed this application after you read it.").waitFor();
-  expect(await dialog.getByRole("mark").allTextContents()).toEqual(["Vending machines"]);
+  expect(await dialog.locator("mark").allTextContents()).toEqual(["Vending machines"]);
   await dialog.getByRole("button", { name: "Accept" }).click();
   await button("Yes, Accept").click();
   await page.getByText("Kettle was accepted. The founder can now open their dashboard.").waitFor();

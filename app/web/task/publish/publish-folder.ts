@@ -1,5 +1,5 @@
 /** From a folder on this computer to a public website: the shell builds the files, and an app of the person's account serves them. */
-import { type RpcStub, RpcTarget, RpcStub as Stub } from "capnweb";
+import { RpcStub, RpcTarget } from "capnweb";
 import * as Y from "yjs";
 import type { Brimlo, BrimloConnection, CodeUpdate, SiteState } from "../../../../server-api/index.ts";
 import type { ActionAnswer, ActionName, PublishedSite, WorkspaceAction } from "../../../bridge/records.ts";
@@ -54,8 +54,10 @@ export async function publishFolderAsSite(
     const built = await ask({ type: "site:build", dir }).catch(notRead("this folder"));
     if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
     const isNewCode = await writeSiteAppCode(overseer, String(brimloId), SITE_FILES);
+    // At once: where the upload fails, the next one finds no new code any more.
+    const online = isNewCode && before.published ? await brimlo.publishSite(before.published.slug) : before;
     await upload(brimlo, dir, built.files, onProgress);
-    const { published } = await putOnline(brimlo, before, name, isNewCode);
+    const { published } = online.published ? online : await publishUnderFreeSlug(brimlo, before.lastSlug ?? siteSlug(name));
     const url = published?.url ?? null;
     await remember({ workspaceId, brimloId, url });
     const halted = published?.suspended ? published.reason || "An administrator has suspended this site." : undefined;
@@ -119,7 +121,7 @@ async function writeSiteAppCode(overseer: WorkspaceStub, root: string, files: Re
   const code = new Y.Doc();
   const whole = Promise.withResolvers<void>();
   overseer.onRpcBroken(whole.reject);
-  const listener = new Stub(new CodeListener(code, whole.resolve));
+  const listener = new RpcStub(new CodeListener(code, whole.resolve));
   const subscription = (await overseer.subscribeToCode(listener as never, 0)) as unknown as Disposable;
   try {
     await whole.promise;
@@ -174,12 +176,6 @@ async function upload(
   } finally {
     app[Symbol.dispose]();
   }
-}
-
-/** A site that is online shows what was uploaded by itself, unless its program changed. */
-async function putOnline(brimlo: RpcStub<Brimlo>, before: SiteState, name: string, isNewCode: boolean): Promise<SiteState> {
-  if (!before.published) return publishUnderFreeSlug(brimlo, before.lastSlug ?? siteSlug(name));
-  return isNewCode ? brimlo.publishSite(before.published.slug) : before;
 }
 
 async function publishUnderFreeSlug(brimlo: RpcStub<Brimlo>, wanted: string): Promise<SiteState> {

@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import {
   Bell,
   CreditCard,
+  Hammer,
   type Icon,
   Keyboard,
   Languages,
@@ -15,6 +16,7 @@ import {
 import { AccountSection } from "./account-section.tsx";
 import { AppearanceSettings } from "./appearance-section.tsx";
 import { BillingSection } from "./billing-section.tsx";
+import { AppBuildSettings } from "./builds-section.tsx";
 import { DeleteAccountSection } from "./delete-section.tsx";
 import { PasswordSection } from "./password-section.tsx";
 import { NotificationSettings, SendKeySettings, ShortcutList, VoiceLanguageSetting } from "./preference-sections.tsx";
@@ -48,6 +50,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { key: "chat", label: "Chat", icon: MessageCircle, Content: SendKeySettings },
   { key: "shortcuts", label: "Keyboard shortcuts", icon: Keyboard, Content: ShortcutList },
   { key: "language", label: "Language", icon: Languages, Content: VoiceLanguageSetting },
+  { key: "builds", label: "App builds", icon: Hammer, Content: AppBuildSettings },
   { key: "billing", label: "Plan and team", icon: CreditCard, Content: PlanAndTeam },
   { key: "security", label: "Password", icon: Lock, Content: PasswordSection },
   { key: "privacy", label: "Privacy and data", icon: ShieldCheck, Content: PrivacySection },

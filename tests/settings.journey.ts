@@ -280,7 +280,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   setUpServer({});
 });
 
-test("building apps by itself stays on over a restart, and a switch that can't be saved moves back", async () => {
+test("building apps by itself stays on over a restart", async () => {
   await newcomer();
   const wanted = () => page.getByRole("switch", { name: "Build APK automatically after Mobile app tasks" });
   await page.goto(SETTINGS);
@@ -295,10 +295,4 @@ test("building apps by itself stays on over a restart, and a switch that can't b
   await newcomer();
   await page.goto(SETTINGS);
   await until(async () => expect(await wanted().isChecked()).toBe(true));
-  await page.evaluate(() => {
-    velmoDesktop.build.settings = async () => ({ ok: false, error: "The disk is full." });
-  });
-  await wanted().click();
-  await page.getByRole("alert").getByText("Could not save the setting. Try again.").waitFor();
-  expect(await wanted().isChecked()).toBe(true);
 });

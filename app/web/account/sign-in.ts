@@ -39,6 +39,12 @@ export async function loginWithPassword(
   return oldToken;
 }
 
+/** Replaces the password of a signed-in person, who goes by this username. */
+export async function changePassword(api: AccountStub, username: string, current: string, next: string): Promise<void> {
+  const old = await prehashPassword(username, current);
+  await api.changePassword(old, await prehashPassword(username, next));
+}
+
 /** Usernames whose sign-up was sent and never answered. The account may be there, and then it is this person's own. */
 const unanswered = new Set<string>();
 

@@ -1,5 +1,5 @@
 import { type SyntheticEvent, useId, useState } from "react";
-import { prehashPassword } from "../account/password-hash.ts";
+import { changePassword } from "../account/sign-in.ts";
 import { useTask } from "../account/use-task.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -27,8 +27,7 @@ export function PasswordSection() {
     if (next.length < 8) return setError("Password must be at least 8 characters");
     if (next !== repeat) return setError("Passwords do not match");
     void run("Failed to change password", async () => {
-      const old = await prehashPassword(username, current);
-      await authenticatedApi.changePassword(old, await prehashPassword(username, next));
+      await changePassword(authenticatedApi, username, current, next);
       setTyped(NONE);
       addToast({ title: "Password changed successfully", variant: "success" });
       return undefined;

@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { type SyntheticEvent, useState } from "react";
-import { prehashPassword } from "../account/password-hash.ts";
+import { changePassword } from "../account/sign-in.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -170,8 +170,7 @@ function StartupsPasswordForm({ username }: { username: string }) {
     if (next !== repeat) return refuse("The new passwords don’t match.");
     setBusy(true);
     try {
-      const old = await prehashPassword(username, current);
-      await api.changePassword(old, await prehashPassword(username, next));
+      await changePassword(api, username, current, next);
       setTyped(NONE);
       setOutcome({ tone: "good", text: "Password changed. Use the new one next time you sign in." });
     } catch (error) {

@@ -127,6 +127,7 @@ test("an application names what is missing, survives a reload and a broken line,
   line.drop();
   letGo();
   await page.getByText("Application submitted successfully").waitFor();
+  expect(await page.locator(".startups").evaluate((frame) => frame.scrollTop)).toBe(0);
   const [sent] = (await admin.listStartupRegistrations()).registrations;
   expect(sent).toMatchObject({ ...KETTLE, email: "meera@kettle.example", updatedAt: sent!.submittedAt });
 

@@ -69,7 +69,7 @@ function Application() {
   }, [isDecided, navigate]);
 
   return (
-    <StartupsFrame header={<StartupsHeader back />}>
+    <StartupsFrame name="apply" header={<StartupsHeader back />}>
       {opened && currentUser && !isDecided ? (
         <StartupApplicationForm application={opened.application} account={currentUser.id} />
       ) : failure && !opened ? (

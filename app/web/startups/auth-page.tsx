@@ -73,6 +73,7 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
   if (error) return <ServerAway sentence={error} />;
   return (
     <StartupsFrame
+      name={mode}
       header={
         <HeaderBar>
           <span className="text-ink-soft max-[560px]:hidden">{question}</span>

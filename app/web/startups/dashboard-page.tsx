@@ -47,7 +47,7 @@ function StartupsDashboard() {
   else view = <StartupsOverview data={data} />;
   return (
     <>
-      <StartupsFrame key={tab} header={<StartupsHeader tab={tab} />}>
+      <StartupsFrame key={tab} name={tab} header={<StartupsHeader tab={tab} />}>
         {view}
       </StartupsFrame>
       {data && <FlashNotice />}

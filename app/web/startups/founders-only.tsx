@@ -29,7 +29,7 @@ export function FoundersOnly({ children }: { children: ReactNode }) {
   if (!authenticatedApi) {
     if (error || (isLoading && connectionLost)) return <ServerAway sentence={error ?? SERVER_AWAY} />;
     return (
-      <StartupsFrame header={<StartupsHeader />}>
+      <StartupsFrame name="waiting" header={<StartupsHeader />}>
         <Waiting />
       </StartupsFrame>
     );

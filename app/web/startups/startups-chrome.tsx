@@ -1,6 +1,6 @@
 /** What stands around every page of the startups programme. */
 import { Link, useNavigate } from "@tanstack/react-router";
-import type { ReactNode, Ref } from "react";
+import type { ReactNode } from "react";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { STARTUP_DASHBOARD_TABS, type StartupDashboardTab } from "../foundation/search-values.ts";
@@ -12,10 +12,15 @@ import { STARTUP_DASHBOARD_TAB_LABELS } from "./labels.ts";
 import { OutsideLink, StartupsTabLink } from "./parts.tsx";
 import "./startups.css";
 
-/** A page that scrolls between its header and its footer. */
-export function StartupsFrame({ header, children, ref }: { header: ReactNode; children: ReactNode; ref?: Ref<HTMLDivElement> }) {
+/** So that the keys for scrolling work at once, unless a field of the page waits for words. */
+function takeFocus(page: HTMLElement | null) {
+  if (document.activeElement === document.body) page?.focus({ preventScroll: true });
+}
+
+/** A page that scrolls between its header and its footer. By its name it is found again where it was left. */
+export function StartupsFrame({ name, header, children }: { name: string; header: ReactNode; children: ReactNode }) {
   return (
-    <div ref={ref} className="startups" data-scroll-restoration-id="startups">
+    <div ref={takeFocus} tabIndex={-1} className="startups" data-scroll-restoration-id={`startups-${name}`}>
       <div className="flex min-h-full flex-col">
         {header}
         <main className="startups-width flex-1 pt-14 pb-28">{children}</main>

@@ -10,11 +10,14 @@ export function SettingsPanel({ title, danger, children }: { title: string; dang
   );
 }
 
-/** A line of such a sheet: words at the left, and what they are about beside them, in the same two columns on every sheet. */
+/**
+ * A line of such a sheet: words at the left, and what they are about beside them, in the same two columns on every sheet. On a
+ * phone it stands below them.
+ */
 export function SettingsRow({ label, children, className = "" }: { label: ReactNode; children: ReactNode; className?: string }) {
   return (
     <div
-      className={`grid min-h-12 grid-cols-[176px_minmax(0,1fr)] items-center gap-x-6 px-5 py-2 @[860px]:grid-cols-[248px_minmax(0,1fr)] @[860px]:gap-x-8 ${className}`}
+      className={`grid min-h-12 items-center gap-x-6 gap-y-2 px-5 py-2 @[560px]:grid-cols-[176px_minmax(0,1fr)] @[860px]:grid-cols-[248px_minmax(0,1fr)] @[860px]:gap-x-8 ${className}`}
     >
       <div className="min-w-0">{label}</div>
       <div className="flex min-w-0 items-center gap-2">{children}</div>

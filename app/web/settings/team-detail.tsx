@@ -208,11 +208,11 @@ function Invite({ team, open, deeds: { busy, run }, reload }: Props & { open: nu
     <SettingsRow className="items-start" label={<h4 className="pt-1.5 font-medium">Invite by email</h4>}>
       <div className="grid min-w-0 flex-1 gap-2">
         {isFull && <Notice>{noSeats(team)}</Notice>}
-        <form onSubmit={invite} className="flex gap-2">
+        <form onSubmit={invite} className="flex flex-wrap gap-2">
           <TextInput
             type="email"
             aria-label="Email to invite"
-            className="h-8"
+            className="h-8 flex-1 basis-40"
             placeholder="name@company.com"
             disabled={isFull}
             value={email}

@@ -2,7 +2,7 @@ import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "r
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
 import { tokenUsage, useLookWhenBack } from "../billing/figures.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
-import { errorMessageOr } from "../foundation/errors.ts";
+import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { activateTeam, teams } from "../foundation/teams.ts";
@@ -26,7 +26,7 @@ export function TeamSection() {
   const selected = (orgs.find(({ orgId }) => orgId === chosen) ?? orgs[0])?.orgId ?? null;
 
   useEffect(() => {
-    if (error) addToast({ title: errorMessageOr(error, "Failed to load teams"), variant: "error" });
+    if (error && !isConnectionError(error)) addToast({ title: errorMessageOr(error, "Failed to load teams"), variant: "error" });
   }, [error]);
   const reload = useCallback(
     async () => void (await Promise.all([teams.load(api, []), selected && teamDetail.load(api, [selected])])),

@@ -19,7 +19,13 @@ const ANSWER_WITHIN = 480_000;
 const DEFAULT_LINES = 120;
 const MAX_LINES = 600;
 
-const tool = (name: string, title: string, description: string, inputs: object, annotations: Record<string, boolean>) => ({
+const tool = (
+  name: string,
+  title: string,
+  description: string,
+  inputs: Record<string, object>,
+  annotations: Record<string, boolean>,
+) => ({
   name,
   title,
   description,

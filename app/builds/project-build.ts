@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { rm, statfs } from "node:fs/promises";
+import { rm, rmdir, statfs } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
@@ -99,6 +99,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       return this.#failed(error instanceof BuildFailure ? error.error : { category: "unknown", summary: error.message });
     });
     await rm(join(this.#place, "work"), { recursive: true, force: true }).catch(() => {});
+    // Earlier results that could not be put back stay there.
+    await rmdir(this.#place).catch(() => {});
     this.set({ ...result, finishedAt: Date.now() });
     return this.snapshot();
   }
@@ -144,7 +146,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       app,
       request,
       env,
-      scratch: this.#place,
+      scratch: join(this.#place, "work"),
       signal,
       services,
       begin,

@@ -32,11 +32,12 @@ function notes(main: string, more: Record<string, unknown> = {}) {
   });
   chmodSync(join(dir, "node_modules/.bin/electron-builder"), 0o755);
   const setVersion = (version: string) => writeFileSync(join(dir, "package.json"), JSON.stringify(manifest(version)));
-  return { dir, setVersion, build: new ProjectBuild(dir, servicesForTest()) };
+  const services = servicesForTest();
+  return { dir, setVersion, build: new ProjectBuild(dir, services), leftovers: () => readdirSync(services.workFolder) };
 }
 
 test("a desktop app is packaged with its pages, never with the apps before it, which stay", async () => {
-  const { dir, setVersion, build } = notes('win.loadFile("dist/index.html")', {
+  const { dir, setVersion, build, leftovers } = notes('win.loadFile("dist/index.html")', {
     "dist/notes-0.9.0.apk": "earlier",
     "dist/by-hand/builder-debug.yml": "",
     "dist/by-hand/linux-unpacked/notes": "x".repeat(1e5),
@@ -50,6 +51,7 @@ test("a desktop app is packaged with its pages, never with the apps before it, w
     expect(made.artifacts).toHaveLength(1);
     sizes.push(statSync(file).size);
   }
+  expect(leftovers()).toEqual([]);
   expect(sizes).toEqual([sizes[0], sizes[0], sizes[0]]);
   expect(sizes[0]).toBeLessThan(1e5);
   expect(readdirSync(join(dir, "dist")).sort()).toEqual(["by-hand", "desktop", "index.html", "notes-0.9.0.apk"]);

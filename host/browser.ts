@@ -171,15 +171,25 @@ export class Browser {
 
   /** Opens one of the host's own pages, such as a dialog. No page that just asked for a window may take it for that one. */
   async openHostPage(path: string, size: { width: number; height: number }): Promise<string> {
+    const { targetId, sessionId } = await this.#hostPage(path, size);
+    await this.#letRun(sessionId);
+    return targetId;
+  }
+  /** Opens one that nobody sees, and gives the session by which the host runs it. */
+  async keepHostPage(path: string): Promise<string> {
+    const { sessionId } = await this.#hostPage(path, { width: 200, height: 200 });
+    await this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId);
+    return sessionId;
+  }
+  async #hostPage(path: string, size: { width: number; height: number }): Promise<Page> {
     this.#asking++;
     try {
       const url = HOST_PAGES + path;
       const early = await this.#front?.takeFirstFor(size);
-      const { targetId, sessionId } = early ?? (await this.#newTarget({ url, newWindow: true, ...size }));
-      this.#hostPages.add(targetId);
-      if (early) await this.send("Page.navigate", { url }, sessionId);
-      await this.#letRun(sessionId);
-      return targetId;
+      const page = early ?? (await this.#newTarget({ url, newWindow: true, ...size }));
+      this.#hostPages.add(page.targetId);
+      if (early) await this.send("Page.navigate", { url }, page.sessionId);
+      return page;
     } finally {
       this.#asking--;
       this.#sortOthers();
@@ -203,6 +213,9 @@ export class Browser {
     this.#attached.delete(targetId);
     return { targetId, sessionId };
   }
+
+  /** How fine the screen is that the front window stands on. */
+  density = async () => (await this.#front?.density().catch(() => 1)) ?? 1;
 
   /** Settles when a person goes back to the front window. Without a screen nobody does. */
   frontFocused(): Promise<void> {

@@ -52,7 +52,10 @@ function startInMemory(): Promise<Browser> {
 
 async function launch(profile: string | null, onScreen: boolean, session?: Session): Promise<Browser> {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), "velmo-host-")));
-  const browser = new Browser(folder, onScreen, !profile, session && (await socketRules(session)));
+  // Pages that are drawn in the window have to be as sharp as it is, which only the start can say.
+  const density = onScreen ? 1 : ((await screenBrowser()?.density()) ?? 1);
+  const sharp = density === 1 ? [] : [`--force-device-scale-factor=${density}`];
+  const browser = new Browser(folder, onScreen, !profile, [...sharp, ...(session ? await socketRules(session) : [])]);
   browsers.add(browser);
   void browser.chromium.ended.then(() => browsers.delete(browser));
   await browser.start();

@@ -6,6 +6,9 @@ import { dialog } from "./dialog.ts";
 import type { WebContents } from "./web-contents.ts";
 
 const offered = new WeakSet<WebContents>();
+const WORLD = "velmo-host-choosers";
+/** By it the page tells what the pointer looks like. */
+export const POINTER_BINDING = "__velmoHostPointer";
 
 /**
  * A Chromium without a window opens no lists, calendars, palettes or file dialogs. A page that it shows all the same gets them
@@ -23,8 +26,9 @@ export async function offerChoosers(page: WebContents) {
   // A document that was just being opened gets it twice.
   const source = `if (!globalThis.hasChoosers) { globalThis.hasChoosers = true;\n${script}\n}`;
   const installed = [
+    page.cdp("Runtime.addBinding", { name: POINTER_BINDING, executionContextName: WORLD }),
     page.cdp("Page.setInterceptFileChooserDialog", { enabled: true }),
-    page.cdp("Page.addScriptToEvaluateOnNewDocument", { source, worldName: "velmo-host-choosers", runImmediately: true }),
+    page.cdp("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true }),
   ];
   // A page that has gone needs none.
   await Promise.all(installed).catch(() => {});

@@ -38,7 +38,9 @@ export class Chromium {
         "--remote-debugging-pipe",
         `--user-data-dir=${options.profile}`,
         // A window of an "app" is the page alone, without the browser's own strips; its start brings the first one.
-        ...(options.headless ? ["--headless=new", "--disable-gpu", "--no-startup-window"] : ["--app=data:text/html,"]),
+        ...(options.headless
+          ? ["--headless=new", "--disable-gpu", "--no-startup-window"]
+          : ["--app=data:text/html,", "--force-app-mode"]),
         ...(root ? ["--no-sandbox", "--test-type"] : []),
         "--no-first-run",
         "--no-default-browser-check",

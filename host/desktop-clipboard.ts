@@ -1,14 +1,18 @@
-/** Ties the clipboard to the desktop's own, which is reached through a page. */
+/** Ties the clipboard to the desktop's own, which is reached through the window's page. */
 import { toChromium } from "./addresses.ts";
 import { app } from "./app.ts";
 import { copying } from "./clipboard.ts";
+import { type Copied, PUT, TAKE } from "./copied.ts";
 import { webContents } from "./web-contents.ts";
 
 const WORLD = "velmo-clipboard";
+/** Only a page from a web address has a clipboard. */
+const front = () =>
+  webContents.getAllWebContents().find((page) => page.browser?.onScreen && /^https?:/.test(toChromium(page.getURL())));
 
 /** Chromium gives it only to a page that a person is looking at. */
 async function withClipboard(expression: string): Promise<unknown> {
-  const [page] = webContents.getAllWebContents();
+  const page = front();
   if (!page?.browser) return null;
   await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: true });
   try {
@@ -17,23 +21,37 @@ async function withClipboard(expression: string): Promise<unknown> {
     if (!page.browser.headless) await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: false }).catch(() => {});
   }
 }
-copying.toPages = (value) => {
-  void withClipboard(`navigator.clipboard.writeText(${JSON.stringify(value)})`).catch(() => {});
-};
-copying.fromDesktop = async () => {
-  const [page] = webContents.getAllWebContents();
-  if (!app.hasScreen || !page?.browser) return null;
+
+export const writeDesktop = (copied: Copied) => withClipboard(`(${PUT})(${JSON.stringify(copied)})`);
+
+/** Null when it can't be read. */
+export async function readDesktop(): Promise<Copied | null> {
+  const page = front();
+  if (!page?.browser) return null;
   const origin = new URL(toChromium(page.getURL())).origin;
   // Allowed for this one look: the page itself may not read what people copy elsewhere.
   const allow = (setting: "granted" | "denied") =>
     page.browser!.send("Browser.setPermission", { origin, permission: { name: "clipboard-read" }, setting });
   try {
     await allow("granted");
-    return String((await withClipboard("navigator.clipboard.readText()")) ?? "");
+    return (await withClipboard(`(${TAKE})()`)) as Copied;
   } catch (error) {
     console.error("[host] the clipboard could not be read:", (error as Error).message);
     return null;
   } finally {
     await allow("denied").catch(() => {});
   }
+}
+
+export function textOf(copied: Copied): string {
+  const text = copied.find(({ type }) => type === "text/plain")?.data ?? "";
+  return Buffer.from(text, "base64").toString();
+}
+
+copying.toPages = (value) => {
+  void writeDesktop([{ type: "text/plain", data: Buffer.from(value).toString("base64") }]).catch(() => {});
+};
+copying.fromDesktop = async () => {
+  const copied = app.hasScreen ? await readDesktop() : null;
+  return copied && textOf(copied);
 };

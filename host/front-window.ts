@@ -73,6 +73,14 @@ export class FrontWindow {
     return page;
   }
 
+  /** How many points of its screen a pixel has. */
+  async density(): Promise<number> {
+    if (!this.#page) return 1;
+    const expression = "devicePixelRatio";
+    const { result } = await this.#chromium.send("Runtime.evaluate", { expression }, this.#page.sessionId);
+    return Number(result.value) || 1;
+  }
+
   /** Settles when a person goes back to this window. */
   async focused(): Promise<void> {
     if (!this.#page) return new Promise(() => {});

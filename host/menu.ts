@@ -1,8 +1,9 @@
 import { app } from "./app.ts";
 import { askOnPage } from "./ask-on-page.ts";
 import { menuKeys, normalKeys } from "./keys.ts";
+import { edit } from "./page-clipboards.ts";
 import { escapeHtml, pageHtml } from "./pages.ts";
-import { type WebContents, webContents } from "./web-contents.ts";
+import { webContents } from "./web-contents.ts";
 import { BaseWindow } from "./window.ts";
 
 export type MenuItemConstructorOptions = {
@@ -18,18 +19,15 @@ export type MenuItemConstructorOptions = {
   click?: (item: MenuItem, window: BaseWindow | undefined, event: any) => void;
 };
 
-const ROLES: Record<
-  string,
-  { label: string; accelerator?: string; run?: (contents?: WebContents, window?: BaseWindow) => void }
-> = {
+const ROLES: Record<string, { label: string; accelerator?: string; run?: (window?: BaseWindow) => void }> = {
   quit: { label: "Quit", accelerator: "CmdOrCtrl+Q", run: () => app.quit() },
-  close: { label: "Close Window", accelerator: "CmdOrCtrl+W", run: (_contents, window) => window?.close() },
-  minimize: { label: "Minimize", run: (_contents, window) => window?.minimize() },
-  zoom: { label: "Zoom", run: (_contents, window) => window?.maximize() },
+  close: { label: "Close Window", accelerator: "CmdOrCtrl+W", run: (window) => window?.close() },
+  minimize: { label: "Minimize", run: (window) => window?.minimize() },
+  zoom: { label: "Zoom", run: (window) => window?.maximize() },
   togglefullscreen: {
     label: "Toggle Full Screen",
     accelerator: "F11",
-    run: (_contents, window) => window?.setFullScreen(!window.isFullScreen()),
+    run: (window) => window?.setFullScreen(!window.isFullScreen()),
   },
   about: { label: `About ${app.getName()}` },
   ...Object.fromEntries(
@@ -37,8 +35,11 @@ const ROLES: Record<
       name.toLowerCase(),
       {
         label: name === "selectAll" ? "Select All" : name[0]!.toUpperCase() + name.slice(1),
-        run: (contents?: WebContents) =>
-          void contents?.executeJavaScript(`document.execCommand(${JSON.stringify(name)})`, true).catch(() => {}),
+        run: (window?: BaseWindow) =>
+          void window
+            ?.pageInUse()
+            .then((page) => page && edit(page, name))
+            .catch(() => {}),
       },
     ]),
   ),
@@ -85,7 +86,7 @@ export class MenuItem {
     if (this.type === "checkbox") this.checked = !this.checked;
     if (this.type === "radio") this.checked = true;
     if (this.#click) return this.#click(this, window, {});
-    ROLES[this.role?.toLowerCase() ?? ""]?.run?.(window?.page, window);
+    ROLES[this.role?.toLowerCase() ?? ""]?.run?.(window);
   };
 }
 

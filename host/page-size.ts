@@ -12,6 +12,8 @@ export class PageSize {
   readonly #page: SizedPage;
   #size: { width: number; height: number } | null = null;
   zoom = 1;
+  /** How many points of the screen a pixel has where the page is shown. */
+  #density = 1;
 
   constructor(page: SizedPage) {
     this.#page = page;
@@ -20,6 +22,12 @@ export class PageSize {
   /** For a page that no Chromium window sizes. */
   resize({ width, height }: { width: number; height: number }) {
     this.#size = { width, height };
+    void this.#measure();
+  }
+
+  showAt(density: number) {
+    if (density === this.#density) return;
+    this.#density = density;
     void this.#measure();
   }
 
@@ -43,7 +51,7 @@ export class PageSize {
     if (page.isDestroyed() || !page.browser) return;
     if (page.browser.headless) {
       const { width, height } = this.#size ?? { width: 800, height: 600 };
-      await this.#override({ width: width / zoom, height: height / zoom, deviceScaleFactor: zoom });
+      await this.#override({ width: width / zoom, height: height / zoom, deviceScaleFactor: zoom * this.#density });
       return;
     }
     await page.cdp("Emulation.clearDeviceMetricsOverride").catch(() => {});

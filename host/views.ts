@@ -1,9 +1,10 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { offerChoosers } from "./choosers.ts";
+import { offerChoosers, POINTER_BINDING } from "./choosers.ts";
 import type { EventOf } from "./devtools.ts";
 import { menuTakes } from "./keys.ts";
+import { edit, shareClipboard } from "./page-clipboards.ts";
 import type { ViewInput, ViewPlace } from "./renderer/views-wire.ts";
 import type { WebContents } from "./web-contents.ts";
 import type { WebContentsView } from "./web-contents-view.ts";
@@ -13,7 +14,10 @@ const BINDING = "__velmoHostViews";
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const here = dirname(fileURLToPath(import.meta.url));
 
-type Shown = { view: WebContentsView; stop: () => void; picture: string | null };
+/** So long nothing moves before the last picture is asked for again. */
+const AT_REST_MS = 100;
+
+type Shown = { view: WebContentsView; stop: () => void; picture: string | null; isDrawing: boolean };
 
 /**
  * Shows pages over a window's own page as one picture with it. Each runs in a Chromium without a window; its frames are
@@ -24,6 +28,9 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
   const shown = new Map<number, Shown>();
   let installed: Promise<unknown> | null = null;
   let refreshing = false;
+  let density = 1;
+  /** What is pasted arrives before the keys that come after it. */
+  let before: Promise<unknown> = Promise.resolve();
 
   const call = (name: string, ...args: unknown[]) =>
     home.runIn(WORLD, `${name}(${args.map((arg) => JSON.stringify(arg)).join(",")})`).catch(() => {});
@@ -77,31 +84,58 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
 
   function follow(view: WebContentsView) {
     const { webContents: page } = view;
-    const item: Shown = { view, stop, picture: null };
+    const item: Shown = { view, stop, picture: null, isDrawing: false };
     shown.set(page.id, item);
+    let answered = 0;
+    let isBehind = false;
+    let rest: NodeJS.Timeout | undefined;
     // Begun anew with each document: a cast that began on the one before may never see this one.
     const cast = () => {
+      isBehind = false;
       page.cdp("Page.stopScreencast").catch(() => {});
       page.cdp("Page.startScreencast", { format: "jpeg", quality: 92, everyNthFrame: 1 }).catch(() => {});
     };
-    const frame = async ({ data, sessionId }: EventOf<"Page.screencastFrame">) => {
-      item.picture = data;
-      await call("__velmoViewDraw", page.id, data);
-      // The next frame is asked for when this one is on screen, so a slow window is never flooded.
+    const frame = ({ data, sessionId, metadata }: EventOf<"Page.screencastFrame">) => {
       page.cdp("Page.screencastFrameAck", { sessionId }).catch(() => {});
+      // While several are on their way, Chromium drops others, and the last one may be among them.
+      isBehind ||= (metadata.timestamp ?? 0) * 1_000 < answered;
+      answered = Date.now();
+      clearTimeout(rest);
+      if (isBehind) rest = setTimeout(cast, AT_REST_MS);
+      item.picture = data;
+      void draw(item);
+    };
+    const point = (name: string, text: string) => {
+      if (name === POINTER_BINDING) void call("__velmoViewPoint", page.id, ...JSON.parse(text));
     };
     void offerChoosers(page);
+    void page.ready.then(() => shareClipboard(page)).catch(() => {});
+    page.showAt(density);
     function stop() {
-      page.off("host-frame", frame).off("dom-ready", cast).off("destroyed", refresh);
+      clearTimeout(rest);
+      page.off("host-frame", frame).off("dom-ready", cast).off("destroyed", refresh).off("host-binding", point);
       page.cdp("Page.stopScreencast").catch(() => {});
     }
-    page.on("host-frame", frame).on("dom-ready", cast).on("destroyed", refresh);
+    page.on("host-frame", frame).on("dom-ready", cast).on("destroyed", refresh).on("host-binding", point);
     void page.cdp("Emulation.setFocusEmulationEnabled", { enabled: true }).catch(() => {});
     cast();
   }
 
+  /** A window that is busy gets the newest picture next, and none of those between. */
+  async function draw(item: Shown) {
+    if (item.isDrawing) return;
+    item.isDrawing = true;
+    for (let drawn: string | null = null; drawn !== item.picture; ) {
+      drawn = item.picture;
+      await call("__velmoViewDraw", item.view.webContents.id, drawn);
+    }
+    item.isDrawing = false;
+  }
+
   function take(input: ViewInput) {
     if (input.kind === "ready") {
+      density = input.density;
+      for (const { view } of shown.values()) view.webContents.showAt(density);
       // A new document in the window: what was drawn on the old one is drawn again.
       void show().then(() => {
         for (const [id, { picture }] of shown) if (picture) void call("__velmoViewDraw", id, picture);
@@ -111,9 +145,11 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     const view = shown.get(input.id)?.view;
     if (!view) return;
     if (input.kind === "focus") view.webContents.emit(input.on ? "focus" : "blur");
-    if (input.kind === "mouse") press(view, input);
-    if (input.kind === "key") type(view.webContents, input);
-    if (input.kind === "text") enter(view.webContents, input);
+    before = before.then(() => {
+      if (input.kind === "mouse") press(view, input);
+      if (input.kind === "text") enter(view.webContents, input);
+      if (input.kind === "key") return type(view.webContents, input);
+    });
   }
 
   function press(view: WebContentsView, { type, x, y, button, ...more }: Extract<ViewInput, { kind: "mouse" }>) {
@@ -150,20 +186,14 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     if (input.type === "keyDown" && menuTakes({ key, alt, shift, control: command })) return;
     const text = key === "Enter" ? "\r" : key.length === 1 && !command ? key : undefined;
     const editing = { a: "selectAll", c: "copy", v: "paste", x: "cut", z: shift ? "redo" : "undo", y: "redo" }[key.toLowerCase()];
-    void page
-      .cdp("Input.dispatchKeyEvent", {
-        type: input.type === "keyUp" ? "keyUp" : text ? "keyDown" : "rawKeyDown",
-        key,
-        code,
-        windowsVirtualKeyCode: keyCode,
-        nativeVirtualKeyCode: keyCode,
-        text,
-        autoRepeat: repeat,
-        location,
-        modifiers,
-        commands: command && editing && input.type === "keyDown" ? [editing] : [],
-      })
-      .catch(() => {});
+    const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
+    const about = { key, code, ...codes, autoRepeat: repeat, location, modifiers };
+    if (command && editing && input.type === "keyDown") {
+      const done = edit(page, editing, about).catch(() => {});
+      return editing === "paste" ? done : undefined;
+    }
+    const kind = input.type === "keyUp" ? "keyUp" : text ? "keyDown" : "rawKeyDown";
+    void page.cdp("Input.dispatchKeyEvent", { type: kind, ...about, text }).catch(() => {});
   }
 
   function enter(page: WebContents, { text, unfinished }: Extract<ViewInput, { kind: "text" }>) {
@@ -175,5 +205,14 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     void entered.catch(() => {});
   }
 
-  return { refresh, focus: (view: WebContentsView) => void call("__velmoViewFocus", view.webContents.id) };
+  return {
+    refresh,
+    /** Gives a page the keyboard, once it is there. */
+    focus: (view: WebContentsView) => void show().then(() => call("__velmoViewFocus", view.webContents.id)),
+    /** The page that has the keyboard, or had it when the person went to another window. */
+    async inUse(): Promise<WebContents> {
+      const id = shown.size ? await call("__velmoViewInUse") : 0;
+      return shown.get(id)?.view.webContents ?? home;
+    },
+  };
 }

@@ -211,6 +211,9 @@ export class WebContents extends EventEmitter implements PageOwner {
   /** The page's size on screen, for a page that no Chromium window sizes. */
   resize = (size: { width: number; height: number }) => this.#size.resize(size);
 
+  /** For a page that is drawn in another one's window: how fine that one's screen is. */
+  showAt = (density: number) => this.#size.showAt(density);
+
   setZoomFactor = (factor: number) => {
     if (this.#size.setZoom(factor)) this.emit("host-zoom", factor);
   };
@@ -442,6 +445,26 @@ export class WebContents extends EventEmitter implements PageOwner {
     const title = await this.executeJavaScript("document.title").catch(() => "");
     if (title && load === this.#loads) this.#retitle(title);
     await this.showWindowTitle();
+    // The application's own pages report it themselves.
+    if (!this.preferences.preload) void this.#followTitle().catch(() => {});
+  }
+
+  /** Pages go on changing their titles. It ends with the document. */
+  async #followTitle() {
+    for (;;) {
+      const next = `new Promise((changed) => {
+        const observer = new MutationObserver(look);
+        observer.observe(document.head ?? document, { childList: true, subtree: true, characterData: true });
+        function look() {
+          if (document.title === ${JSON.stringify(this.#title)}) return;
+          observer.disconnect();
+          changed(document.title);
+        }
+        look();
+      })`;
+      const title = await this.runIn(WORLD, next);
+      if (title !== this.#title) this.#retitle(title);
+    }
   }
 
   async #readIcons() {

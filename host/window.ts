@@ -84,6 +84,9 @@ export class BaseWindow extends EventEmitter {
     return this.#home?.webContents;
   }
 
+  /** The page that the person's keyboard is in: the window's own, or one that is laid over it. */
+  pageInUse = async () => this.#laid?.inUse();
+
   /** Whatever stands above the window's own page; a view beneath it is alive and seen by nobody. */
   #above = () => (this.#home ? this.#views.slice(this.#views.indexOf(this.#home) + 1) : []);
 
@@ -165,6 +168,9 @@ export class BaseWindow extends EventEmitter {
     void this.#setState(state).catch(() => {});
     this.emit(event);
   }
+
+  /** Gives one of its pages the keyboard. */
+  protected focusOn = (view: WebContentsView) => this.#laid?.focus(view);
 
   getBounds = () => ({ ...this.#bounds });
   getContentBounds = () => ({ ...this.#bounds });
@@ -251,12 +257,41 @@ export class BrowserWindow extends BaseWindow {
     super(options);
     const { width = 800, height = 600 } = options;
     this.webContents = opened ?? new WebContents(options.webPreferences, { width, height });
-    this.contentView.addChildView(new WebContentsView({ webContents: this.webContents }));
+    if (opened?.browser?.headless && app.hasScreen) this.#showOnScreen({ width, height });
+    else this.contentView.addChildView(new WebContentsView({ webContents: this.webContents }));
     if (!options.title) this.webContents.windowTitle = null;
     this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
+
+  /** A page that lives where nobody sees it gets an empty window on the screen, which it fills. */
+  #showOnScreen(size: { width: number; height: number }) {
+    const session = [...open].find(({ page }) => page?.browser?.onScreen)?.page?.session;
+    const frame = new WebContents({ session }, size);
+    const view = new WebContentsView({ webContents: this.webContents });
+    this.contentView.addChildView(new WebContentsView({ webContents: frame }));
+    this.contentView.addChildView(view);
+    const fill = async () => {
+      const { cssLayoutViewport: area } = await frame.cdp("Page.getLayoutMetrics");
+      const { width, height } = view.getBounds();
+      if (area.clientWidth === width && area.clientHeight === height) return;
+      view.setBounds({ x: 0, y: 0, width: area.clientWidth, height: area.clientHeight });
+    };
+    view.setBounds({ x: 0, y: 0, ...size });
+    frame.on("host-resized", () => void fill().catch(() => {}));
+    this.on("resize", () => void fill().catch(() => {}));
+    void fill().then(
+      () => this.focusOn(view),
+      () => {},
+    );
+    this.webContents.on("page-title-updated", (_event, title: string) => {
+      frame.windowTitle = title;
+      void frame.showWindowTitle();
+    });
+    this.webContents.once("destroyed", () => this.destroy());
+    this.once("closed", () => this.webContents.close());
+  }
 
   static override getAllWindows(): BrowserWindow[] {
     return [...open].filter((window) => window instanceof BrowserWindow);

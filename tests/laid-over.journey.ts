@@ -67,6 +67,37 @@ test("a page laid over the window is part of its picture, wherever it is moved a
   await until(async () => expect(await colourAt(450, 300)).toBe("green"));
 });
 
+test("a window that was busy shows the newest picture of it, and the pointer is the page's own", async () => {
+  const busy = home.evaluate(() => {
+    for (const end = Date.now() + 800; Date.now() < end; );
+  });
+  await over.evaluate(async () => {
+    for (let shade = 0; shade < 30; shade++) {
+      document.body.style.background = `rgb(${shade * 4},0,200)`;
+      await new Promise(requestAnimationFrame);
+    }
+    document.body.style.background = "white";
+  });
+  await busy;
+  await until(async () => expect(await colourAt(450, 300)).toBe("white"), 3_000);
+  await over.evaluate(() => (document.body.style.background = "rgb(0,128,0)"));
+  await until(async () => expect(await colourAt(450, 300)).toBe("green"), 3_000);
+
+  const pointer = () =>
+    home.evaluate(() => {
+      const { title, style } = document.querySelector<HTMLElement>("canvas[data-velmo-view]")!;
+      return [title, style.cursor];
+    });
+  for (const [x, y, shown] of [
+    [265, 160, ["A tip", "text"]],
+    [60, 115, ["", "text"]],
+    [60, 250, ["", "default"]],
+  ] as const) {
+    await home.mouse.move(100 + x, 50 + y);
+    await until(async () => expect(await pointer()).toEqual(shown));
+  }
+});
+
 test("clicks, keys and the wheel reach it and not the window's own page", async () => {
   await home.mouse.click(100 + 70, 50 + 40);
   await until(async () => expect(await over.title()).toBe("Over pressed"));

@@ -2,6 +2,7 @@
  * Draws what Chromium would open in a window of its own: the list of a `<select>`, calendars, times and colours. It runs in a
  * world of its own in every frame of a laid-over page; what it draws lies in a closed shadow root.
  */
+import "./pointer.ts";
 import { dateOf, monthGrid, PALETTE, timesOfDay, weekOf } from "./choices.ts";
 
 type Choice = { label: string; value: string; disabled?: boolean; group?: string };

@@ -3,7 +3,7 @@ export type ViewPlace = { id: number; x: number; y: number; width: number; heigh
 
 /** What a person did on a laid-over page; a place is a share of its width and height. */
 export type ViewInput =
-  | { kind: "ready" }
+  | { kind: "ready"; density: number }
   | { kind: "focus"; id: number; on: boolean }
   /** What an input method puts together, and what it or a symbol table enters in the end. */
   | { kind: "text"; id: number; text: string; unfinished: boolean }

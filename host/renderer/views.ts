@@ -98,7 +98,8 @@ Object.assign(globalThis, {
     places.forEach(({ id, x, y, width, height, radius }, at) => {
       const { canvas, field } = drawn.get(id) ?? make(id);
       drawn.set(id, { canvas, field });
-      canvas.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:${width}px;height:${height}px;border-radius:${radius}px;z-index:${2147480000 + at};cursor:default;outline:0;overflow:clip`;
+      const { cursor } = canvas.style;
+      canvas.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:${width}px;height:${height}px;border-radius:${radius}px;z-index:${2147480000 + at};cursor:${cursor || "default"};outline:0;overflow:clip`;
       if (canvas.isConnected) return;
       field.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:1px;height:1px;opacity:0;pointer-events:none;z-index:${2147480000 + at}`;
       document.documentElement.append(canvas, field);
@@ -117,13 +118,23 @@ Object.assign(globalThis, {
   __velmoViewFocus(id: number) {
     drawn.get(id)?.field.focus({ preventScroll: true });
   },
+  /** The page that the keyboard is in; none for the window's own. */
+  __velmoViewInUse: () => Number((document.activeElement as HTMLElement | null)?.dataset.velmoView ?? 0),
+  /** What the pointer looks like there, and what is said beside it. */
+  __velmoViewPoint(id: number, cursor: string, tip: string) {
+    const canvas = drawn.get(id)?.canvas;
+    if (!canvas) return;
+    canvas.style.cursor = cursor;
+    canvas.title = tip;
+  },
 });
 
 // This runs before the document has anything to hang a picture on.
-if (document.documentElement) tell({ kind: "ready" });
+const ready = () => tell({ kind: "ready", density: devicePixelRatio });
+if (document.documentElement) ready();
 else {
   new MutationObserver((_records, observer) => {
     observer.disconnect();
-    tell({ kind: "ready" });
+    ready();
   }).observe(document, { childList: true });
 }

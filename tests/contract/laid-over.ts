@@ -28,6 +28,7 @@ void app.whenReady().then(async () => {
 <select style="position:absolute;left:250px;top:20px;width:100px;height:30px"><option>One<option>Two<option disabled>Three</select>
 <input type="date" value="2026-12-30" style="position:absolute;left:250px;top:60px;width:130px;height:30px">
 <input type="color" style="position:absolute;left:250px;top:100px;width:50px;height:30px">
+<p title="A tip" style="position:absolute;left:250px;top:150px;margin:0">Words</p>
 <input type="file" style="position:absolute;left:20px;top:150px;width:200px;height:30px">`),
   );
   const commands: Record<string, () => void> = {

@@ -1,0 +1,76 @@
+/**
+ * A Chromium without a window has a clipboard of its own. What people copy in its pages goes to the desktop's, and what is pasted
+ * there comes from it.
+ */
+import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import type { Browser } from "./browser.ts";
+import { copying } from "./clipboard.ts";
+import { type Copied, PUT, TAKE } from "./copied.ts";
+import { readDesktop, textOf, writeDesktop } from "./desktop-clipboard.ts";
+import { HOST_PAGES, offerPage } from "./pages.ts";
+import type { WebContents } from "./web-contents.ts";
+
+type PageClipboard = { put: (copied: Copied) => Promise<unknown> };
+const clipboards = new WeakMap<Browser, Promise<PageClipboard>>();
+
+const PAGE = `<!doctype html><title>Clipboard</title><script>
+let changes = 0, told = 0, tell = () => {};
+navigator.clipboard.addEventListener("clipboardchange", () => { changes++; tell(); });
+const nextChange = async () => { while (told === changes) await new Promise((done) => { tell = done; }); told = changes; };
+</script>`;
+
+/** Reaches the clipboard through a page of the host's own, since most pages of the web may not touch it. */
+async function open(browser: Browser): Promise<PageClipboard> {
+  const path = randomUUID();
+  offerPage(path, { html: PAGE, answer: () => undefined });
+  const session = await browser.keepHostPage(path);
+  await browser.send("Emulation.setFocusEmulationEnabled", { enabled: true }, session);
+  async function run(expression: string): Promise<unknown> {
+    const how = { expression, userGesture: true, awaitPromise: true, returnByValue: true };
+    const { result, exceptionDetails } = await browser.send("Runtime.evaluate", how, session);
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+  while (!(await run("typeof nextChange === 'function'"))) await pause(20);
+  let given = "";
+  async function follow() {
+    for (;;) {
+      await run("nextChange()");
+      const permission = { name: "clipboard-read" };
+      await browser.send("Browser.setPermission", { origin: new URL(HOST_PAGES).origin, permission, setting: "granted" });
+      const copied = (await run(`(${TAKE})()`)) as Copied;
+      // What came from the desktop stays as it is there, with forms that no page knows.
+      if (textOf(copied) === given) continue;
+      given = "";
+      copying.fromPage(textOf(copied));
+      await writeDesktop(copied).catch(() => {});
+    }
+  }
+  // It ends with its browser.
+  follow().catch(() => {});
+  return {
+    put(copied) {
+      given = textOf(copied);
+      return run(`(${PUT})(${JSON.stringify(copied)})`);
+    },
+  };
+}
+
+/** Follows what is copied in the browser of a page that people see; the window's own needs no help. */
+export function shareClipboard({ browser }: WebContents): Promise<PageClipboard> | null {
+  if (!browser || browser.onScreen) return null;
+  const known = clipboards.get(browser) ?? open(browser);
+  clipboards.set(browser, known);
+  known.catch(() => clipboards.delete(browser));
+  return known;
+}
+
+/** Does what a menu or a key asks for where the caret is: "copy", "paste", "undo" … */
+export async function edit(page: WebContents, command: string, key: object = {}) {
+  if (command === "paste") {
+    const clipboard = await shareClipboard(page)?.catch(() => null);
+    if (clipboard) await clipboard.put((await readDesktop()) ?? []).catch(() => {});
+  }
+  await page.cdp("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key, commands: [command] });
+}

@@ -16,7 +16,11 @@ const startupsSignIn = () => import("./startups/auth-page.tsx");
 const signInRedirects = () => import("./account/sign-in-redirects.tsx");
 
 const IndexRoute = createRoute({ ...parent, path: "/", validateSearch: search.homeSearch, component: HomePage });
-const ActivityRoute = createRoute({ ...parent, path: "/activity", component: notYet("Activity") });
+const ActivityRoute = createRoute({
+  ...parent,
+  path: "/activity",
+  component: lazy(() => import("./studio/runs-page.tsx"), "AgentRunsPage"),
+});
 const AdminRoute = createRoute({
   ...parent,
   path: "/admin",
@@ -45,7 +49,11 @@ const BlueprintsRoute = createRoute({
   path: "/blueprints",
   component: lazy(() => import("./blueprints/templates-page.tsx"), "TemplatesPage"),
 });
-const ComputersRoute = createRoute({ ...parent, path: "/computers", component: notYet("Computers") });
+const ComputersRoute = createRoute({
+  ...parent,
+  path: "/computers",
+  component: lazy(() => import("./studio/computers-page.tsx"), "ComputersPage"),
+});
 const ContextRoute = createRoute({
   ...parent,
   path: "/context",

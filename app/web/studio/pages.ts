@@ -46,7 +46,7 @@ export function useStudioPages(): { first: StudioPage[]; more: StudioPage[] } {
     { name: "Connectors", icon: Plug, to: "/gatekeepers" },
   ];
   const more: (StudioPage | false | null | undefined)[] = [
-    { name: "Activity", icon: Activity, to: "/activity" },
+    isDesktop() && { name: "Activity", icon: Activity, to: "/activity" },
     { name: "Templates", icon: LayoutTemplate, to: "/blueprints" },
     { name: "Explore", icon: Compass, to: "/explore" },
     ...apps.map(({ id, title }) => ({ name: title, icon: Plug, to: "/gatekeepers/$appId", params: { appId: id } }) as const),

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { applyKindInstruction } from "./kind-request.ts";
 import { findStudioKind } from "./kinds.ts";
 import { extractRequestChecklist } from "./request-checklist.ts";
-import { jump, newWorld, step } from "./runner-world.ts";
+import { GROUND, jump, newWorld, PLAYER, step } from "./runner-world.ts";
 
 test.each<[request: string, subject: string | null, ...features: string[]]>([
   ["Make a racing game with 3 tracks, a garage and nitro boosts.", "racing game", "3 tracks", "a garage", "nitro boosts"],
@@ -53,10 +53,14 @@ test("the small game can be lost by standing still, and won by jumping in time",
   const still = run(() => {});
   expect(still.world.distance).toBeGreaterThan(900);
   expect(still.world.distance).toBeLessThan(1_000);
+  let top = GROUND;
   const jumping = run((world) => {
+    top = Math.min(top, GROUND - PLAYER + world.y);
     if (world.blocks.some(({ x }) => x > 74 && x < 74 + world.speed * 110)) jump(world);
   });
   expect([jumping.frames, jumping.world.speed]).toEqual([5_000, 0.62]);
+  // The player stays in sight.
+  expect(top).toBeGreaterThan(0);
 
   const paused = newWorld();
   step(paused, 60_000, 600);

@@ -1,5 +1,6 @@
 /** The small drawings of what can be made. Their colours belong to the things drawn, and stay in both themes. */
 import type { ReactNode } from "react";
+import "./home.css";
 
 const PAPER = "var(--drawing-paper)";
 const RULE = "#d9d8d3";

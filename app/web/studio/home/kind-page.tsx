@@ -47,7 +47,7 @@ function StudioKindPage({ kind }: { kind: StudioKind }) {
                 <h2 id="kind-examples" className="font-medium">
                   {examplesLabel}
                 </h2>
-                <Button variant="quiet" size="small" onClick={() => setShowsAll(!showsAll)}>
+                <Button variant="quiet" size="small" className="-mr-2.5" onClick={() => setShowsAll(!showsAll)}>
                   {showsAll ? "Show less" : "Show all"}
                 </Button>
               </header>
@@ -72,16 +72,21 @@ function StudioKindPage({ kind }: { kind: StudioKind }) {
 function KindHeadline({ kind: { headline, subline } }: { kind: StudioKind }) {
   return (
     <header className="mb-8 text-center text-balance">
-      <h1 className="font-serif text-display sm:text-[52px]">{headline}</h1>
+      <h1 className="font-serif text-display font-normal tracking-[-0.025em] sm:text-[52px]">{headline}</h1>
       <p className="mt-3 text-read text-ink-soft">{subline}</p>
     </header>
   );
 }
 
-function ExampleCard({ example: { title, prompt, colors }, onPick }: { example: KindExample; onPick: () => void }) {
-  const style = { "--darker": colors[0], "--lighter": colors[1] } as React.CSSProperties;
+function ExampleCard({ example: { title, prompt, hue }, onPick }: { example: KindExample; onPick: () => void }) {
   return (
-    <button type="button" title={prompt} className="kind-example" style={style} onClick={onPick}>
+    <button
+      type="button"
+      title={prompt}
+      className="kind-example"
+      style={{ "--hue": hue } as React.CSSProperties}
+      onClick={onPick}
+    >
       <span className="truncate">{title}</span>
     </button>
   );

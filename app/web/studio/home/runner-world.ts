@@ -1,7 +1,8 @@
 /** The rules of the small jumping game. Lengths are pixels of the page, times milliseconds. */
 
-export const CANVAS_HEIGHT = 64;
-export const GROUND = 52;
+/** High enough for the player at the top of a jump. */
+export const CANVAS_HEIGHT = 124;
+export const GROUND = 112;
 export const PLAYER = 22;
 export const PLAYER_LEFT = 52;
 

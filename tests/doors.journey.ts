@@ -1,0 +1,76 @@
+import { beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { launchForAda, type newPerson } from "./accounts.ts";
+import { type Running, until } from "./launch.ts";
+import type { ModelServer } from "./model-server.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+let model: ModelServer;
+let app: Running;
+let page: Running["page"];
+let person: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  ({ model, app, person } = await launchForAda());
+  page = app.page;
+});
+
+const link = (name: string | RegExp) => page.getByRole("link", { name });
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+
+/** Files a run on one of the person's computers, as its shell does. */
+async function report(about: Record<string, unknown>) {
+  const headers = { authorization: `Bearer ${person.token}`, "content-type": "application/json" };
+  const answer = await fetch(`${app.server}/api/agent-runs`, { method: "POST", headers, body: JSON.stringify(about) });
+  expect(answer.ok).toBe(true);
+}
+
+test("Activity lists what agents did in the cloud, here and on another computer, follows it while it is seen, and opens what is here", async () => {
+  const taskId = await page.evaluate(async () => {
+    await velmoDesktop.local.start();
+    const directory = await velmoDesktop.local.newTaskFolder("Roses");
+    const { data } = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    const { id } = data as { id: string };
+    await velmoDesktop.local.call("PATCH", `/session/${id}`, { directory }, { title: "Roses" });
+    return id;
+  });
+  const run = { phase: "start", agentName: "Velmo Code" };
+  await report({ ...run, runId: "elsewhere", contextId: "ses_elsewhere", startedAt: Date.now() - 600_000 });
+  await report({ phase: "end", runId: "elsewhere", status: "failed", error: "Velmo Code hit an error and stopped." });
+  await report({ ...run, runId: "here", contextId: taskId, startedAt: Date.now() });
+  model.say({ text: "Balloons." });
+  await person.account.newBrimlo().newChat("Plan the party", "velmo/pro");
+
+  await button("More").click();
+  await page.getByRole("menuitem", { name: "Activity" }).click();
+  const rows = page.getByRole("list", { name: "Agent runs" }).getByRole("listitem");
+  const row = (text: string) => rows.filter({ hasText: text });
+  await row("Plan the party").getByText("Done").waitFor();
+  await row("Another computer · Velmo Code hit an error").getByText("Failed").waitFor();
+  expect(await row("Another computer").getByRole("link").count()).toBe(0);
+  await row("Roses").getByText("Running").waitFor();
+
+  const hide = (hidden: boolean) =>
+    page.evaluate((hidden) => {
+      Object.defineProperty(document, "hidden", { value: hidden, configurable: true });
+      document.dispatchEvent(new Event("visibilitychange"));
+    }, hidden);
+  await hide(true);
+  await report({ phase: "end", runId: "here", status: "completed" });
+  await page.waitForTimeout(6_000);
+  expect(await row("Roses").textContent()).toContain("Running");
+  await hide(false);
+  await row("Roses").getByText("Done").waitFor();
+
+  await page.getByRole("tab", { name: "Cloud" }).click();
+  await until(async () => expect(await rows.count()).toBe(1));
+  await page.getByRole("tab", { name: "This PC" }).click();
+  await row("Roses").getByRole("link").click();
+  await page.waitForURL(`**/local/${taskId}`);
+});
+
+test("Computers leads to the page of what is to be made", async () => {
+  await link("Computers").first().click();
+  await link("Make a game").click();
+  await page.waitForURL("**/studio/game");
+});

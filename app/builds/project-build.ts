@@ -10,7 +10,7 @@ import { KINDS, notBuildable } from "./kinds.ts";
 import { putResultsBack, setResultsAside } from "./results.ts";
 import { runStep, type StepResult } from "./step.ts";
 import { detectBuildTargets } from "./targets.ts";
-import type { BuildKind, BuildRequest, BuildSnapshot, BuildState, RecipeStep } from "./types.ts";
+import type { BuildArtifact, BuildKind, BuildRequest, BuildSnapshot, BuildState, RecipeStep } from "./types.ts";
 
 /** Java opens folders with other letters than English ones, and what failed is told in the words that `failures.ts` knows. */
 const LOCALE = process.platform === "linux" ? { LC_ALL: "C.UTF-8" } : {};
@@ -29,6 +29,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
   readonly state: BuildState = { status: "idle" };
   /** The last lines, without colours and secrets. */
   readonly logs: { at: number; line: string }[] = [];
+  /** All that it made since the application started, by file. */
+  readonly made = new Map<string, BuildArtifact>();
   readonly #services: BuildServices;
   /** Outside of the project, for what a packager must not find there. */
   readonly #place: string;
@@ -101,6 +103,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     await rm(join(this.#place, "work"), { recursive: true, force: true }).catch(() => {});
     // Earlier results that could not be put back stay there.
     await rmdir(this.#place).catch(() => {});
+    for (const artifact of result.artifacts ?? []) this.made.set(artifact.file, artifact);
     this.set({ ...result, finishedAt: Date.now() });
     return this.snapshot();
   }

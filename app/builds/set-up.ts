@@ -1,6 +1,6 @@
 /** Gives builds their place in the application: one for each folder, with what they need from outside of it. */
 import { realpathSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, join, sep } from "node:path";
 import { app } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
 import { folderKey, sameFolder } from "../common/folders.ts";
@@ -128,6 +128,13 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     buildFor,
     /** Whether the folder has been built, or looked at for that, since the application started. */
     isKnown: (dir: string) => [...builds.values()].some((build) => sameFolder(build.dir, dir)),
+    /** The latest build in a folder, or in a project inside it. */
+    latestIn(dir: string): ProjectBuild | undefined {
+      const startOf = ({ state }: ProjectBuild) => state.startedAt ?? 0;
+      return [...builds.values()]
+        .filter((build) => startOf(build) > 0 && `${folderKey(build.dir)}${sep}`.startsWith(`${folderKey(dir)}${sep}`))
+        .sort((one, other) => startOf(other) - startOf(one))[0];
+    },
     phoneInstall,
     areRunning: () => [...builds.values()].some(({ state }) => state.status === "building"),
     /** Ends every build with what it started. */

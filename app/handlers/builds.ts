@@ -74,7 +74,9 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     return done;
   });
 
-  answerFor("build:status", (build) => {
+  answerFor("build:status", (own) => {
+    // An agent may make its project in a folder of its own.
+    const build = builds.latestIn(own.dir) ?? own;
     const logs = build.logs.slice(-STATUS_LOG_LINES).map(({ line }) => line);
     return { ...done, snapshot: { ...build.snapshot(), logs }, capabilities };
   });
@@ -115,9 +117,9 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
   answerFor("build:export-key", ({ dir }, _payload, window) => signing.exportKeyInteractive(dir, { window }));
 }
 
-/** One of the files that the build made, as long as it is there. */
-const artifactOf = ({ state }: ProjectBuild, file: unknown): BuildArtifact | undefined =>
-  state.artifacts?.find(
+/** One of the files that the folder's builds made, as long as it is there. */
+const artifactOf = ({ made }: ProjectBuild, file: unknown): BuildArtifact | undefined =>
+  [...made.values()].find(
     (artifact) =>
       typeof file === "string" && sameFolder(artifact.file, file) && statSync(artifact.file, { throwIfNoEntry: false })?.isFile(),
   );

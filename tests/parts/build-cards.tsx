@@ -71,7 +71,7 @@ function Cards() {
         {starts.map((startedAt) => (
           <BuildRunCard key={startedAt} startedAt={startedAt} />
         ))}
-        <BuildActions busy={false} />
+        <BuildActions busy={false} lastShown={starts.at(-1)} />
       </div>
     </main>
   );

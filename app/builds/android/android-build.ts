@@ -78,12 +78,12 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
   const recipe = androidRecipe(buildDir, target, { formats, clean, generated: clean && isGenerated });
   if (key.created) {
     warn(
-      `Made a new upload key for this app in ${relative(dir, key.file)} (not committed). Export a backup of it: Google Play only accepts later versions signed with it, and its password is locked to this Windows account.`,
+      `Made a new upload key for this app in ${relative(dir, key.file)} (not committed). Export a backup of it: Google Play only accepts later versions signed with it, and its password is locked to ${ACCOUNT}.`,
     );
   }
   if (key.migrated) {
     warn(
-      "The upload key password is now stored encrypted for this Windows account (it was in plain text). Export a backup of the key to use it on another computer.",
+      `The upload key password is now stored encrypted for ${ACCOUNT} (it was in plain text). Export a backup of the key to use it on another computer.`,
     );
   }
   if (target.via === "expo") checkImages(dir);

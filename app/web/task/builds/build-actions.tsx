@@ -4,17 +4,26 @@ import { tellFailure } from "../tell-failure.ts";
 import { ToolchainProgressBar } from "./build-card.tsx";
 import { type FolderBuild, useBuildHere, useBuildView } from "./folder-build.ts";
 
-/** Below the transcript: what the person can do with a project that becomes an Android app. `busy`: the agent works. */
-export function BuildActions({ busy }: { busy: boolean }) {
+type Props = {
+  /** The agent works. */
+  busy: boolean;
+  /** When the last build in the transcript began. Its card offers to build again. */
+  lastShown: number | undefined;
+};
+
+/** Below the transcript: what the person can do with a project that becomes an Android app. */
+export function BuildActions(props: Props) {
   const build = useBuildHere();
-  return build && <Actions build={build} busy={busy} />;
+  return build && <Actions build={build} {...props} />;
 }
 
-function Actions({ build, busy }: { build: FolderBuild; busy: boolean }) {
+function Actions({ build, busy, lastShown }: Props & { build: FolderBuild }) {
   const { snapshot, targets, capabilities, toolchains, pending, error } = useBuildView(build, (view) => view)!;
   const [isBackingUp, setIsBackingUp] = useState(false);
   const isBuilding = snapshot?.status === "building";
-  const isAndroid = targets.some(({ id }) => id === "android") || snapshot?.kind === "android";
+  const isProject = targets.some(({ id }) => id === "android");
+  const isAndroid = isProject || snapshot?.kind === "android";
+  const dir = isProject || !snapshot ? build.folder : snapshot.dir;
   useEffect(() => {
     if (!busy) build.lookAgain();
   }, [busy, build]);
@@ -22,7 +31,7 @@ function Actions({ build, busy }: { build: FolderBuild; busy: boolean }) {
   async function backUp() {
     setIsBackingUp(true);
     try {
-      const saved = await build.bridge.exportKey(build.folder);
+      const saved = await build.bridge.exportKey(dir);
       if (saved.ok) addToast({ title: "Signing key backed up", description: saved.path, variant: "success" });
       else if (!saved.canceled)
         addToast({ title: "Could not back up the signing key", description: saved.error, variant: "error" });
@@ -39,8 +48,8 @@ function Actions({ build, busy }: { build: FolderBuild; busy: boolean }) {
       {toolchains && !isBuilding && <ToolchainProgressBar progress={toolchains} />}
       {offersBuild && (
         <div className="-ml-2 flex flex-wrap gap-2">
-          {(!snapshot || snapshot.status === "idle") && (
-            <Button variant="quiet" busy={pending} onClick={() => void build.start()}>
+          {(!snapshot?.startedAt || snapshot.startedAt !== lastShown) && (
+            <Button variant="quiet" busy={pending} onClick={() => void build.start(dir)}>
               {!pending && <Smartphone />}
               Build APK
             </Button>

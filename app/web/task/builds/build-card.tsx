@@ -192,11 +192,12 @@ function BuildResultCard({ run, build, isLatest }: { run: BuildSnapshot; build: 
             artifacts={artifacts}
             isReady={isReady}
             build={build}
-            onRebuild={isLatest ? () => void build.start(run.kind) : null}
+            folder={run.dir}
+            onRebuild={isLatest ? () => void build.start(run.dir, run.kind) : null}
             isInstalling={isInstalling}
             onInstall={() => setIsInstalling(!isInstalling)}
           />
-          {isInstalling && apk && <QrInstallCard folder={build.folder} file={apk.file} onClose={() => setIsInstalling(false)} />}
+          {isInstalling && apk && <QrInstallCard folder={run.dir} file={apk.file} onClose={() => setIsInstalling(false)} />}
           {!picture && details}
           {excerpt && (
             <div>
@@ -223,6 +224,7 @@ type ActionsProps = {
   artifacts: readonly BuildArtifact[];
   isReady: boolean;
   build: FolderBuild;
+  folder: string;
   /** Null for a run that another one followed. */
   onRebuild: (() => void) | null;
   isInstalling: boolean;
@@ -230,8 +232,8 @@ type ActionsProps = {
 };
 
 /** What can be done with the files of a build. Those of one that failed a check are there, too. */
-function ResultActions({ artifacts, isReady, build, onRebuild, isInstalling, onInstall }: ActionsProps) {
-  const { bridge, folder } = build;
+function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstalling, onInstall }: ActionsProps) {
+  const { bridge } = build;
   const pending = useBuildView(build, (view) => view.pending) === true;
   const [isSaving, setIsSaving] = useState(false);
   const [apk, aab] = ["apk", "aab"].map((wanted) => artifacts.find(({ kind }) => kind === wanted));
@@ -266,7 +268,7 @@ function ResultActions({ artifacts, isReady, build, onRebuild, isInstalling, onI
       {isReady ? "Rebuild" : "Try again"}
     </Button>
   );
-  if (!artifacts.length) return again;
+  if (!artifacts.length && !again) return null;
   return (
     <div className="flex flex-wrap items-center gap-2">
       {!isReady && again}
@@ -288,20 +290,20 @@ function ResultActions({ artifacts, isReady, build, onRebuild, isInstalling, onI
         </>
       )}
       {isReady && again}
-      <Button onClick={() => void open().catch((error) => tellFailure("Could not open the folder", error))}>
-        <FolderOpen />
-        Open folder
-      </Button>
+      {artifacts.length > 0 && (
+        <Button onClick={() => void open().catch((error) => tellFailure("Could not open the folder", error))}>
+          <FolderOpen />
+          Open folder
+        </Button>
+      )}
       {aab && (
-        <>
+        <span className="flex items-center gap-3.5">
           <Button title="Upload this to Google Play" onClick={() => void copyPath(aab.file)}>
             <Copy />
             Copy AAB path
           </Button>
-          {isReady && (
-            <span className="max-w-44 pl-1.5 text-small text-ink-soft">The AAB is the file to upload to Google Play.</span>
-          )}
-        </>
+          {isReady && <span className="w-42 text-small text-ink-soft">The AAB is the file to upload to Google Play.</span>}
+        </span>
       )}
     </div>
   );

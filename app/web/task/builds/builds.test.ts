@@ -1,6 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { BuildSnapshot } from "../../../bridge/records.ts";
 import type { TimelineTurn } from "../timeline.ts";
 import { formatBuildClock, formatBuildSize } from "./build-words.ts";
+import { type BuildBridge, createFolderBuild } from "./folder-build.ts";
 import { placeBuilds } from "./place-builds.ts";
 
 const turn = (key: string, ...times: (number | undefined)[]): TimelineTurn => ({
@@ -16,6 +18,38 @@ test("a build stands where the chat was when it began, and another task's nowher
   expect(placed[2]).toBe(turns[2]);
   // A word that streams into the last turn draws no earlier one anew.
   expect(placeBuilds([...turns.slice(0, 2), turn("c", 90, 95)], [9, 20, 45, 70, 71])[1]).toBe(placed[1]);
+});
+
+test("a page follows the builds of its folder and of a project inside it, each with its own lines", async () => {
+  vi.stubGlobal("navigator", { platform: "Linux" });
+  const told: Record<string, (payload: unknown) => void> = {};
+  const on = (name: string) => (listener: (payload: unknown) => void) => {
+    told[name] = listener;
+    return () => delete told[name];
+  };
+  const running = (dir: string, startedAt: number): BuildSnapshot => ({ dir, status: "building", startedAt });
+  const bridge = {
+    status: async () => ({ ok: true, snapshot: { ...running("/work/tides", 1), logs: ["earlier"] } }),
+    targets: async () => ({ ok: false, error: "Not now." }),
+    onState: on("state"),
+    onLog: on("log"),
+    onToolchains: on("toolchains"),
+  };
+  const build = createFolderBuild("/work/tides/", bridge as unknown as BuildBridge);
+  build.follow();
+  await expect.poll(() => build.get().logs).toEqual(["earlier"]);
+  // Reopened in the middle of a build, the page keeps its lines.
+  told.state!(running("/work/tides", 1));
+  told.log!({ dir: "/work/tides", lines: ["now"] });
+  told.log!({ dir: "/work/tides-2", lines: ["another folder's"] });
+  expect(build.get().logs).toEqual(["earlier", "now"]);
+
+  told.state!(running("/work/tides-2", 2));
+  told.state!(running("/work/tides/app", 3));
+  told.log!({ dir: "/work/tides", lines: ["of the one before"] });
+  told.log!({ dir: "/work/tides/app", lines: ["new"] });
+  told.state!({ ...running("/work/tides", 1), status: "failed" });
+  expect(build.get()).toMatchObject({ starts: [1, 3], logs: ["new"], snapshot: { dir: "/work/tides/app", startedAt: 3 } });
 });
 
 test("sizes and times are told as people say them", () => {

@@ -2,18 +2,17 @@
 import { createContext, useContext, useEffect, useMemo, useSyncExternalStore } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { BuildCapabilities, BuildKind, BuildSnapshot, BuildTarget, ToolchainProgress } from "../../../bridge/records.ts";
-import { samePath } from "../../engine/paths.ts";
+import { liesIn, samePath } from "../../engine/paths.ts";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
 
 const MAX_LOG_LINES = 200;
 const MAX_RUNS = 10;
 
 export type BuildBridge = VelmoDesktop["build"];
-export const getBuildBridge = (): BuildBridge | null => getDesktopBridge()?.build ?? null;
 
 export type FolderBuildView = {
   snapshot: BuildSnapshot | null;
-  /** Every run since the view opened, and the last one before it, oldest first. */
+  /** Every run in the folder or in a project inside it, since the view opened, and the last one before it, oldest first. */
   runs: readonly BuildSnapshot[];
   /** When each of them began: the same list until there is another run. */
   starts: readonly number[];
@@ -50,12 +49,20 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
 
   function take(snapshot: BuildSnapshot) {
     const { startedAt, status } = snapshot;
-    const isNew = startedAt !== view.snapshot?.startedAt;
-    set({ snapshot, ...(isNew && { logs: [] }) });
-    if (!startedAt || status === "idle") return;
+    if (!startedAt || status === "idle") {
+      if (!view.runs.length) set({ snapshot });
+      return;
+    }
     const others = view.runs.filter((run) => run.startedAt !== startedAt);
     const runs = [...others, snapshot].sort((a, b) => a.startedAt! - b.startedAt!).slice(-MAX_RUNS);
-    set({ runs, ...(isNew && { starts: runs.map((run) => run.startedAt!) }) });
+    const latest = runs.at(-1)!;
+    const isNew = others.length === view.runs.length;
+    set({
+      runs,
+      snapshot: latest,
+      ...(isNew && { starts: runs.map((run) => run.startedAt!) }),
+      ...(isNew && latest === snapshot && { logs: [] }),
+    });
   }
 
   async function readTargets() {
@@ -68,7 +75,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
     if (!answer.ok) return;
     const { logs, ...snapshot } = answer.snapshot;
     take(snapshot);
-    set({ logs });
+    if (view.snapshot?.startedAt === snapshot.startedAt) set({ logs });
   }
 
   /** `what` went wrong, as a sentence. */
@@ -94,8 +101,8 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
     },
 
     follow() {
-      // The shell may know the folder by another path that leads to it.
-      const isOwn = (dir: string) => samePath(dir, folder) || samePath(dir, view.snapshot?.dir);
+      // An agent may make its project in a folder of its own; and the shell may know the task's by another path that leads to it.
+      const isOwn = (dir: string) => samePath(dir, folder) || liesIn(dir, folder) || samePath(dir, view.snapshot?.dir);
       const ends = [
         bridge.onState((snapshot) => {
           if (!isOwn(snapshot.dir)) return;
@@ -105,10 +112,12 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
           if (isOver) this.lookAgain();
         }),
         bridge.onLog(({ dir, lines }) => {
-          if (isOwn(dir)) set({ logs: [...view.logs, ...lines].slice(-MAX_LOG_LINES) });
+          if (samePath(dir, view.snapshot?.dir)) set({ logs: [...view.logs, ...lines].slice(-MAX_LOG_LINES) });
         }),
         bridge.onToolchains((progress) => set({ toolchains: progress.active ? progress : null })),
       ];
+      // An installation that goes on says so again.
+      set({ toolchains: null, error: null });
       readStatus().catch((error) => console.warn("The folder's build can't be read:", error));
       return () => {
         for (const end of ends) end();
@@ -118,25 +127,36 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
     /** Looks what the folder can be built into: the agent may have made the project only now. */
     lookAgain: () => void readTargets().catch((error) => console.warn("What the folder can be built into can't be read:", error)),
 
-    start(kind: BuildKind = "android") {
+    start(dir: string, kind: BuildKind = "android") {
       set({ error: null });
       return asking("The build could not start.", async () => {
-        const answer = await bridge.start(folder, kind, {});
+        const answer = await bridge.start(dir, kind, {});
         if (answer.ok) take(answer.snapshot);
         return answer;
       });
     },
-    stop: () => asking("The build could not be stopped.", () => bridge.stop(folder)),
+    stop: () => asking("The build could not be stopped.", () => bridge.stop(view.snapshot?.dir ?? folder)),
   };
 }
 export type FolderBuild = ReturnType<typeof createFolderBuild>;
 
+/** Whoever comes back to a task finds its earlier builds, with their files. */
+const kept = new Map<string, FolderBuild>();
+const MOST_KEPT = 8;
+
+function keptBuild(folder: string): FolderBuild | null {
+  const bridge = getDesktopBridge()?.build;
+  const build = kept.get(folder) ?? (bridge && createFolderBuild(folder, bridge));
+  if (!build) return null;
+  kept.delete(folder);
+  kept.set(folder, build);
+  if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!);
+  return build;
+}
+
 /** Null outside the desktop application, and as long as the task has no folder. */
 export function useFolderBuild(folder: string | null): FolderBuild | null {
-  const build = useMemo(() => {
-    const bridge = getBuildBridge();
-    return bridge && folder ? createFolderBuild(folder, bridge) : null;
-  }, [folder]);
+  const build = useMemo(() => (folder ? keptBuild(folder) : null), [folder]);
   useEffect(() => build?.follow(), [build]);
   return build;
 }

@@ -1,4 +1,4 @@
-import type { TimelineTurn } from "../timeline.ts";
+import type { TimelineBlock, TimelineTurn } from "../timeline.ts";
 
 /** What each turn was last drawn with, so that it stays the same object until a build joins it. */
 const known = new WeakMap<TimelineTurn, { starts: string; turn: TimelineTurn }>();
@@ -27,6 +27,11 @@ export function placeBuilds(turns: readonly TimelineTurn[], starts: readonly num
     return placed;
   });
 }
+
+/** When the last build that stands in the chat began. */
+export const lastBuildIn = (turns: readonly TimelineTurn[]) =>
+  turns.findLast(({ blocks }) => blocks.some(isBuild))?.blocks.findLast(isBuild)?.at;
+const isBuild = ({ kind }: TimelineBlock) => kind === "build";
 
 function withBuild(blocks: TimelineTurn["blocks"], at: number): TimelineTurn["blocks"] {
   const later = blocks.findIndex((block) => block.at !== undefined && block.at > at);

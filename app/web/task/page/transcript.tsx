@@ -7,7 +7,7 @@ import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../..
 import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { BuildActions } from "../builds/build-actions.tsx";
 import { BuildContext, useBuildView, useFolderBuild } from "../builds/folder-build.ts";
-import { placeBuilds } from "../builds/place-builds.ts";
+import { lastBuildIn, placeBuilds } from "../builds/place-builds.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
@@ -61,6 +61,7 @@ export function Transcript(props: Props) {
   const builds = useBuildView(build, ({ starts }) => starts);
   const turns = useMemo(() => placeBuilds(buildTaskTurns(messages, !busy), builds ?? []), [messages, busy, builds]);
   const lastTurn = turns.at(-1);
+  const lastBuild = useMemo(() => lastBuildIn(turns), [turns]);
 
   const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
   const lastAnswered = turns.findLast((turn) => !waits(turn));
@@ -197,7 +198,7 @@ export function Transcript(props: Props) {
               <QuietNotice chat={chat} waits={first !== null} />
             </div>
           )}
-          {live && <BuildActions busy={busy} />}
+          {live && <BuildActions busy={busy} lastShown={lastBuild} />}
         </div>
       </div>
       <ToLatest shown={away} onPress={toEnd} />

@@ -67,6 +67,15 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   const said = await page.locator("[data-turn]").innerText();
   expect(said.indexOf("Notes is ready")).toBeLessThan(said.indexOf("It is in dist/."));
   await putOnPhone(card);
+  const refusals = await page.evaluate((dir) => {
+    const { build } = velmoDesktop;
+    return Promise.all([build.status("/usr"), build.saveArtifact(dir, "/etc/passwd"), build.start(dir, "ios")]);
+  }, folder);
+  expect(refusals.map((answer) => "error" in answer && answer.error)).toEqual([
+    "That folder is not open in Velmo.",
+    "That file is not one this build made, or it is gone.",
+    "Unknown kind of build.",
+  ]);
   const [report] = model.work().at(-1)!.results;
   expect(report).toMatch(/^status: succeeded\nproject: Android app -- Notes 1\.0\.0\n/);
   expect(report).toContain("ok: APK signed with this app's upload key");

@@ -20,6 +20,7 @@ import { tryOnPhone } from "./try-on-phone.ts";
 import { carryCode, lastBuild, raiseExpoCode } from "./version-code.ts";
 
 const GB = 1e9;
+const ACCOUNT = process.platform === "win32" ? "this Windows account" : "your account on this computer";
 const FORMATS: readonly AndroidFormat[] = ["apk", "aab"];
 const PHRASES: Readonly<Record<AndroidFormat, string>> = {
   apk: "an APK (to install on a phone)",

@@ -83,7 +83,8 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
 
   answerFor("build:save-artifact", (build, { file }, window) => {
     const artifact = artifactOf(build, file);
-    return artifact ? saveCopy(artifact.file, window) : noArtifact;
+    // A game for the web is a whole folder.
+    return artifact && artifact.bytes !== null ? saveCopy(artifact.file, window) : noArtifact;
   });
 
   answerFor("build:open-folder", async (build, { file }) => {
@@ -117,12 +118,9 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
   answerFor("build:export-key", ({ dir }, _payload, window) => signing.exportKeyInteractive(dir, { window }));
 }
 
-/** One of the files that the folder's builds made, as long as it is there. */
+/** One of the files or folders that the folder's builds made, as long as it is there. */
 const artifactOf = ({ made }: ProjectBuild, file: unknown): BuildArtifact | undefined =>
-  [...made.values()].find(
-    (artifact) =>
-      typeof file === "string" && sameFolder(artifact.file, file) && statSync(artifact.file, { throwIfNoEntry: false })?.isFile(),
-  );
+  [...made.values()].find((artifact) => typeof file === "string" && sameFolder(artifact.file, file) && existsSync(artifact.file));
 
 async function saveCopy(file: string, window: BaseWindow): Promise<SavedBackup> {
   const extension = extname(file).slice(1);

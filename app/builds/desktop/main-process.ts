@@ -60,10 +60,12 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
       case "ParenthesizedExpression":
         return valuesOf(parts[1]!);
       case "VariableName": {
-        const value = names.get(textOf(node));
+        const name = textOf(node);
+        // Modules make it by themselves, from their own address.
+        if (name === "__dirname") return known(mainDir);
+        const value = names.get(name);
         // Only what stands before it: so it can't lead back to itself.
-        if (value && value.to < node.from) return valuesOf(value);
-        return known(textOf(node) === "__dirname" ? mainDir : UNKNOWN);
+        return value && value.to < node.from ? valuesOf(value) : known(UNKNOWN);
       }
       case "MemberExpression":
         return known(textOf(node) === "import.meta.dirname" ? mainDir : UNKNOWN);

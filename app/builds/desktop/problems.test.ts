@@ -25,7 +25,11 @@ test.each<[what: string, said: string[], problem: string]>([
   ],
   ["one with a name", problemsOf('const page = "http://localhost:3000"; win.loadURL(page)'), "the packaged app would load"],
   ["Velmo", problemsOf('win.loadURL("https://www.velmo.example/x")'), "the main process loads https://www.velmo.example/x"],
-  ["a missing page", problemsOf('win.loadFile("dist/main.html")'), "the window loads dist/main.html, which is not there"],
+  [
+    "a missing page",
+    problemsOf('const __dirname = dirname(fileURLToPath(import.meta.url)); win?.loadFile(join(__dirname, "dist", "main.html"))'),
+    "the window loads dist/main.html, which is not there",
+  ],
   [
     "a missing page beside the main file's folder",
     problemsOf(

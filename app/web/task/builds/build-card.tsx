@@ -250,7 +250,7 @@ function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstall
     setIsSaving(false);
   }
   async function open() {
-    const opened = await bridge.openFolder(folder, (apk ?? aab)?.file ?? null);
+    const opened = await bridge.openFolder(folder, (apk ?? artifacts[0])?.file ?? null);
     if (!opened.ok) addToast({ title: "Could not open the folder", description: opened.error, variant: "error" });
   }
   async function copyPath(file: string) {

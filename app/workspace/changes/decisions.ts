@@ -64,17 +64,19 @@ export function takeBack(changes: TaskChanges) {
   );
 }
 
-/** All that may be the person's. Of what was put back, the earlier content lies in the folder. */
-const earlierIn = ({ entries, accepted, undone }: TaskChanges) => [
-  ...[entries, ...accepted.map((decision) => decision.entries)].flatMap((list) =>
-    [...list].flatMap(([path, { before, after, doubtful }]) => [
-      [path, before] as const,
-      [path, doubtful ? after : null] as const,
-    ]),
-  ),
+type Original = { path: string; content: Content | null };
+/** What some changes replaced, and what they left, as far as that may be the person's. */
+export const originalsIn = (list: Changes): Original[] =>
+  [...list].flatMap(([path, { before, after, doubtful }]) => [
+    { path, content: before },
+    ...(doubtful ? [{ path, content: after }] : []),
+  ]);
+const allOriginals = ({ entries, accepted, undone }: TaskChanges): Original[] => [
+  ...[entries, ...accepted.map((decision) => decision.entries)].flatMap(originalsIn),
+  // It is turned round: the earlier content lies in the folder.
   ...[...undone].flatMap(([path, { before, after, doubtful }]) => [
-    [path, after] as const,
-    [path, doubtful ? before : null] as const,
+    { path, content: after },
+    ...(doubtful ? [{ path, content: before }] : []),
   ]),
 ];
 const keyOf = (content: Content) => (isMark(content) ? `\0${content.mark}` : content);
@@ -85,11 +87,11 @@ export async function withoutLoss<T>(
   work: () => T | Promise<T>,
   isThere: (path: string, content: Content) => boolean = () => false,
 ): Promise<T> {
-  const earlier = earlierIn(changes);
+  const earlier = allOriginals(changes);
   const done = await work();
-  const known = new Set(earlierIn(changes).flatMap(([, content]) => (content === null ? [] : keyOf(content))));
+  const known = new Set(allOriginals(changes).flatMap(({ content }) => (content === null ? [] : keyOf(content))));
   for (const { content } of changes.dropped) known.add(keyOf(content));
-  for (const [path, content] of earlier) {
+  for (const { path, content } of earlier) {
     const isWorth = typeof content === "string" ? content !== "" : isCopied(content);
     if (content === null || !isWorth || known.has(keyOf(content)) || isThere(path, content)) continue;
     known.add(keyOf(content));

@@ -4,6 +4,7 @@ import { basename, dirname, extname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { type Content, isCopied, sameContent, sizeIn } from "./change.ts";
 import type { Copies } from "./copies.ts";
+import { originalsIn } from "./decisions.ts";
 import type { Trash } from "./put-back.ts";
 import { contentsAt } from "./snapshot.ts";
 import { type TaskChanges, targetsIn } from "./task-changes.ts";
@@ -13,9 +14,10 @@ export async function keepOriginals(changes: TaskChanges, copies: Copies, trash:
   const { dir, entries, accepted, dropped } = changes;
   const lists = [entries, ...accepted.map((decision) => decision.entries)];
   const originals = [
-    ...lists.flatMap((list) =>
-      [...list].map(([path, { before }]) => ({ path, content: before, other: targetsIn(list).get(path) })),
-    ),
+    ...lists.flatMap((list) => {
+      const names = targetsIn(list);
+      return originalsIn(list).map((item) => ({ ...item, other: names.get(item.path) }));
+    }),
     ...dropped.map((item) => ({ ...item, other: undefined })),
   ];
   const places = [...new Set(originals.flatMap(({ path, other }) => [path, other ?? path]))];

@@ -97,7 +97,7 @@ async function live(seed: number) {
 }
 
 /** Each of these lost something once. `VELMO_HISTORIES=200` tries as many others. */
-const SEEDS = [4, 5, 8, 13, 17, 21, 53, 922];
+const SEEDS = [48752, 4, 5, 8, 13, 17, 21, 53, 922];
 const others = Number(process.env.VELMO_HISTORIES ?? 0);
 test.each(others ? Array.from({ length: others }, () => Math.floor(Math.random() * 1e6)) : SEEDS)(
   "whatever is decided, in whatever order, nothing of the person's is lost: history %i",

@@ -130,6 +130,8 @@ export interface AccountApi extends RpcTarget {
   createAgent(agent: { name: string }): Answer<Agent>;
   /** Ready-made prompts for what the person has typed so far. */
   suggestPrompts(text: string): Answer<{ prompt: string }[]>;
+  /** Writes down what is said in a WAV file of at most 2 MiB; empty when nothing is. */
+  transcribeSpeech(wav: Uint8Array): Answer<string>;
 
   listBrimlos(): Answer<BrimloSummary[]>;
   /** A new, empty workspace. Calls on it may be made before this one is answered. */

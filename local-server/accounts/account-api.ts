@@ -13,6 +13,7 @@ import type {
   Registrant,
   StartupApplication,
 } from "../../server-api/index.ts";
+import { transcribe } from "../models/transcribe.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 import { WorkspaceTarget } from "../workspaces/workspace-api.ts";
@@ -184,6 +185,10 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   }
   suggestPrompts(text: string) {
     return this.#services.chats.earlierPrompts(this.#me.id, String(text)).map((prompt) => ({ prompt }));
+  }
+  async transcribeSpeech(wav: Uint8Array) {
+    const { id } = this.#worker;
+    return transcribe(this.#services.ai, id, this.listModels()[0]?.id, wav, this.#session.signal);
   }
 
   listBrimlos() {

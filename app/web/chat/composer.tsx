@@ -16,6 +16,8 @@ import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
+import { useVoiceInput } from "../voice/use-voice-input.ts";
+import { VoiceButton } from "../voice/voice-button.tsx";
 import { AttachmentList } from "./attachment-list.tsx";
 import { summarizeAttachments } from "./attachment-tray.ts";
 import { composeMessage } from "./compose-message.ts";
@@ -23,6 +25,7 @@ import { AddResource, AgentModeMenu, ChatOptionsMenu } from "./composer-menus.ts
 import type { ComposerProps } from "./composer-props.ts";
 import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
+import { createDictated } from "./dictated.ts";
 import { readDropped } from "./dropped-files.ts";
 import { FileInput, useDropZone } from "./file-chooser.tsx";
 import { createMessage, ownWords } from "./message.ts";
@@ -128,6 +131,20 @@ export function ChatComposer(props: ComposerProps) {
 
   const [adding, setAdding] = useState(false);
 
+  const dictated = useRef(createDictated());
+  const transcriber = useMemo(() => api && ((wav: Uint8Array) => api.transcribeSpeech(wav)), [api]);
+  const voice = useVoiceInput(
+    (heard) => {
+      box.keepStep("dictating");
+      message.set({ draft: dictated.current(message.get().draft, heard) });
+    },
+    (sentence) => {
+      const [title = "", ...more] = sentence.split(/(?<=\.) /);
+      addToast({ title, description: more.join(" ") || undefined, variant: "error" });
+    },
+    transcriber,
+  );
+
   async function send() {
     if (message.get().sending || disabled) return;
     if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
@@ -135,6 +152,7 @@ export function ChatComposer(props: ComposerProps) {
     const summary = summarizeAttachments(tray.get());
     if (!sent.text.trim() && !summary.ready) return;
     if (agent) return addToast({ title: "The agent is still working", description: "Send your message when it is done." });
+    voice.stop(true);
     message.set({ sending: true });
     const sentWords = ownWords(message, sent);
     // The host may lead the person to another page before its answer is here.
@@ -258,6 +276,8 @@ export function ChatComposer(props: ComposerProps) {
   const placeholder =
     blockedReason ||
     (agent && (agent.progress ? `${agent.progress} — waiting for agent…` : "Waiting for agent…")) ||
+    (voice.transcribing && "Writing down what you said…") ||
+    (voice.listening && "Listening… click the mic again when you're done") ||
     props.placeholder ||
     (newChat ? "Start a new conversation…" : "Ask a follow-up…");
 
@@ -353,6 +373,18 @@ export function ChatComposer(props: ComposerProps) {
           {props.footerStart}
           <span className="flex-1" />
           {props.footerEnd}
+          <VoiceButton
+            voice={voice}
+            disabled={disabled}
+            onStart={() => {
+              dictated.current = createDictated();
+              voice.start();
+            }}
+            onStop={() => {
+              voice.stop();
+              textBox.current?.focus();
+            }}
+          />
           {agent?.stop ? (
             <IconButton label="Stop agent" tone="primary" className="rounded-full" onClick={agent.stop}>
               <Square className="size-3.5" fill="currentColor" />

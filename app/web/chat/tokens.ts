@@ -15,6 +15,8 @@ export type FormatToken = Span & { kind: "format"; format: OutputFormat };
 export type CommandToken = Span & { kind: "command"; choice: SlashCommand };
 /** A place that moves with the text around it while something for it is being fetched; it ends when it is written in. */
 export type PlaceToken = Span & { kind: "place"; id: number };
+let lastPlace = 0;
+export const newPlaceId = () => ++lastPlace;
 export type Token = CapsuleToken | FormatToken | CommandToken | PlaceToken;
 
 export type Draft = { readonly text: string; readonly tokens: readonly Token[] };

@@ -7,12 +7,11 @@ import type { ComposerProps } from "./composer-props.ts";
 import type { PickerKeys } from "./connection-picker.tsx";
 import { type AccountItem, refinedUrl } from "./connection-rows.ts";
 import type { TokenMirrorHandle } from "./token-mirror.tsx";
-import { insertToken, LOGO_SPACER, replaceRange, shownTokens, snapOutOfToken, tokensOf } from "./tokens.ts";
+import { insertToken, LOGO_SPACER, newPlaceId, replaceRange, shownTokens, snapOutOfToken, tokensOf } from "./tokens.ts";
 import type { TokenBox } from "./use-token-box.ts";
 
 const URL_IN_TEXT = /https?:\/\/[^\s)>\]]*/g;
 type GatekeeperStub = RpcStub<Gatekeeper>;
-let lastPlace = 0;
 
 /** The picker for the address at the caret, and what becomes of that address. */
 export function useConnectionPicker(
@@ -117,7 +116,7 @@ export function useConnectionPicker(
     },
     async choose(item: AccountItem) {
       if (!span || busy) return;
-      const id = ++lastPlace;
+      const id = newPlaceId();
       const place = { kind: "place", id, start: span.start, length: span.url.length } as const;
       box.mark((current) => ({ ...current, tokens: [...current.tokens, place] }));
       setBusy(item.account.id);

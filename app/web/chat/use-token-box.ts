@@ -45,11 +45,18 @@ export function useTokenBox(
     () =>
       message.subscribe(() => {
         const { draft } = message.get();
-        if (draft === latest.current.draft) return;
+        const { draft: before, caret } = latest.current;
+        if (draft === before) return;
         latest.current = atEnd(draft);
+        const element = box.current;
+        // Whoever writes further up isn't led away by what comes in at the end.
+        if (element && caret < before.text.length && draft.text.startsWith(before.text.slice(0, caret))) {
+          latest.current = { draft, caret };
+          selection.current = { from: element.selectionStart, to: element.selectionEnd };
+        }
         setShown(latest.current);
       }),
-    [message],
+    [message, box],
   );
   const moveCaret = (caret: number) => caret !== latest.current.caret && show({ ...latest.current, caret });
 
@@ -69,6 +76,8 @@ export function useTokenBox(
     selection.current = { from: next.caret, to: next.caret };
     show(next);
   }
+  /** Undo comes back to here; changes of one kind that follow each other are one step. */
+  const keepStep = (kind: string) => history.record(latest.current, kind);
   /** Keeps or ends a place for something that is on its way; nobody sees it. */
   const mark = (change: (draft: Draft) => Draft) => show({ ...latest.current, draft: change(latest.current.draft) });
 
@@ -185,6 +194,7 @@ export function useTokenBox(
     latest: () => latest.current,
     edit,
     put,
+    keepStep,
     mark,
     handleKey,
     boxProps: {

@@ -80,6 +80,7 @@ export {
   Mail,
   Maximize2,
   MessageCircle,
+  Mic,
   Minimize2,
   Monitor,
   Moon,

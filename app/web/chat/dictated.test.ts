@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { createDictated } from "./dictated.ts";
+import { type Draft, EMPTY_DRAFT, reconcileEdit } from "./tokens.ts";
+
+/** The person's own edit of the text in the box. */
+const typed = (draft: Draft, text: string) => reconcileEdit(draft, text, null).draft;
+
+test("spoken words replace their own stretch alone, whatever is written around them", () => {
+  const write = createDictated();
+  let draft = write(typed(EMPTY_DRAFT, "Hello."), "");
+  expect(draft.text).toBe("Hello.");
+  draft = write(draft, "add a");
+  draft = typed(draft, "Oh, hello. add a");
+  draft = typed(draft, "Oh, hello. add a Thanks.");
+  draft = write(draft, "Add a dark mode.");
+  expect(draft.text).toBe("Oh, hello. Add a dark mode. Thanks.");
+  // A second dictation stands behind all of it.
+  expect(createDictated()(draft, "Bye.").text).toBe("Oh, hello. Add a dark mode. Thanks. Bye.");
+});
+
+test.each([
+  ["corrected", "Add a bark mode", "Add a dark mode", "Add a dark mode to settings"],
+  ["sent", "Add a bark mode", "", "to settings"],
+])("what was %s while the person speaks on doesn’t come back", (_how, heard, left, now) => {
+  const write = createDictated();
+  const draft = typed(write(EMPTY_DRAFT, heard), left);
+  expect(write(draft, `${heard} to settings`).text).toBe(now);
+});

@@ -1,0 +1,26 @@
+import { type Draft, newPlaceId, replaceRange, tokensOf } from "./tokens.ts";
+
+/**
+ * Writes one dictation into a message, given all that was heard so far. It stands behind what the message holds when the first
+ * words come, and each time replaces its own words alone. What the person changes or sends of them meanwhile is theirs: only what
+ * is heard after that is added.
+ */
+export function createDictated() {
+  const id = newPlaceId();
+  let before = "";
+  let taken = 0;
+  return (draft: Draft, heard: string): Draft => {
+    const place = tokensOf(draft, "place").find((token) => token.id === id);
+    if (!place) taken = before.length;
+    before = heard;
+    const words = heard.slice(taken).trimStart();
+    if (!place && !words) return draft;
+    const { text } = draft;
+    const gap = place || !text || /\s$/.test(text) ? "" : " ";
+    const spaced = gap ? replaceRange(draft, text.length, text.length, gap).draft : draft;
+    const { start, length } = place ?? { start: spaced.text.length, length: 0 };
+    const { draft: written } = replaceRange(spaced, start, start + length, words);
+    const others = written.tokens.filter((token) => token.kind !== "place" || token.id !== id);
+    return { ...written, tokens: [...others, { kind: "place", id, start, length: words.length }] };
+  };
+}

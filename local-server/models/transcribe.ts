@@ -1,0 +1,19 @@
+import { MAX_VOICE_WAV_BYTES } from "../../app/common/voice-recording.ts";
+import { Refusal } from "../refusal.ts";
+import type { Ai } from "./ai.ts";
+import { askModel } from "./model-stream.ts";
+
+const WRITE_DOWN =
+  "Write down what is said in this recording, word for word, in the language that is spoken. Answer with these words alone. If nobody speaks, answer with nothing at all.";
+
+/** Has a model write down what is said in a WAV file, at the account's cost. */
+export async function transcribe(ai: Ai, accountId: string, model: string | undefined, wav: Uint8Array, signal: AbortSignal) {
+  if (!(wav instanceof Uint8Array) || wav.length > MAX_VOICE_WAV_BYTES) throw new Refusal("This recording is too long.");
+  const data = Buffer.from(wav).toString("base64");
+  const content = [
+    { type: "text", text: WRITE_DOWN },
+    { type: "input_audio", input_audio: { data, format: "wav" } },
+  ];
+  const { said } = await askModel(ai, accountId, { model, messages: [{ role: "user", content }] }, signal);
+  return said.trim();
+}

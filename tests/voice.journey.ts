@@ -1,0 +1,190 @@
+/** People speak to the studio: the microphone is a sound file, and the model says what it heard. */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { newPerson, signIn } from "./accounts.ts";
+import { killServer, launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+
+/** "Please add a dark mode to the settings page." */
+const SAID = join(import.meta.dirname, "said.wav");
+const HOME = "http://velmo-app.localhost/";
+
+let model: ModelServer;
+let app: Running;
+let page: Running["page"];
+beforeAll(async () => {
+  model = await startModelServer();
+  const speaks = ["--use-fake-device-for-media-stream", `--use-file-for-fake-audio-capture=${SAID}%noloop`];
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url }, args: speaks });
+  page = app.page;
+  await signIn(app, (await newPerson(app, "ada")).token);
+});
+beforeEach(async () => {
+  model.reset();
+  await page.goto(HOME);
+  await box().fill("");
+});
+
+const box = () => page.getByRole("combobox", { name: "Message" });
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const text = () => box().inputValue();
+const holds = (words: string) => until(async () => expect(await text()).toBe(words));
+const toast = (words: string) => page.getByLabel("Notifications").getByText(words).first().waitFor();
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function speak() {
+  await button("Voice input").click();
+  await button("Stop voice input").waitFor();
+}
+/** The recordings that the model was given, oldest first. */
+const recordings = () =>
+  model.requests.flatMap(({ body }) =>
+    body.messages.flatMap(({ content }) =>
+      Array.isArray(content)
+        ? content
+            .filter(({ type }) => type === "input_audio")
+            .map((part) => Buffer.from((part.input_audio as { data: string }).data, "base64"))
+        : [],
+    ),
+  );
+
+/** How loud 16-bit mono sound is, 20 times a second. */
+function loudness(wav: Buffer): number[] {
+  const step = Math.round(wav.readUInt32LE(24) / 20);
+  return Array.from({ length: Math.floor((wav.length - 44) / 2 / step) }, (_, at) => {
+    let sum = 0;
+    for (let i = at * step; i < (at + 1) * step; i++) sum += wav.readInt16LE(44 + 2 * i) ** 2;
+    return Math.log(Math.sqrt(sum / step) + 50);
+  });
+}
+/** How alike two sounds are, wherever in its first half second the one begins: 1 for the same. */
+function likeness(said: number[], heard: number[]): number {
+  const correlation = (a: number[], b: number[]) => {
+    const length = Math.min(a.length, b.length);
+    const mean = (list: number[]) => list.slice(0, length).reduce((sum, value) => sum + value, 0) / length;
+    const [middleA, middleB] = [mean(a), mean(b)];
+    const product = (x: number[], mx: number, y: number[], my: number) =>
+      Array.from({ length }, (_, i) => (x[i]! - mx) * (y[i]! - my)).reduce((sum, value) => sum + value, 0);
+    return product(a, middleA, b, middleB) / Math.sqrt(product(a, middleA, a, middleA) * product(b, middleB, b, middleB) || 1);
+  };
+  return Math.max(...Array.from({ length: 10 }, (_, start) => correlation(said.slice(start), heard)));
+}
+
+test("what is said reaches the model as sound, and its words join what is written by then", async () => {
+  await box().fill("Hello.");
+  await speak();
+  await pause(3_500);
+  await box().press("End");
+  await page.keyboard.type(" Typed.");
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  model.say(async () => {
+    await answered;
+    return { text: "Please add a dark mode." };
+  });
+  await button("Stop voice input").click();
+  await button("Transcribing voice input").waitFor();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("Ada: ");
+  answer();
+  await holds("Ada: Hello. Typed. Please add a dark mode.");
+  // Whoever writes further up stays there.
+  await page.keyboard.type("1 ");
+  await holds("Ada: 1 Hello. Typed. Please add a dark mode.");
+  await page.keyboard.press("Control+z");
+  await holds("Ada: Hello. Typed. Please add a dark mode.");
+  await page.keyboard.press("Control+z");
+  await holds("Ada: Hello. Typed.");
+
+  const [wav] = recordings();
+  expect([wav!.readUInt16LE(22), wav!.readUInt32LE(24), wav!.readUInt16LE(34)]).toEqual([1, 16_000, 16]);
+  expect(likeness(loudness(readFileSync(SAID)), loudness(wav!))).toBeGreaterThan(0.85);
+});
+
+test("whoever speaks for longer than one recording goes on in the next, until nobody speaks", async () => {
+  await page.evaluate(() => {
+    const { setTimeout } = window;
+    Object.assign(window, {
+      setTimeout: (work: () => void, ms: number) => setTimeout(work, ms === 65_534 ? 1_500 : ms),
+    });
+  });
+  // The first answer takes longer than the second recording.
+  model.say(async () => {
+    await pause(2_000);
+    return { text: "Please add" };
+  });
+  model.say({ text: "a dark mode." }, { text: "" }, { text: "" }, { text: "" });
+  await speak();
+  await holds("Please add a dark mode.");
+  await button("Voice input").waitFor();
+});
+
+test("a minute of speech outlasts a lost connection", async () => {
+  let asked = () => {};
+  const first = new Promise<void>((resolve) => {
+    asked = resolve;
+  });
+  model.say({
+    until: new Promise(() => {}),
+    get text() {
+      asked();
+      return "Pl";
+    },
+  });
+  model.say({ text: "Please add a dark mode." });
+  await speak();
+  await pause(500);
+  await button("Stop voice input").click();
+  await first;
+  killServer(app);
+  await holds("Please add a dark mode.");
+  const [before, after] = recordings();
+  expect(after!.equals(before!)).toBe(true);
+});
+
+test("silence, a refusal and a missing microphone each have their sentence, and the text stays", async () => {
+  await box().fill("Hello.");
+  model.say({ text: "" });
+  await speak();
+  await button("Stop voice input").click();
+  await toast("No speech was heard.");
+
+  const devtools = await app.browser.newBrowserCDPSession();
+  const access = (setting: "denied" | "granted") =>
+    devtools.send("Browser.setPermission", { origin: HOME.slice(0, -1), permission: { name: "microphone" }, setting });
+  await access("denied");
+  await button("Voice input").click();
+  await toast("Microphone access was blocked.");
+  await access("granted");
+
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException("none", "NotFoundError"));
+  });
+  await button("Voice input").click();
+  await toast("No microphone was found.");
+  expect(await text()).toBe("Hello.");
+});
+
+test("nothing is recorded for whoever left before access was given", async () => {
+  await page.evaluate(() => {
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    const late = new Promise<void>((resolve) => Object.assign(window, { giveAccess: resolve }));
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      await late;
+      const stream = await ask(wanted);
+      Object.assign(window, { track: stream.getTracks()[0] });
+      return stream;
+    };
+  });
+  await button("Voice input").click();
+  await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Library" }).click();
+  await box().waitFor({ state: "detached" });
+  await page.evaluate(() => (window as unknown as { giveAccess: () => void }).giveAccess());
+  await until(async () =>
+    expect(await page.evaluate(() => (window as unknown as { track?: MediaStreamTrack }).track?.readyState)).toBe("ended"),
+  );
+  expect(recordings()).toEqual([]);
+});

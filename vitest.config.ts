@@ -23,7 +23,7 @@ export default defineConfig({
         ...shared,
         test: {
           name: "unit",
-          include: ["{app,host,local-server,server-api,scripts}/**/*.test.{ts,tsx}"],
+          include: ["{app,host,local-server,server-api,scripts,site}/**/*.test.{ts,tsx}"],
           // Other styles say nothing to a test, and are left out.
           css: { include: /\/tokens\.css|\/apps\/formats\// },
           ...PATIENT,

@@ -48,6 +48,10 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
     return this.#services.blueprints.download(id);
   }
 
+  getSharedChat(token: string) {
+    return this.#services.sharedChats.read(token);
+  }
+
   resolvePasswordLoginId(name: string) {
     return this.#services.accounts.loginIdOf(name);
   }

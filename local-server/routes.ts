@@ -64,6 +64,10 @@ export function createRoutes(services: Services, studioDir: string | null) {
         if (session) await answerModelCall(ai, session.accountId, path, exchange.request, exchange.response);
       },
     ],
+    [
+      /^\/api\/v1(?:\/(.*))?$/,
+      ({ request, response }, path = "") => services.modelApi({ kind: "account" }, path, request, response),
+    ],
     [/^\/v1\/(.+)$/, ({ request, response }, path) => services.startupApi.answer(request, response, path)],
     [
       /^\/api\/agent-runs$/,

@@ -5,6 +5,8 @@ import { createOutsideLogin } from "./accounts/outside-login.ts";
 import { createAccountRemoval } from "./accounts/remove-account.ts";
 import { createTeams } from "./accounts/teams.ts";
 import { createUserList } from "./accounts/user-list.ts";
+import { createApiKeys } from "./api/api-keys.ts";
+import { createModelApi } from "./api/model-api.ts";
 import { createAppChecks } from "./apps/app-checks.ts";
 import { createAppData } from "./apps/app-data.ts";
 import { createApps } from "./apps/apps.ts";
@@ -21,6 +23,7 @@ import { createAgents } from "./chats/agents.ts";
 import { createAttachments } from "./chats/attachments.ts";
 import { createChatAgent } from "./chats/chat-agent.ts";
 import { createChats, titleOf } from "./chats/chats.ts";
+import { createSharedChats } from "./chats/shared-chats.ts";
 import { createActions } from "./connections/actions.ts";
 import { createConnectionRequests } from "./connections/connection-requests.ts";
 import { createConnectionTools, describeConnection, findConnection } from "./connections/connection-tools.ts";
@@ -210,6 +213,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   const startups = createStartups(store);
+  const apiKeys = createApiKeys(store);
+  const modelApi = createModelApi({ ai, keys: apiKeys });
   scheduler.start();
   /** Deletes a workspace with all that it holds. */
   async function removeWorkspace(id: string) {
@@ -270,7 +275,10 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     userList: createUserList({ store, settings, billing, ai }),
     domainShop,
     startups,
-    startupApi: createStartupApi({ store, settings, startups, ai, ownUrl }),
+    startupApi: createStartupApi({ store, settings, startups, keys: apiKeys, modelApi, ownUrl }),
+    apiKeys,
+    modelApi,
+    sharedChats: createSharedChats(store),
     runs,
     agent,
     /** Ends the answers being written and the apps, then closes the database. */

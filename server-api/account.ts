@@ -3,6 +3,7 @@
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AdminApi } from "./admin.ts";
 import type { Answer } from "./answer.ts";
+import type { ApiKey } from "./api-keys.ts";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, CancelledPlan, CloudflareAccount } from "./billing.ts";
 import type { BindingAssignment, Blueprint, BlueprintOrigin } from "./blueprints.ts";
 import type { Model } from "./chat.ts";
@@ -194,6 +195,12 @@ export interface AccountApi extends RpcTarget {
   /** The provider's page for tokens or for a plan, where a started checkout came without one. */
   createTopUpSession(): Answer<{ url: string }>;
   createCheckoutSession(planId: string): Answer<{ url: string }>;
+
+  listApiKeys(): Answer<ApiKey[]>;
+  /** The one time that the key is told. */
+  createApiKey(name: string): Answer<{ secret: string; key: ApiKey }>;
+  /** It is refused from the next request on. */
+  revokeApiKey(id: string): Answer<void>;
 
   /** Null before the person has applied. */
   getStartupRegistration(): Answer<StartupRegistration | null>;

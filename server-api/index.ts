@@ -6,10 +6,12 @@ import type { RpcStub, RpcTarget } from "capnweb";
 import type { AccountApi } from "./account.ts";
 import type { Answer } from "./answer.ts";
 import type { Blueprint } from "./blueprints.ts";
+import type { SharedChat } from "./shared-chat.ts";
 
 export type * from "./account.ts";
 export type * from "./actions.ts";
 export type * from "./admin.ts";
+export type * from "./api-keys.ts";
 export type * from "./apps.ts";
 export type * from "./billing.ts";
 export type * from "./blueprints.ts";
@@ -17,6 +19,7 @@ export type * from "./chat.ts";
 export type * from "./connections.ts";
 export type * from "./models.ts";
 export type * from "./purchases.ts";
+export type * from "./shared-chat.ts";
 export type * from "./sharing.ts";
 export type * from "./startups.ts";
 export type * from "./teams.ts";
@@ -89,6 +92,9 @@ export interface PublicApi extends RpcTarget {
   getBlueprint(id: string): Answer<Blueprint | null>;
   /** The template as a file. */
   downloadBlueprint(id: string): Answer<ReadableStream<Uint8Array>>;
+
+  /** Null when the link was turned off or never existed. */
+  getSharedChat(token: string): Answer<SharedChat | null>;
 
   /** The id that salts the password hash of the account with this username or e-mail address, or null. */
   resolvePasswordLoginId(name: string): Answer<string | null>;

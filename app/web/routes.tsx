@@ -151,7 +151,11 @@ const ProjectsIdRoute = createRoute({
   path: "/projects/$id",
   component: lazy(() => import("./studio/project-page.tsx"), "ProjectRoute"),
 });
-const ShareTokenRoute = createRoute({ ...parent, path: "/share/$token", component: notYet("Shared chat") });
+const ShareTokenRoute = createRoute({
+  ...parent,
+  path: "/share/$token",
+  component: lazy(() => import("./public-pages/shared-chat-page.tsx"), "SharedChatPage"),
+});
 const StartupsApplyRoute = createRoute({
   ...parent,
   path: "/startups/apply",

@@ -313,6 +313,16 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return { url: this.#services.billing.startCheckout(this.#worker, { kind: "plan", plan }).url };
   }
 
+  listApiKeys() {
+    return this.#services.apiKeys.list(this.#me.id);
+  }
+  createApiKey(name: string) {
+    return this.#services.apiKeys.create(this.#worker.id, name);
+  }
+  revokeApiKey(id: string) {
+    this.#services.apiKeys.revoke(this.#me.id, id);
+  }
+
   getStartupRegistration() {
     return this.#services.startups.of(this.#me.id);
   }

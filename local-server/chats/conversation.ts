@@ -103,12 +103,14 @@ function fileParts({ name, mimeType, content }: AttachedFile, most: number, show
   ];
 }
 
-/** Puts the names and addresses of the mentioned connections where "[0]", "[1]", … stand for them. */
-function withConnections(message: string, capsules: MessageCapsule[] = []): string {
+/** Puts names where "[0]", "[1]", … stand for the mentioned connections. */
+export function withConnections(
+  message: string,
+  capsules: MessageCapsule[] = [],
+  nameOf = ({ title, url }: MessageCapsule["description"]) => (url ? `${title} (${url})` : `the connection “${title}”`),
+): string {
   let text = message;
-  for (const { position, length, description } of [...capsules].sort((a, b) => b.position - a.position)) {
-    const named = description.url ? `${description.title} (${description.url})` : `the connection “${description.title}”`;
-    text = text.slice(0, position) + named + text.slice(position + length);
-  }
+  for (const { position, length, description } of [...capsules].sort((a, b) => b.position - a.position))
+    text = text.slice(0, position) + nameOf(description) + text.slice(position + length);
   return text;
 }

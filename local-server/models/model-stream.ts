@@ -11,17 +11,20 @@ type Listener = {
   toolStarted: (request: ToolRequest) => void;
   toolArguments: (request: ToolRequest, delta: string) => void;
 };
-type Chunk = {
+/** A piece of an answer that is being written. */
+export type Chunk = {
   error?: { message?: string };
   choices?: {
+    finish_reason?: string | null;
     delta?: {
+      role?: string;
       content?: string;
       reasoning?: string;
       reasoning_content?: string;
-      tool_calls?: { index?: number; function?: { name?: string; arguments?: string } }[];
+      tool_calls?: { index?: number; id?: string; function?: { name?: string; arguments?: string } }[];
     };
   }[];
-  usage?: { total_tokens?: number };
+  usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number };
 };
 
 /** The model can't read that much at once. */
@@ -80,7 +83,7 @@ export async function askModel(
 }
 
 /** The records of an event stream, as they come. */
-async function* events(response: Completion): AsyncGenerator<Chunk> {
+export async function* events(response: Completion): AsyncGenerator<Chunk> {
   let rest = "";
   for await (const chunk of response.setEncoding("utf8")) {
     const lines = (rest + chunk).split(/\r?\n/);

@@ -4,13 +4,15 @@ import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
 
-/** The head of a page that people see without an account: whose it is, and where else they may go. */
-export function PublicHeader({ children }: { children: ReactNode }) {
+/** The head of a page that people see without an account: whose it is, and where else they may go. `plain` for a page to be read. */
+export function PublicHeader({ children, plain = false }: { children: ReactNode; plain?: boolean }) {
   const siteName = useSiteName();
   const inset = useTrafficLightInset();
   return (
     <header
-      className={`window-drag flex h-14 flex-none items-center justify-between gap-6 border-b border-line pr-6 ${inset ? "pl-20" : "pl-6"}`}
+      className={`window-drag flex h-14 flex-none items-center justify-between gap-6 ${
+        plain ? "mx-auto w-full max-w-292" : "border-b border-line"
+      } pr-6 ${inset ? "pl-20" : "pl-6"}`}
     >
       <Link to="/" className="flex min-w-0 items-center gap-2 rounded-control font-medium">
         <SiteLogo size={20} />

@@ -5,6 +5,7 @@ import {
   Hammer,
   type Icon,
   Keyboard,
+  KeyRound,
   Languages,
   Lock,
   MessageCircle,
@@ -14,6 +15,7 @@ import {
   User,
 } from "../ui/index.ts";
 import { AccountSection } from "./account-section.tsx";
+import { ApiKeySection } from "./api-key-section.tsx";
 import { AppearanceSettings } from "./appearance-section.tsx";
 import { BillingSection } from "./billing-section.tsx";
 import { AppBuildSettings } from "./builds-section.tsx";
@@ -52,6 +54,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { key: "language", label: "Language", icon: Languages, Content: VoiceLanguageSetting },
   { key: "builds", label: "App builds", icon: Hammer, Content: AppBuildSettings },
   { key: "billing", label: "Plan and team", icon: CreditCard, Content: PlanAndTeam },
+  { key: "api-keys", label: "API keys", icon: KeyRound, Content: ApiKeySection },
   { key: "security", label: "Password", icon: Lock, Content: PasswordSection },
   { key: "privacy", label: "Privacy and data", icon: ShieldCheck, Content: PrivacySection },
   { key: "delete", label: "Delete account", icon: Trash2, danger: true, Content: DeleteAccountSection },

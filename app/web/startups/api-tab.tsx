@@ -2,12 +2,13 @@ import { Link } from "@tanstack/react-router";
 import { useState } from "react";
 import type { StartupApiAccess } from "../../../server-api/index.ts";
 import { STARTUP_KEY_PREFIX } from "../../common/startup-registration.ts";
+import { CopyPill, NewKey } from "../account/new-key.tsx";
 import { formatTokenCount } from "../foundation/amounts.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { Button, CircleAlert, Clock, Dialog, Notice, Pill } from "../ui/index.ts";
+import { Button, Clock, Dialog, Notice, Pill } from "../ui/index.ts";
 import { STARTUP_API_DOCS_URL, STARTUP_API_PREVIEW_BASE_URL, STARTUP_MODELS_URL, startupsDocsUrl } from "./addresses.ts";
 import type { StartupDashboardData } from "./dashboard-data.ts";
 import { Waiting } from "./founders-only.tsx";
@@ -16,7 +17,6 @@ import { describeKey } from "./overview.tsx";
 import {
   ActionLink,
   Actions,
-  CopyPill,
   Eyebrow,
   Lede,
   NextLine,
@@ -208,7 +208,7 @@ function KeyCard({ access: { key }, checking }: { access: StartupApiAccess; chec
     error || (lost && (checking || api === lost.over ? CHECKING : key?.createdAt === lost.before ? AS_IT_WAS : UNSEEN));
   const problem = said && <Notice tone="bad">{said}</Notice>;
 
-  if (secret) return <NewStartupKeyPanel secret={secret} onDone={() => setSecret(null)} />;
+  if (secret) return <NewKey secret={secret} onDone={() => setSecret(null)} />;
   return (
     <div className="grid gap-4">
       {key ? (
@@ -256,22 +256,6 @@ function KeyCard({ access: { key }, checking }: { access: StartupApiAccess; chec
           {problem}
         </Dialog>
       )}
-    </div>
-  );
-}
-
-function NewStartupKeyPanel({ secret, onDone }: { secret: string; onDone: () => void }) {
-  return (
-    <div className="grid justify-items-start gap-3">
-      <p role="alert" className="flex items-center gap-2.5 text-warn">
-        <CircleAlert />
-        <strong>Copy and store this key safely. It will not be shown again.</strong>
-      </p>
-      <div className="flex w-full items-center justify-between gap-3 rounded-control bg-sunken py-2.5 pr-2.5 pl-4">
-        <code className="break-all select-all">{secret}</code>
-        <CopyPill text={secret} label="Copy key" variant="primary" />
-      </div>
-      <Button onClick={onDone}>I've saved my key</Button>
     </div>
   );
 }

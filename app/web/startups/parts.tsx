@@ -2,9 +2,7 @@
 import { Link } from "@tanstack/react-router";
 import type { ComponentProps, ReactNode } from "react";
 import type { StartupStatus } from "../../../server-api/index.ts";
-import { copyToClipboard } from "../foundation/clipboard.ts";
 import type { StartupDashboardTab } from "../foundation/search-values.ts";
-import { useBriefly } from "../foundation/use-briefly.ts";
 import { ArrowRight, ArrowUpRight, Button, type ButtonProps, Card, Check, Pill, Progress, type Tone } from "../ui/index.ts";
 
 type LinkLook = Omit<ComponentProps<"a">, "href" | "target" | "rel">;
@@ -164,21 +162,6 @@ export const NextLine = ({ title, about, outside = false }: { title: string; abo
     {outside ? <ArrowUpRight className="text-ink-soft" /> : <ArrowRight className="text-ink-soft" />}
   </>
 );
-
-/** Copies a text, and says so for a moment. */
-export function CopyPill({ text, label, variant = "quiet" }: { text: string; label: string; variant?: ButtonProps["variant"] }) {
-  const [copied, setCopied] = useBriefly<boolean>(1_500);
-  return (
-    <Button
-      size="small"
-      variant={variant}
-      aria-label={copied ? "Copied" : label}
-      onClick={async () => setCopied((await copyToClipboard(text)) || null)}
-    >
-      {copied ? "Copied" : "Copy"}
-    </Button>
-  );
-}
 
 export function StartupsHelpStrip() {
   return (

@@ -1,8 +1,8 @@
 import { useState } from "react";
+import { CopyPill } from "../account/new-key.tsx";
 import { HighlightedCode } from "../chat/markdown/code-block.tsx";
 import { CodeHighlightContext } from "../chat/markdown/code-highlight.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "../ui/index.ts";
-import { CopyPill } from "./parts.tsx";
 import { buildQuickstartSample, QUICKSTART_LANGUAGES, type QuickstartLanguage } from "./quickstart.ts";
 import "../chat/markdown/markdown.css";
 

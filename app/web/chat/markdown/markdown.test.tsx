@@ -23,18 +23,22 @@ test.each([
 
 describe("only what is safe can be pressed or loaded", () => {
   test.each([
-    ["[site](https://a.dev/x)", '<p><a href="https://a.dev/x" target="_blank" rel="noopener noreferrer">site</a></p>'],
-    ["see https://a.dev", '<p>see <a href="https://a.dev/" target="_blank" rel="noopener noreferrer">https://a.dev</a></p>'],
+    ["[site](https://a.dev/x)", '<p><a href="https://a.dev/x" target="_blank" rel="noopener noreferrer nofollow">site</a></p>'],
+    [
+      "see https://a.dev",
+      '<p>see <a href="https://a.dev/" target="_blank" rel="noopener noreferrer nofollow">https://a.dev</a></p>',
+    ],
     ["[a](javascript:alert(1)) [b](/settings) [c](file:///etc/passwd) [d](mailto:a@b.c)", "<p>a b c d</p>"],
     ["[e](/__brimlos_capsule__/%zz) readme.md ![f](data:image/svg+xml,x)", "<p>e readme.md f</p>"],
     [
       "![Chart](https://example.com/c.png?secret=1)",
-      '<p><a href="https://example.com/c.png?secret=1" target="_blank" rel="noopener noreferrer">Chart</a></p>',
+      '<p><a href="https://example.com/c.png?secret=1" target="_blank" rel="noopener noreferrer nofollow">Chart</a></p>',
     ],
     [
       "[![Chart](https://example.com/c.png)](https://a.dev/)",
-      '<p><a href="https://a.dev/" target="_blank" rel="noopener noreferrer">Chart</a></p>',
+      '<p><a href="https://a.dev/" target="_blank" rel="noopener noreferrer nofollow">Chart</a></p>',
     ],
+    ["a <script>alert(1)</script>b <script>c", "<p>a b c</p>"],
     ["one <b onclick=x>two</b>\n\n<script>alert(1)</script>\n\n<img src=x onerror=y>", "<p>one two</p>"],
   ])("%s", (text, html) => expect(draw(text)).toBe(html));
 });

@@ -20,7 +20,7 @@ const table = ({ children }: { children: ReactNode }) => (
 export function OutsideLink({ href, children }: { href: string; children: ReactNode }) {
   const address = safeHttpUrl(href);
   return address ? (
-    <a href={address} target="_blank" rel="noopener noreferrer">
+    <a href={address} target="_blank" rel="noopener noreferrer nofollow">
       {children}
     </a>
   ) : (

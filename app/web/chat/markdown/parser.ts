@@ -45,6 +45,21 @@ const mathInline: InlineRule = (state, silent) => {
   return true;
 };
 
+const withoutEnd = new WeakSet<object>();
+/** What a program or a style sheet amid a sentence holds is part of the markup. */
+const program: InlineRule = (state, silent) => {
+  if (withoutEnd.has(state) || !/^<(?:script|style)[\s>]/i.test(state.src.slice(state.pos, state.pos + 8))) return false;
+  const end = /<\/(?:script|style)>/gi;
+  end.lastIndex = state.pos;
+  if (!end.test(state.src)) {
+    withoutEnd.add(state);
+    return false;
+  }
+  if (!silent) state.push("html_inline", "", 0).content = state.src.slice(state.pos, end.lastIndex);
+  state.pos = end.lastIndex;
+  return true;
+};
+
 /** A list in a list is two levels deeper. What lies deeper than this is shown as it is written. */
 const DEEPEST = 160;
 const tooDeep: BlockRule = (state, startLine, endLine, silent) => {
@@ -73,6 +88,7 @@ function createParser(): Parser {
   parser.validateLink = () => true;
   parser.block.ruler.before("fence", "math", mathBlock, { alt: ["paragraph", "reference", "blockquote", "list"] });
   parser.inline.ruler.before("escape", "math", mathInline);
+  parser.inline.ruler.before("html_inline", "program", program);
   return parser;
 }
 

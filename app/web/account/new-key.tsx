@@ -1,0 +1,35 @@
+import { copyToClipboard } from "../foundation/clipboard.ts";
+import { useBriefly } from "../foundation/use-briefly.ts";
+import { Button, type ButtonProps, CircleAlert } from "../ui/index.ts";
+
+/** Copies a text, and says so for a moment. */
+export function CopyPill({ text, label, variant = "quiet" }: { text: string; label: string; variant?: ButtonProps["variant"] }) {
+  const [copied, setCopied] = useBriefly<boolean>(1_500);
+  return (
+    <Button
+      size="small"
+      variant={variant}
+      aria-label={copied ? "Copied" : label}
+      onClick={async () => setCopied((await copyToClipboard(text)) || null)}
+    >
+      {copied ? "Copied" : "Copy"}
+    </Button>
+  );
+}
+
+/** An API key, the one time that it can be seen. */
+export function NewKey({ secret, onDone }: { secret: string; onDone: () => void }) {
+  return (
+    <div className="grid justify-items-start gap-3">
+      <p role="alert" className="flex items-center gap-2.5 text-warn">
+        <CircleAlert />
+        <strong>Copy and store this key safely. It will not be shown again.</strong>
+      </p>
+      <div className="flex w-full items-center justify-between gap-3 rounded-control bg-sunken py-2.5 pr-2.5 pl-4">
+        <code className="break-all select-all">{secret}</code>
+        <CopyPill text={secret} label="Copy key" variant="primary" />
+      </div>
+      <Button onClick={onDone}>I've saved my key</Button>
+    </div>
+  );
+}

@@ -1,0 +1,162 @@
+import { randomUUID } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { text } from "node:stream/consumers";
+import { isRecord } from "../../app/common/is-record.ts";
+import { readBody, sendJson } from "../../app/common/loopback-server.ts";
+import type { Model } from "../../server-api/index.ts";
+import { type Ai, type Allowance, failureText } from "../models/ai.ts";
+import { events } from "../models/model-stream.ts";
+import { Refusal, UsageLimit } from "../refusal.ts";
+import { ApiFailure, type ApiFormat, failureRecord } from "./api-failure.ts";
+import { type ApiKeys, type KeyKind, keyIn } from "./api-keys.ts";
+import { chatRequestOf, messageOf, messageStream } from "./messages-format.ts";
+import { type Completion, chatStream, completionOf } from "./openai-format.ts";
+
+const MAX_BODY_BYTES = 50 * 1024 * 1024;
+/** What would have one request pay for several answers, or for one by another model. */
+const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"];
+
+/** One way into the API: who may come in by which keys, and what pays for it. */
+type Door = {
+  kind: KeyKind;
+  /** Throws for an account that may not call right now. */
+  admit?: (accountId: string) => void;
+  /** The account's own tokens, where nothing else does. */
+  pays?: Allowance;
+  /** A further name of the first model. */
+  alias?: string;
+};
+
+/** The models as people's own programs call them, in the formats that existing clients speak. */
+export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
+  function accountOf(request: IncomingMessage, { kind, admit }: Door): string {
+    const key = keyIn(request);
+    if (!key) throw new ApiFailure(401, "Missing API key.");
+    const accountId = keys.ownerOf(key, kind);
+    if (!accountId) throw new ApiFailure(401, "Invalid API key.");
+    admit?.(accountId);
+    keys.used(key);
+    return accountId;
+  }
+  function modelNamed(accountId: string, name: unknown, alias?: string): Model {
+    const models = ai.modelsOf(accountId);
+    const model = name === undefined || name === alias ? models[0] : models.find(({ id }) => id === name);
+    const usable = models.map(({ id }) => id).join(", ") || "none";
+    if (!model) throw new ApiFailure(404, `No model is called “${name ?? ""}”. You can use: ${usable}.`);
+    return model;
+  }
+
+  async function complete(door: Door, format: ApiFormat, accountId: string, request: IncomingMessage, response: ServerResponse) {
+    const sent = await bodyOf(request);
+    const asked = format === "anthropic" ? chatRequestOf(sent) : sent;
+    if (!Array.isArray(asked.messages) || !asked.messages.length)
+      throw new ApiFailure(400, "“messages” needs at least one message.");
+    const { id: model, name } = modelNamed(accountId, sent.model, door.alias);
+    if (ai.off) throw new ApiFailure(503, ai.off);
+    const wanted = Object.fromEntries(Object.entries(asked).filter(([field]) => !DROPPED.includes(field)));
+    const messages = [{ role: "system", content: `You are ${name}, a model of Velmo.` }, ...asked.messages];
+
+    const gone = new AbortController();
+    response.once("close", () => gone.abort());
+    try {
+      const answer = await ai.complete(accountId, { ...wanted, model, messages }, gone.signal, door.pays);
+      const status = answer.statusCode ?? 502;
+      if (status >= 400) throw new ApiFailure(statusFor(status), failureText(status, await text(answer)));
+      const created = Math.floor(Date.now() / 1_000);
+      const head = { id: `${format === "openai" ? "gen-" : "msg_"}${randomUUID().replaceAll("-", "")}`, created, model };
+      if (!sent.stream) {
+        const completion = readCompletion(await text(answer));
+        return sendJson(response, 200, format === "openai" ? completionOf(head, completion) : messageOf(head, completion));
+      }
+      response.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-store" });
+      response.flushHeaders();
+      const told =
+        format === "openai" ? chatStream(head, events(answer), countsTokens(sent)) : messageStream(head, events(answer));
+      for await (const line of told) response.write(line);
+      response.end();
+    } catch (error) {
+      if (!gone.signal.aborted) throw error;
+    }
+  }
+
+  return async function answer(door: Door, path: string, request: IncomingMessage, response: ServerResponse) {
+    const { method, headers } = request;
+    response.setHeader("access-control-allow-origin", "*");
+    const speaksAnthropic = path === "messages" || (path !== "chat/completions" && "anthropic-version" in headers);
+    const format: ApiFormat = speaksAnthropic ? "anthropic" : "openai";
+    try {
+      if (method === "OPTIONS") {
+        const allowed = headers["access-control-request-headers"] ?? "authorization, x-api-key, content-type";
+        const methods = "GET, POST, OPTIONS";
+        response.writeHead(204, { "access-control-allow-methods": methods, "access-control-allow-headers": allowed }).end();
+        return;
+      }
+      const accountId = accountOf(request, door);
+      if (method === "POST" && (path === "chat/completions" || path === "messages"))
+        return await complete(door, format, accountId, request, response);
+      if (method === "GET" && path === "models") return sendJson(response, 200, modelList(format, ai.modelsOf(accountId)));
+      if (method === "GET" && path.startsWith("models/"))
+        return sendJson(response, 200, modelEntry(format, modelNamed(accountId, nameIn(path))));
+      throw new ApiFailure(404, `${method} /${path} is not part of the API.`);
+    } catch (error) {
+      // What was begun can only be broken off, so that nobody takes it for whole.
+      if (response.headersSent) response.destroy();
+      const status = statusOf(error);
+      if (status === 500) console.error(`The API failed at ${path}:`, error);
+      const message = status === 500 ? "Something went wrong on the server. Try again." : (error as Error).message;
+      if (!response.headersSent) sendJson(response, status, failureRecord(format, status, message));
+    }
+  };
+}
+
+function statusOf(error: unknown): number {
+  if (error instanceof ApiFailure) return error.status;
+  if (error instanceof UsageLimit) return 402;
+  return error instanceof Refusal ? 502 : 500;
+}
+/** What a provider's refusal means to the caller, who has no account there. */
+function statusFor(upstream: number): number {
+  if (upstream === 429) return 429;
+  return upstream < 500 && ![401, 402, 403].includes(upstream) ? 400 : 502;
+}
+
+async function bodyOf(request: IncomingMessage): Promise<Record<string, unknown>> {
+  const body = await readBody(request, MAX_BODY_BYTES);
+  if (!body) throw new ApiFailure(413, "The request is too large for a model.");
+  try {
+    const value = JSON.parse(body.toString("utf8"));
+    if (isRecord(value)) return value;
+  } catch {
+    // Said below.
+  }
+  throw new ApiFailure(400, "The request’s body is not a JSON object.");
+}
+function readCompletion(body: string): Completion {
+  try {
+    const completion = JSON.parse(body) as Completion;
+    if (completion.choices[0]!.message) return completion;
+  } catch {
+    // Said below.
+  }
+  throw new ApiFailure(502, "The model’s answer could not be read. Try again.");
+}
+const countsTokens = ({ stream_options: options }: Record<string, unknown>) =>
+  isRecord(options) && options.include_usage === true;
+
+function nameIn(path: string): string {
+  const name = path.slice("models/".length);
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}
+const modelEntry = (format: ApiFormat, { id, name }: Model) =>
+  format === "openai"
+    ? { id, object: "model", created: 0, owned_by: "velmo", name }
+    : { type: "model", id, display_name: name, created_at: "1970-01-01T00:00:00Z" };
+function modelList(format: ApiFormat, models: Model[]) {
+  const data = models.map((model) => modelEntry(format, model));
+  if (format === "openai") return { object: "list", data };
+  return { data, has_more: false, first_id: models[0]?.id ?? null, last_id: models.at(-1)?.id ?? null };
+}

@@ -1,0 +1,58 @@
+import type { ChatAuthor, SharedChat, SharedMessage } from "../../server-api/index.ts";
+import type { Store } from "../store.ts";
+import type { ChatContent } from "./chats.ts";
+import { withConnections } from "./conversation.ts";
+
+type Row = { workspace_id: string; chat_id: number; title: string; shared: number };
+
+/** More than anybody reads through. */
+const MOST_MESSAGES = 500;
+
+/** The chats that anybody with a link may read, as they were when they were shared. */
+export function createSharedChats(store: Store) {
+  store.define(`create table if not exists shared_chats (
+    token text primary key,
+    workspace_id text not null,
+    chat_id integer not null,
+    shared integer not null,
+    foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+  )`);
+  return {
+    read(token: unknown): SharedChat | null {
+      const row = store.get<Row>(
+        `select shared_chats.*, title from shared_chats
+         join chats on chats.workspace_id = shared_chats.workspace_id and chats.id = chat_id where token = ?`,
+        String(token),
+      );
+      if (!row) return null;
+      const said = store.all<{ author: string; body: string }>(
+        `select author, body from messages where workspace_id = ? and chat_id = ? and time <= ?
+         and json_extract(body, '$.type') in ('message', 'slashCommand')
+         and json_extract(body, '$.generatedBySlashCommandSequence') is null
+         order by sequence desc limit ?`,
+        row.workspace_id,
+        row.chat_id,
+        row.shared,
+        MOST_MESSAGES + 1,
+      );
+      return {
+        title: row.title,
+        sharedAt: new Date(row.shared),
+        truncated: said.length > MOST_MESSAGES,
+        messages: said
+          .slice(0, MOST_MESSAGES)
+          .reverse()
+          .map(({ author, body }) => copyOf(JSON.parse(author), JSON.parse(body)))
+          .filter(({ text, attachmentsLeftOut }) => text || attachmentsLeftOut),
+      };
+    },
+  };
+}
+
+function copyOf({ type: from }: ChatAuthor, content: ChatContent): SharedMessage {
+  const attachmentsLeftOut = content.files?.length ?? 0;
+  if (content.type === "slashCommand")
+    return { from, text: `/${content.skillName} ${content.request.args}`.trim(), attachmentsLeftOut };
+  const { message = "", capsules } = content as Partial<Extract<ChatContent, { type: "message" }>>;
+  return { from, text: withConnections(message, capsules, ({ title }) => title), attachmentsLeftOut };
+}

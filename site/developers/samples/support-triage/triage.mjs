@@ -1,0 +1,183 @@
+// Support inbox triage: sorts customer messages, sums them up and drafts the replies, with the Velmo API.
+//
+//   node triage.mjs               reads tickets.json beside this file
+//   node triage.mjs my-inbox.json
+//
+// Needs Node 18 or newer, no packages, and a key in VELMO_API_KEY.
+import { readFile, writeFile } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
+
+// What the replies are about. Change it to your own product.
+const COMPANY = "Kettle, an app for ordering chai and snacks to your office";
+
+const API_KEY = process.env.VELMO_API_KEY;
+const MODEL = process.env.VELMO_MODEL || "velmo/pro";
+const BASE_URL = (process.env.VELMO_BASE_URL || "https://velmo.example/api/v1").replace(/\/+$/, "");
+const KEY_PLACE = "Make a key in the Velmo app on your computer: Settings, “API keys”.";
+
+const INPUT = process.argv[2] ?? fileURLToPath(new URL("tickets.json", import.meta.url));
+const OUTPUT = "triage.json";
+
+const CATEGORIES = ["billing", "bug", "how_to", "feature_request", "account", "other"];
+const URGENCIES = ["high", "normal", "low"];
+const MOODS = ["upset", "neutral", "happy"];
+
+// The model answers by "calling" this tool, so the answer is data and not prose.
+const FILE_TICKET_TOOL = {
+  type: "function",
+  function: {
+    name: "file_ticket",
+    description: "Record how the support team should handle one customer message.",
+    parameters: {
+      type: "object",
+      properties: {
+        category: { type: "string", enum: CATEGORIES },
+        urgency: {
+          type: "string",
+          enum: URGENCIES,
+          description: "high: money lost, cannot sign in, data lost, or the service is down for them.",
+        },
+        mood: { type: "string", enum: MOODS },
+        summary: { type: "string", description: "What the customer needs, in under 15 words." },
+        reply: { type: "string", description: "A short, warm reply to send the customer, signed 'The Kettle team'." },
+      },
+      required: ["category", "urgency", "mood", "summary", "reply"],
+    },
+  },
+};
+
+const SYSTEM_PROMPT = `You triage the support inbox for ${COMPANY}.
+For each message, call file_ticket exactly once.
+Replies: plain text, at most 4 sentences, no markdown. Answer how-to questions directly.
+Never promise a refund, a fix date or a new feature. Say the team will look into it instead.`;
+
+/** The API refused a call. */
+class VelmoError extends Error {
+  constructor(status, message) {
+    super(message);
+    this.status = status;
+  }
+}
+
+/** One chat completion. What may be over in a moment is tried again, after 1, 2 and 4 seconds. */
+async function chatCompletion(body) {
+  for (let attempt = 1; ; attempt++) {
+    const response = await fetch(`${BASE_URL}/chat/completions`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${API_KEY}`, "content-type": "application/json" },
+      body: JSON.stringify(body),
+    });
+    if (response.ok) return response.json();
+
+    const { status } = response;
+    const failure = await response.json().catch(() => null);
+    const message = failure?.error?.message ?? `HTTP ${status}`;
+    const isTemporary = status === 429 || status >= 500;
+    if (!isTemporary || attempt === 4) throw new VelmoError(status, message);
+
+    const seconds = 2 ** (attempt - 1);
+    console.warn(`  (${status}: ${message} Retrying in ${seconds}s.)`);
+    await new Promise((resolve) => setTimeout(resolve, seconds * 1000));
+  }
+}
+
+/** The model's decision about one message, checked: a model can get anything wrong. */
+function readDecision(completion) {
+  const message = completion.choices?.[0]?.message ?? {};
+  const call = message.tool_calls?.find((made) => made.function?.name === "file_ticket");
+  // Some models write the JSON as text, often in a code fence, instead of calling the tool.
+  const answer = call?.function.arguments ?? (message.content ?? "").replace(/^\s*```(?:json)?\s*/, "").replace(/\s*```\s*$/, "");
+
+  let given;
+  try {
+    given = JSON.parse(answer);
+  } catch {
+    throw new Error("the model's answer was not JSON");
+  }
+  if (typeof given !== "object" || given === null || Array.isArray(given))
+    throw new Error("the model's answer was not a JSON object");
+  for (const field of ["summary", "reply"]) {
+    if (typeof given[field] !== "string" || !given[field].trim()) throw new Error(`the model's answer had no ${field}`);
+  }
+  // These five fields and no others: a customer's message could talk the model into a new "from" address.
+  return {
+    category: CATEGORIES.includes(given.category) ? given.category : "other",
+    urgency: URGENCIES.includes(given.urgency) ? given.urgency : "normal",
+    mood: MOODS.includes(given.mood) ? given.mood : "neutral",
+    summary: given.summary,
+    reply: given.reply,
+  };
+}
+
+async function triage({ from, subject, body }) {
+  const completion = await chatCompletion({
+    model: MODEL,
+    temperature: 0.2,
+    max_tokens: 600,
+    tools: [FILE_TICKET_TOOL],
+    tool_choice: { type: "function", function: { name: "file_ticket" } },
+    messages: [
+      { role: "system", content: SYSTEM_PROMPT },
+      { role: "user", content: `From: ${from}\nSubject: ${subject}\n\n${body}` },
+    ],
+  });
+  return { decision: readDecision(completion), tokens: completion.usage?.total_tokens ?? 0 };
+}
+
+/** What to do about an error that every further message would meet, too; nothing for any other. */
+function fatalHint(error) {
+  if (!(error instanceof VelmoError)) return undefined;
+  if (error.status === 401) return `Check VELMO_API_KEY. ${KEY_PLACE}`;
+  if (error.status === 402) return "This account is out of tokens. Upgrade or buy a top-up in Velmo.";
+  if (error.status === 404) return `Check VELMO_MODEL ("${MODEL}") and VELMO_BASE_URL ("${BASE_URL}").`;
+  return undefined;
+}
+
+/** Writes the results, the most urgent first and what failed last. */
+async function save(records) {
+  const rank = ({ urgency }) => (URGENCIES.includes(urgency) ? URGENCIES.indexOf(urgency) : URGENCIES.length);
+  records.sort((one, other) => rank(one) - rank(other));
+  await writeFile(OUTPUT, `${JSON.stringify(records, null, 2)}\n`);
+}
+
+async function main() {
+  if (!API_KEY) throw new Error(`Set VELMO_API_KEY first. ${KEY_PLACE}`);
+  const tickets = JSON.parse(await readFile(INPUT, "utf8"));
+  if (!Array.isArray(tickets) || tickets.length === 0) {
+    throw new Error(`${INPUT} should hold a JSON array of tickets: [{ "id": …, "from": …, "subject": …, "body": … }]`);
+  }
+
+  console.log(`Triaging ${tickets.length} messages with ${MODEL}…\n`);
+  const records = [];
+  let total = 0;
+  for (const ticket of tickets) {
+    try {
+      const { decision, tokens } = await triage(ticket);
+      total += tokens;
+      records.push({ ...ticket, ...decision });
+      const { urgency, category, mood, summary } = decision;
+      console.log(`#${ticket.id}  ${urgency.toUpperCase().padEnd(6)} ${category.padEnd(15)} ${mood.padEnd(7)} ${summary}`);
+    } catch (error) {
+      const hint = fatalHint(error);
+      if (hint) {
+        // What was answered so far is paid for.
+        if (records.length > 0) await save(records);
+        const kept = records.length > 0 ? `\n${OUTPUT} has the ${records.length} messages before this one.` : "";
+        throw new Error(`\nStopped: ${error.message}\n${hint}${kept}`);
+      }
+      records.push({ ...ticket, error: error.message });
+      console.log(`#${ticket.id}  could not triage: ${error.message}`);
+    }
+  }
+
+  await save(records);
+  const urgent = records.filter(({ urgency }) => urgency === "high").length;
+  const replies = records.filter(({ reply }) => reply).length;
+  console.log(`\n${urgent} urgent. Replies drafted for ${replies} of ${records.length}.`);
+  console.log(`Wrote ${OUTPUT}, most urgent first. Model tokens used: ${total}.`);
+}
+
+main().catch((error) => {
+  console.error(error.message);
+  process.exitCode = 1;
+});

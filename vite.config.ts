@@ -4,6 +4,7 @@ import tailwind from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type UserConfig } from "vite";
 import manifest from "./package.json" with { type: "json" };
+import { publicSite } from "./site/vite-plugin.ts";
 
 const root = import.meta.dirname;
 const app = join(root, "dist/app");
@@ -92,7 +93,7 @@ const studio: UserConfig = {
   root: join(root, "app/web"),
   base: "/",
   logLevel: "warn",
-  plugins: [react(), tailwind()],
+  plugins: [react(), tailwind(), publicSite()],
   build: {
     outDir: join(app, "web"),
     emptyOutDir: true,

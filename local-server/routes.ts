@@ -1,4 +1,4 @@
-import { createReadStream, existsSync, statSync } from "node:fs";
+import { createReadStream, statSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -11,7 +11,6 @@ import { answerModelCall } from "./models/model-proxy.ts";
 import { sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
-import { SITE_PAGES } from "./sites/site-pages.ts";
 import { answerSite } from "./sites/site-visits.ts";
 
 type Exchange = { request: IncomingMessage; response: ServerResponse; url: URL };
@@ -50,7 +49,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
 
   /** The studio in a browser: a file of its bundle, or its page for every address that is none. */
   async function sendStudio({ response, url }: Exchange) {
-    if (!studio) return sendPage(response, SITE_PAGES.about!);
+    if (!studio) return sendPage(response, { title: "Velmo Test", body: "<p>This server runs without the studio’s pages.</p>" });
     const answer = await studio(new Request(url));
     response.writeHead(answer.status, Object.fromEntries(answer.headers));
     response.end(Buffer.from(await answer.arrayBuffer()));
@@ -106,13 +105,8 @@ export function createRoutes(services: Services, studioDir: string | null) {
       (exchange, name) => sendFile(exchange, join(services.dataDir, "downloads", name), "application/octet-stream"),
     ],
     [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
-    [
-      /^\/(about|models|support|startups|startups\/api-docs)\/?$/,
-      (exchange, name) => {
-        const shipped = studioDir && existsSync(join(studioDir, name, "index.html"));
-        return shipped ? sendStudio(exchange) : sendPage(exchange.response, SITE_PAGES[name]!);
-      },
-    ],
+    // The public pages load it to count their visits, which this server doesn't.
+    [/^\/analytics\.js$/, ({ response }) => response.writeHead(200, { "content-type": "text/javascript; charset=utf-8" }).end()],
     [/^/, sendStudio],
   ];
 

@@ -42,14 +42,14 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     process.env.VITE_CHECKOUT_SCRIPT_URL ??
     (flavor.name === "test" ? "/gatekeeper/checkout.js" : "https://checkout.razorpay.com/v1/checkout.js");
   // What the deployment says of itself.
-  const site = ["VITE_SITE_ORIGIN", "VITE_CONTACT_EMAIL", "VITE_APPS_HOST", "VITE_STARTUP_API_URL"].map(
-    (name) => process.env[name] ?? "",
-  );
+  const site = Object.entries(process.env)
+    .filter(([name]) => name.startsWith("VITE_"))
+    .sort();
   const parts = [
     {
       // The flavour and the server the studio talks to come from one step, so that they cannot disagree.
       name: "studio",
-      sources: ["app/web", "app/bridge", "server-api"],
+      sources: ["app/web", "app/bridge", "app/common", "server-api", "site"],
       settings: { flavor, serverHost, passwordSalt, checkoutScriptUrl, site },
       output: join(out, "web/index.html"),
       make: async () => {

@@ -50,6 +50,7 @@ const OUTSIDE = {
   "server-api": [],
   "local-server": ["server-api", "app/common", "app/window", "host"],
   host: [],
+  site: ["app/common"],
 };
 
 /** What stands in the root of the shell and may be used from everywhere in it. */

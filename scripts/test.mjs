@@ -45,6 +45,7 @@ const PROJECTS = {
   studio: "app/web/tsconfig.json",
   "page checks": "app/workspace/check/page/tsconfig.json",
   server: "local-server/tsconfig.json",
+  "public site": "site/tsconfig.json",
   tests: "tests/tsconfig.json",
 };
 

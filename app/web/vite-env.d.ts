@@ -5,6 +5,8 @@ interface ImportMetaEnv {
   readonly VITE_SITE_ORIGIN?: string;
   /** Where people write to about the service and their data. */
   readonly VITE_CONTACT_EMAIL?: string;
+  /** The product's blog, which the public pages link to where there is one. */
+  readonly VITE_BLOG_URL?: string;
   /** The host under which people's published apps are served. */
   readonly VITE_APPS_HOST?: string;
   /** Where accepted startups call the API; without it, at `/v1` of the public web site. */

@@ -21,6 +21,9 @@ export function forwardedServerHeaders(headers: Record<string, string>, uiUrl: s
   return { ...others, Origin: originOf(appUrl) ?? appUrl };
 }
 
+/** The public site has pages of the same names, for hosts that serve no studio. */
+const STUDIO_PAGES = ["/privacy", "/terms"];
+
 type Collaborators = {
   /** The folder with the studio's files. */
   folder: string;
@@ -38,6 +41,8 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
     const file = normalize(join(folder, path));
     if (!file.startsWith(folder + sep)) return index;
     if (existsSync(file) && !statSync(file).isDirectory()) return file;
+    const page = `${file}.html`;
+    if (!STUDIO_PAGES.includes(path) && existsSync(page)) return page;
     const own = join(file, "index.html");
     return existsSync(own) ? own : index;
   }

@@ -1,8 +1,7 @@
+import { DOWNLOAD_LINKS } from "../../common/download-links.ts";
 import { isDesktop } from "./desktop.ts";
 import { sessionAddress } from "./session/rpc-session.ts";
 
-/** The desktop application's installers, on the product's web host. */
-export const DOWNLOAD_LINKS = { mac: "/downloads/Velmo-Mac.dmg", windows: "/downloads/Velmo-Win.exe" } as const;
 export const DOWNLOAD_LABELS = { mac: "Download for Mac", windows: "Download for Windows" } as const;
 export type DesktopDownload = { platform: "mac" | "windows"; url: string; label: string };
 

@@ -11,6 +11,9 @@ import { loadSidebar } from "../studio/studio-shell.tsx";
 const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
 const StudioHome = lazy(loadStudioHome);
 const WebHome = lazy(() => import("../studio/home/web-home.tsx").then((module) => ({ default: module.WebHome })));
+const LandingPage = lazy(() =>
+  import("../public-pages/landing/landing-page.tsx").then((module) => ({ default: module.LandingPage })),
+);
 /** For somebody with a session, the sidebar and the home are fetched while that is still being checked. */
 export function expectHome() {
   if (!isDesktop()) return;
@@ -38,7 +41,15 @@ export function HomeScreen(given: { prompt?: string; format?: string }) {
   const signedIn = useMaybeAuthenticatedApi() !== null;
   const agents = isAgentSurfacePath(window.location.pathname);
   const title = agents ? "Agent" : "Home";
-  useDocumentTitle(signedIn ? title : "");
+  const landing = !signedIn && !isDesktop() && !agents;
+  useDocumentTitle(signedIn ? title : landing ? undefined : "");
+  if (landing) {
+    return (
+      <Suspense>
+        <LandingPage />
+      </Suspense>
+    );
+  }
   if (signedIn && isDesktop() && !agents) {
     return (
       <Suspense>

@@ -11,6 +11,7 @@ import { termsPage } from "./legal/terms.ts";
 import { modelsPage } from "./models.ts";
 import { redirectPage } from "./page.ts";
 import { startupsPage } from "./startups.ts";
+import { startupsApiDocs } from "./startups-api-docs.ts";
 import { supportPage } from "./support.ts";
 
 export const siteFiles = (site: Deployment): Record<string, string> => ({
@@ -24,6 +25,7 @@ export const siteFiles = (site: Deployment): Record<string, string> => ({
   "startups/index.html": site.startups
     ? redirectPage(`${site.startups}/`, "Velmo for Startups", html`The programme has moved to a site of its own:`)
     : redirectPage("/startups", "Velmo for Startups"),
+  "startups/api-docs.html": startupsApiDocs(site),
   "privacy.html": privacyPage(site),
   "terms.html": termsPage(site),
   "data-deletion.html": dataDeletionPage(site),

@@ -24,7 +24,7 @@ const STYLE = new Markup(`<style>
 .articles { max-width: 640px; padding: 0; width: auto; margin: 0; }
 .articles > section { margin-bottom: 72px; }
 .articles h2 { margin-bottom: 12px; }
-article { padding: 28px 0; scroll-margin-top: 64px; }
+article { padding: 28px 0; }
 article:not([hidden]) ~ article { border-top: 1px solid var(--line); }
 article p, article ol { margin-top: 8px; } article ol { padding-left: 26px; } article li { margin-top: 6px; } article li::marker { color: var(--ink-soft); }
 kbd { padding: 1px 6px; border: 1px solid var(--line-strong); border-radius: 5px; font: 13px var(--font-code); }

@@ -1,5 +1,5 @@
 import { Link } from "@tanstack/react-router";
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect } from "react";
 import { DOWNLOAD_LINKS } from "../../../common/download-links.ts";
 import {
   BEHAVIOURS,
@@ -33,6 +33,8 @@ export function LandingPage() {
   const signUp = () => modal?.openAuth("signup");
   const logIn = () => modal?.openAuth("login");
   useDocumentTitle();
+  // The page comes after its address was looked at.
+  useLayoutEffect(() => document.getElementById(window.location.hash.slice(1))?.scrollIntoView(), []);
 
   const callsToAction = (
     <div className="landing-actions">

@@ -133,16 +133,28 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   expect(uploadKey).toBe(JSON.parse(signedWith).uploadKey);
   expect(app.output()).not.toContain(passphrase);
 
-  // A finished mobile app is built by itself, once that is switched on and the person agrees.
+  // Once that is switched on, a finished mobile app is built after the person's word. What doesn't compile goes to the agent,
+  // whose commands tell of no edits.
   await page.evaluate(() => velmoDesktop.build.settings({ autoBuildApk: true }));
-  const filePath = join(folder, "app/src/main/assets/tides.txt");
-  model.say({ calls: [{ name: "write", args: { filePath, content: "High water" } }] }, { text: "The tides are in." });
+  const manifest = "app/src/main/AndroidManifest.xml";
+  const bash = (command: string) => ({ name: "bash", args: { command, description: "Changes the manifest" } });
+  const press = (name: string) => answer(page.getByRole("button", { name, exact: true }));
+  model.say(
+    { calls: [bash(`sed -i 's/^/oops/' ${manifest}`)] },
+    { text: "The tides are in." },
+    { calls: [bash(`sed -i 's/^oops//' ${manifest}`)] },
+    { text: "It compiles." },
+  );
   await box.fill("Build this as a mobile-first app designed for phones: a tide clock");
   await box.press("Enter");
-  // While the agent still works, so that the build itself waits for nothing.
-  await answer(page.getByRole("button", { name: "Install", exact: true }));
-  await answer(page.getByRole("button", { name: "Build", exact: true }));
-  await card.last().getByText("Built automatically").waitFor({ timeout: 100_000 });
+  await press("Allow once");
+  await press("Install");
+  await press("Build");
+  await page.getByText("The agent is mending the project (fix 1 of 3).").waitFor({ timeout: 100_000 });
+  await press("Allow once");
+  await press("Build");
+  await card.last().getByText("Built automatically, attempt 2").waitFor({ timeout: 100_000 });
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("The automatic APK build failed at `Build APK and AAB");
 });
 
 /** Scans the code, so to speak: a phone reads the same address. */

@@ -61,7 +61,10 @@ test("a build can be followed, stopped and put on a phone, also one that failed 
   await page.evaluate((file) => part.qrClosed({ file, completed: false }), apk.file);
   await failed.getByText("The install link has expired.").waitFor();
   await failed.getByRole("button", { name: "Close" }).click();
-  expect(await asked()).toEqual([`save ${apk.file}`, `install ${apk.file}`, "end install"]);
+  await failed.getByRole("button", { name: "Install on phone" }).click();
+  await failed.getByText("http://192.168.1.24:48213/").waitFor();
+  await failed.getByRole("button", { name: "Close" }).click();
+  expect(await asked()).toEqual([`save ${apk.file}`, `install ${apk.file}`, `install ${apk.file}`, "end install"]);
 
   // Another run has a card of its own; the earlier one can't be started again.
   await page.evaluate((app) => part.state({ status: "building", startedAt: 10, app }), app);

@@ -22,6 +22,7 @@ import { createShortFolders } from "./windows/short-folders.ts";
 const LONGEST_CALL = 3_600_000;
 /** Gradle prints thousands of lines: a page gets them in batches. */
 const LOG_FLUSH_MS = 250;
+const MAX_LOG_LINES = 200;
 const MOBILE_TOOLCHAINS = ["jdk", "android-sdk", "node"];
 
 type Collaborators = {
@@ -67,12 +68,14 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     return build;
   }
 
+  const tellLines = new Map<ProjectBuild, () => void>();
   function tellStudios(build: ProjectBuild) {
     let lines: string[] = [];
     const flush = () => {
-      windows.notifyStudios("build:log", { dir: build.dir, lines });
+      if (lines.length) windows.notifyStudios("build:log", { dir: build.dir, lines });
       lines = [];
     };
+    tellLines.set(build, flush);
     build.on("state", (snapshot) => windows.notifyStudios("build:state", snapshot));
     build.on("log", (line) => {
       if (lines.push(line) === 1) setTimeout(flush, LOG_FLUSH_MS);
@@ -134,6 +137,11 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
       return [...builds.values()]
         .filter((build) => startOf(build) > 0 && `${folderKey(build.dir)}${sep}`.startsWith(`${folderKey(dir)}${sep}`))
         .sort((one, other) => startOf(other) - startOf(one))[0];
+    },
+    /** The last lines of a build, for a page that hears of the next ones. */
+    linesOf(build: ProjectBuild): string[] {
+      tellLines.get(build)?.();
+      return build.logs.slice(-MAX_LOG_LINES).map(({ line }) => line);
     },
     phoneInstall,
     areRunning: () => [...builds.values()].some(({ state }) => state.status === "building"),

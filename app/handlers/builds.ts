@@ -13,7 +13,6 @@ import { describeWriteError } from "../exports/write-export.ts";
 import type { Bridge, StudioMessage } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
-const STATUS_LOG_LINES = 200;
 const noFolder = refuse("That folder is not open in Velmo.");
 const noArtifact = refuse("That file is not one this build made, or it is gone.");
 const done = { ok: true } as const;
@@ -77,8 +76,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
   answerFor("build:status", (own) => {
     // An agent may make its project in a folder of its own.
     const build = builds.latestIn(own.dir) ?? own;
-    const logs = build.logs.slice(-STATUS_LOG_LINES).map(({ line }) => line);
-    return { ...done, snapshot: { ...build.snapshot(), logs }, capabilities };
+    return { ...done, snapshot: { ...build.snapshot(), logs: builds.linesOf(build) }, capabilities };
   });
 
   answerFor("build:save-artifact", (build, { file }, window) => {

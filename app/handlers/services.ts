@@ -32,6 +32,6 @@ export type ShellServices = {
   servers: Servers;
   serverTools: ServerTools;
   liveSites: LiveSites;
-  builds: Pick<Builds, "buildFor" | "isKnown" | "latestIn" | "phoneInstall">;
+  builds: Pick<Builds, "buildFor" | "isKnown" | "latestIn" | "linesOf" | "phoneInstall">;
   signing: Pick<Signing, "exportKeyInteractive">;
 };

@@ -63,7 +63,7 @@ function BuildProgressCard({ run, build }: { run: BuildSnapshot; build: FolderBu
           </p>
           {auto && <p className="text-small text-ink-soft">{auto}</p>}
         </div>
-        <Button disabled={pending} onClick={() => void build.stop()}>
+        <Button busy={pending} onClick={() => void build.stop()}>
           {pending ? "Stopping…" : "Stop"}
         </Button>
       </div>

@@ -47,21 +47,27 @@ function useInstallLink(bridge: BuildBridge | undefined, folder: string, file: s
   useEffect(() => {
     if (!bridge) return;
     let isOpen = true;
+    let link: "asked for" | "there" | "over" = "asked for";
     const show = (next: Install) => isOpen && setInstall(next);
     show({ state: "starting" });
     const endOfNews = bridge.onQrClosed((closed) => {
-      if (!isOpen || closed.file !== file) return;
       // What ends before this card has its link was an earlier one.
-      setInstall((now) => (now.state === "ready" ? { state: closed.completed ? "done" : "expired" } : now));
+      if (closed.file !== file || link !== "there") return;
+      link = "over";
+      show({ state: closed.completed ? "done" : "expired" });
     });
     bridge.startQrInstall(folder, file).then(
-      (link) => show(link.ok ? { state: "ready", ...link } : { state: "error", message: link.error || NO_LINK }),
+      (answer) => {
+        link = answer.ok ? "there" : "over";
+        show(answer.ok ? { state: "ready", ...answer } : { state: "error", message: answer.error || NO_LINK });
+      },
       () => show({ state: "error", message: NO_LINK }),
     );
     return () => {
       isOpen = false;
       endOfNews();
-      bridge.stopQrInstall().catch(() => {});
+      // By now another card may have one.
+      if (link !== "over") bridge.stopQrInstall().catch(() => {});
     };
   }, [bridge, folder, file]);
   return install;

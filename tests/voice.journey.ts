@@ -1,8 +1,11 @@
 /** People speak to the studio: the microphone is a sound file, and the model says what it heard. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, beforeEach, expect, test } from "vitest";
-import { newPerson, signIn } from "./accounts.ts";
+import type { RpcStub } from "capnweb";
+import { chromium } from "playwright-core";
+import { beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
+import type { Workspace } from "../server-api/index.ts";
+import { connectAs, newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 
@@ -13,12 +16,15 @@ const HOME = "http://velmo-app.localhost/";
 let model: ModelServer;
 let app: Running;
 let page: Running["page"];
+/** Ada's session. */
+let token: string;
 beforeAll(async () => {
   model = await startModelServer();
   const speaks = ["--use-fake-device-for-media-stream", `--use-file-for-fake-audio-capture=${SAID}%noloop`];
   app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url }, args: speaks });
   page = app.page;
-  await signIn(app, (await newPerson(app, "ada")).token);
+  ({ token } = await newPerson(app, "ada"));
+  await signIn(app, token);
 });
 beforeEach(async () => {
   model.reset();
@@ -187,4 +193,113 @@ test("nothing is recorded for whoever left before access was given", async () =>
     expect(await page.evaluate(() => (window as unknown as { track?: MediaStreamTrack }).track?.readyState)).toBe("ended"),
   );
   expect(recordings()).toEqual([]);
+});
+
+/** A browser's ears and voice in the test's hands: `hear` is what the person says, `spoken` what Velmo said. */
+function playSpeech() {
+  type Heard = { results: { transcript: string }[][] };
+  let listening: Ears | null = null;
+  class Ears {
+    onresult = (_event: Heard) => {};
+    onend = () => {};
+    results: { transcript: string }[][] = [];
+    start() {
+      listening = this;
+    }
+    abort() {
+      listening = null;
+      setTimeout(() => this.onend());
+    }
+  }
+  let waiting: SpeechSynthesisUtterance[] = [];
+  const spoken: string[] = [];
+  const begin = (utterance = waiting[0]) => utterance?.dispatchEvent(new SpeechSynthesisEvent("start", { utterance }));
+  const ended = (utterance: SpeechSynthesisUtterance) => utterance.dispatchEvent(new SpeechSynthesisEvent("end", { utterance }));
+  SpeechSynthesis.prototype.speak = (utterance) => {
+    spoken.push(utterance.text);
+    if (waiting.push(utterance) === 1) setTimeout(begin);
+  };
+  SpeechSynthesis.prototype.cancel = () => {
+    const cut = waiting;
+    waiting = [];
+    setTimeout(() => cut.forEach(ended));
+  };
+  const speech = {
+    spoken,
+    hear(transcript: string) {
+      if (!listening) throw new Error("Nobody listens.");
+      listening.results.push([{ transcript }]);
+      listening.onresult({ results: listening.results });
+    },
+    /** The sentence that is being spoken ends. */
+    next() {
+      const done = waiting.shift();
+      if (done) ended(done);
+      begin();
+    },
+  };
+  Object.assign(window, { SpeechRecognition: Ears, speech });
+  return speech;
+}
+declare const speech: ReturnType<typeof playSpeech>;
+
+test("in a browser people talk with the agent: it answers aloud while it writes, and whoever speaks interrupts", async () => {
+  const browser = await chromium.launch({
+    executablePath: "/usr/bin/chromium",
+    args: ["--no-sandbox", "--use-fake-device-for-media-stream"],
+  });
+  onTestFinished(() => browser.close());
+  const context = await browser.newContext({ permissions: ["microphone"] });
+  await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
+  await context.addInitScript(playSpeech);
+  const page = await context.newPage();
+  const { account } = await connectAs(app, token);
+  const workspace = (await account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await page.goto(`${app.server}/workspace/${(await workspace.getMetadata()).id}`);
+  const live = page.getByRole("dialog", { name: "Live voice conversation" });
+  const hear = (words: string) => until(() => page.evaluate((words) => speech.hear(words), words));
+  const next = () => page.evaluate(() => speech.next());
+  const said = (...sentences: string[]) =>
+    until(async () => expect(await page.evaluate(() => speech.spoken.splice(0))).toEqual(sentences));
+
+  // The browser writes down by itself, and what was sent doesn't come back.
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Hello.");
+  await page.getByRole("button", { name: "Voice input" }).click();
+  await hear("What do");
+  await hear(" classes cost?");
+  await until(async () => expect(await box.inputValue()).toBe("Hello. What do classes cost?"));
+  model.say({ text: "They are free." });
+  await box.press("Enter");
+  await page.getByText("They are free.").waitFor();
+  await page.getByRole("button", { name: "Voice input", exact: true }).waitFor();
+  expect(await box.inputValue()).toBe("");
+
+  await page.getByRole("button", { name: "Start live voice conversation" }).click();
+  await live.getByText("Go ahead, I’m listening.").waitFor();
+  let stopped: Promise<boolean> | undefined;
+  model.say((request) => {
+    stopped = request.finished;
+    return { text: ["Saturday is full. ", "```\nlet code"], until: new Promise(() => {}) };
+  });
+  await hear("Is there a place ");
+  await hear("on Saturday?");
+  await live.getByText("Saturday is full.", { exact: true }).waitFor();
+  await said("Saturday is full.");
+  expect(model.work().at(-1)!.said).toContain("Is there a place on Saturday?");
+
+  // Its own voice and a single word are no interruption.
+  await hear("Saturday is full");
+  await hear("Hm");
+  await live.getByText("Speaking", { exact: true }).waitFor();
+  model.say({ text: "Sunday has [five places](https://example.com). See you" });
+  await hear("And what about Sunday?");
+  expect(await stopped).toBe(false);
+  await live.getByText("Sunday has five places.").waitFor();
+  expect(model.work().at(-1)!.said).toContain("And what about Sunday?");
+  await next();
+  await next();
+  await live.getByText("Listening", { exact: true }).waitFor();
+  await page.keyboard.press("Escape");
+  await live.waitFor({ state: "detached" });
 });

@@ -69,6 +69,9 @@ export type ComposerProps = {
   /** Each new nonce attaches the files. */
   files?: { nonce: number | string; files: readonly File[] };
 
+  /** The person wants to talk with the agent; offered where the browser can do it. */
+  onStartLive?: () => void;
+
   autoFocus?: boolean;
   minRows?: number;
   placeholder?: string;

@@ -17,7 +17,7 @@ import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
 import { useVoiceInput } from "../voice/use-voice-input.ts";
-import { VoiceButton } from "../voice/voice-button.tsx";
+import { VoiceButtons } from "../voice/voice-buttons.tsx";
 import { AttachmentList } from "./attachment-list.tsx";
 import { summarizeAttachments } from "./attachment-tray.ts";
 import { composeMessage } from "./compose-message.ts";
@@ -131,12 +131,13 @@ export function ChatComposer(props: ComposerProps) {
 
   const [adding, setAdding] = useState(false);
 
-  const dictated = useRef(createDictated());
+  const writeDown = useRef<ReturnType<typeof createDictated>>(undefined);
   const transcriber = useMemo(() => api && ((wav: Uint8Array) => api.transcribeSpeech(wav)), [api]);
   const voice = useVoiceInput(
     (heard) => {
+      writeDown.current ??= createDictated();
       box.keepStep("dictating");
-      message.set({ draft: dictated.current(message.get().draft, heard) });
+      message.set({ draft: writeDown.current(message.get().draft, heard) });
     },
     (sentence) => {
       const [title = "", ...more] = sentence.split(/(?<=\.) /);
@@ -373,17 +374,24 @@ export function ChatComposer(props: ComposerProps) {
           {props.footerStart}
           <span className="flex-1" />
           {props.footerEnd}
-          <VoiceButton
+          <VoiceButtons
             voice={voice}
             disabled={disabled}
             onStart={() => {
-              dictated.current = createDictated();
+              writeDown.current = undefined;
               voice.start();
             }}
             onStop={() => {
               voice.stop();
               textBox.current?.focus();
             }}
+            onStartLive={
+              props.onStartLive &&
+              (() => {
+                voice.stop();
+                props.onStartLive?.();
+              })
+            }
           />
           {agent?.stop ? (
             <IconButton label="Stop agent" tone="primary" className="rounded-full" onClick={agent.stop}>

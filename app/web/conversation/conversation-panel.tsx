@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { lazy, type RefObject, Suspense, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { ChatMetadata, OutputKind } from "../../../server-api/index.ts";
 import { OutOfTokensDialog } from "../billing/out-of-tokens-dialog.tsx";
 import { PlanUsageButton } from "../billing/plan-usage-button.tsx";
@@ -28,6 +28,8 @@ import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
 import { canEdit, isQuestion, useSending } from "./use-sending.ts";
 import { useSeconds } from "./work-rows.tsx";
+
+const LiveConversation = lazy(() => import("./live-conversation.tsx"));
 
 type Props = {
   workspaceId: string;
@@ -131,6 +133,7 @@ export function ConversationPanel(props: Props) {
   const thinking = useSwitch(thinkingShown);
   const usage = useSwitch(usageShown);
   const [outOfTokens, setOutOfTokens] = useState(false);
+  const [live, setLive] = useState(false);
   const last = messages.at(-1);
   const limitAt = last?.type === "error" && last.code === "usage_limit" ? last.sequence : null;
   const isAsker = messages.findLast(isQuestion)?.author.id === currentUser?.id;
@@ -220,6 +223,7 @@ export function ConversationPanel(props: Props) {
             discard: logs.clear,
           }
         : null,
+    onStartLive: () => setLive(true),
     autoFocus: true,
     footerEnd: <PlanUsageButton isAgentActive={working} />,
     banner: (
@@ -324,6 +328,17 @@ export function ConversationPanel(props: Props) {
         onClose={() => setRegenerating(null)}
       />
       <AcceptAnyway changes={changes} />
+      {live && (
+        <Suspense>
+          <LiveConversation
+            messages={messages}
+            streaming={chat?.stream?.text ?? ""}
+            working={working}
+            sending={sending}
+            onClose={() => setLive(false)}
+          />
+        </Suspense>
+      )}
       <OutOfTokensDialog open={outOfTokens} onClose={() => setOutOfTokens(false)} onRetry={() => void sending.retry()} />
     </section>
   );

@@ -25,6 +25,9 @@ function getRecognition(): (new () => Recognizer) | null {
 
 export const canRecognize = () => getRecognition() !== null;
 
+/** Whether people can talk with Velmo: that takes ears and a voice. */
+export const isLiveVoiceSupported = () => canRecognize() && "speechSynthesis" in window;
+
 /** Listens in the person's language until it is ended; null where nothing recognises speech. */
 export function newRecognizer(): Recognizer | null {
   const Recognition = getRecognition();

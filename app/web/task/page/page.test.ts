@@ -2,11 +2,11 @@ import { expect, test } from "vitest";
 import type { ActivityEntry, QuestionCard } from "../../../bridge/records.ts";
 import { withInserted } from "../../chat/message-box.ts";
 import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
+import { speakableText } from "../../voice/speakable-text.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
 import { pickFirstRequest, previewRunAutoAllowed, requestedFolder } from "./requests.ts";
 import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
-import { speakableText } from "./speakable-text.ts";
 import { draftAfterSending } from "./task-composer.tsx";
 
 test("permissions are asked first, then the shell's questions, then the agent's", () => {

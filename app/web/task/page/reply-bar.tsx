@@ -2,10 +2,10 @@ import { useState } from "react";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useBriefly } from "../../foundation/use-briefly.ts";
 import { Check, Copy, GitFork, IconButton, Pin, PinOff, Square, Volume2 } from "../../ui/index.ts";
+import { speakableText } from "../../voice/speakable-text.ts";
 import type { ReplyBlock } from "../timeline.ts";
 import { formatMoment, formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
-import { speakableText } from "./speakable-text.ts";
 
 type ReplyBarProps = {
   text: string;

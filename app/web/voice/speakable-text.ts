@@ -1,8 +1,8 @@
-/** An answer as it is read aloud or shown in one line: its words without the marks of markdown. */
-export function speakableText(markdown: string): string {
+/** An answer as it is read aloud or shown in one line: its words without the marks of markdown, and a word in place of code. */
+export function speakableText(markdown: string, code = "(code block)"): string {
   return (
     markdown
-      .replace(/```[\s\S]*?(?:```|$)/g, " (code block) ")
+      .replace(/```[\s\S]*?(?:```|$)/g, ` ${code} `)
       .replace(/`([^`]*)`/g, "$1")
       .replace(/!\[([^[\]]*)\]\([^()\n]*\)/g, "$1")
       .replace(/\[([^[\]]*)\]\([^()\n]*\)/g, "$1")

@@ -1,0 +1,34 @@
+import type { ChatMessage } from "../../../server-api/index.ts";
+import { LiveVoiceOverlay } from "../voice/live-voice-overlay.tsx";
+import { blockedReason } from "./action-rows.tsx";
+import type { useSending } from "./use-sending.ts";
+
+/** All that the agent has answered since the person's last message, with what it is saying now. */
+function liveReplyText(messages: readonly ChatMessage[], streaming: string): string {
+  const asked = messages.findLastIndex(({ type, author }) => type === "message" && author.type === "user");
+  const said = messages.slice(asked + 1).map((entry) => (entry.type === "message" ? entry.message : ""));
+  return [...said, streaming].filter((text) => text.trim()).join("\n\n");
+}
+
+type Props = {
+  messages: readonly ChatMessage[];
+  /** What the agent is saying now. */
+  streaming: string;
+  working: boolean;
+  sending: ReturnType<typeof useSending>;
+  onClose: () => void;
+};
+
+/** The chat on screen as a conversation by voice; without one, the first words begin it. */
+export default function LiveConversation({ messages, streaming, working, sending, onClose }: Props) {
+  return (
+    <LiveVoiceOverlay
+      replyText={liveReplyText(messages, streaming)}
+      agentActive={working}
+      blockedReason={blockedReason(messages)}
+      send={(message) => sending.send({ message, modelId: sending.modelId, capsules: null, formats: null, attachments: [] })}
+      stopAgent={() => void sending.stop()}
+      onClose={onClose}
+    />
+  );
+}

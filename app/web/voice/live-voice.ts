@@ -1,0 +1,195 @@
+import { speechLanguage } from "../foundation/look/preferences.ts";
+import { joinTranscripts, newRecognizer, type Recognizer } from "./recognizer.ts";
+import { NO_MICROPHONE } from "./record-speech.ts";
+import { isInterruption, nextSpokenChunk } from "./spoken-text.ts";
+
+/** So long nobody speaks before what was said is sent. */
+const SILENCE_MS = 1_100;
+const RESTART_MS = 100;
+/** So much of what Velmo said last can come back through the microphone. */
+const ECHO_LENGTH = 600;
+const BLOCKED = "Microphone access was blocked. Allow it in your browser to talk to Velmo.";
+const FATAL: Record<string, string> = {
+  "not-allowed": BLOCKED,
+  "service-not-allowed": BLOCKED,
+  "audio-capture": NO_MICROPHONE,
+};
+
+export type LiveState = {
+  phase: "listening" | "thinking" | "speaking";
+  /** What is being heard, and what was sent last. */
+  heard: string;
+  lastSaid: string;
+  /** The sentence that is being spoken. */
+  caption: string;
+  muted: boolean;
+  error: string;
+};
+/** The chat as it is now: what its agent has answered, whether it works, and why it can't go on. */
+export type Reply = { text: string; active: boolean; blocked: string };
+type Host = {
+  send: (text: string) => PromiseLike<unknown>;
+  stopAgent: () => void;
+  voice: () => SpeechSynthesisVoice | null;
+};
+
+/** A conversation by voice: it sends what was said after a pause, and says the answer sentence by sentence while it is written. */
+export function createLiveVoice(host: Host) {
+  let state: LiveState = { phase: "listening", heard: "", lastSaid: "", caption: "", muted: false, error: "" };
+  const listeners = new Set<() => void>();
+  function change(next: Partial<LiveState>) {
+    state = { ...state, ...next };
+    for (const listener of listeners) listener();
+  }
+
+  let reply: Reply = { text: "", active: false, blocked: "" };
+  type Turn = { baseline: string | null; sawAgent: boolean; offset: number; finished: boolean; toldBlocked: boolean };
+  let turn: Turn | null = null;
+  let recognizer: Recognizer | null = null;
+  let open = false;
+  /** Where in what the recogniser has heard the words begin that are to be sent, and what one before it had heard of them. */
+  let from = 0;
+  let before = "";
+  let silence: ReturnType<typeof setTimeout> | undefined;
+  let echo = "";
+  /** What waits to be spoken or is; a piece that was taken out has nothing more to say. */
+  const pieces = new Set<SpeechSynthesisUtterance>();
+
+  function listen() {
+    if (!open || state.muted || state.error || recognizer) return;
+    const mine = newRecognizer();
+    if (!mine) return change({ error: "Live mode needs a browser with speech recognition, such as Chrome or Edge." });
+    recognizer = mine;
+    from = 0;
+    before = state.heard;
+    mine.onresult = ({ results }) => hear(results);
+    mine.onerror = ({ error }) => FATAL[error] && change({ error: FATAL[error] });
+    mine.onend = () => {
+      recognizer = null;
+      setTimeout(listen, RESTART_MS);
+    };
+    mine.start();
+  }
+  /** Forgets what was heard until now. */
+  function listenAnew() {
+    if (recognizer) recognizer.abort();
+    else listen();
+  }
+
+  function hear(results: SpeechRecognitionResultList) {
+    const newest = results.length - 1;
+    if (state.phase === "speaking" && isInterruption(results[newest]?.[0]?.transcript ?? "", echo)) {
+      from = newest;
+      before = "";
+      endTurn();
+    }
+    if (state.phase !== "listening" || state.muted) return;
+    const heard = `${before} ${joinTranscripts(results, from)}`.trim();
+    change({ heard });
+    clearTimeout(silence);
+    if (heard) silence = setTimeout(say, SILENCE_MS);
+  }
+
+  function say() {
+    const said = state.heard;
+    const mine: Turn = { baseline: reply.text || null, sawAgent: false, offset: 0, finished: false, toldBlocked: false };
+    turn = mine;
+    change({ phase: "thinking", heard: "", caption: "", lastSaid: said });
+    listenAnew();
+    host.send(said).then(undefined, () => turn === mine && finish());
+  }
+
+  /** Speaks on as the answer grows. */
+  function follow(next: Reply) {
+    reply = next;
+    if (!turn || turn.finished) return;
+    const { text, active, blocked } = next;
+    turn.sawAgent ||= active;
+    // The answer before is still there.
+    if (text === turn.baseline) return;
+    turn.baseline = null;
+    const isFinal = !active && (turn.sawAgent || text.trim() !== "");
+    const chunk = nextSpokenChunk(text, turn.offset, isFinal);
+    if (chunk) turn.offset = chunk.end;
+    if (chunk?.text) speak(chunk.text);
+    if (blocked && !turn.toldBlocked) {
+      turn.toldBlocked = true;
+      speak(`I need you on screen for a moment. ${blocked}`);
+    }
+    if (!isFinal) return;
+    turn.finished = true;
+    if (!pieces.size) finish();
+  }
+
+  function speak(text: string) {
+    const piece = new SpeechSynthesisUtterance(text);
+    const voice = host.voice();
+    piece.voice = voice;
+    piece.lang = voice?.lang || speechLanguage();
+    piece.rate = 1.05;
+    piece.onstart = () => {
+      if (!pieces.has(piece)) return;
+      echo = `${echo} ${text}`.slice(-ECHO_LENGTH);
+      change({ caption: text });
+    };
+    const end = () => {
+      if (!pieces.delete(piece) || pieces.size) return;
+      if (turn?.finished) finish();
+      else change({ phase: "thinking" });
+    };
+    piece.onend = end;
+    piece.onerror = end;
+    pieces.add(piece);
+    change({ phase: "speaking" });
+    speechSynthesis.speak(piece);
+  }
+
+  function finish() {
+    turn = null;
+    change({ phase: "listening", caption: "" });
+    listenAnew();
+  }
+  function silenceVelmo() {
+    pieces.clear();
+    speechSynthesis.cancel();
+  }
+  /** The person has the word again. */
+  function endTurn() {
+    silenceVelmo();
+    if (turn && reply.active) host.stopAgent();
+    turn = null;
+    change({ phase: "listening", caption: "" });
+  }
+  function forgetHeard() {
+    clearTimeout(silence);
+    change({ heard: "" });
+    listenAnew();
+  }
+
+  return {
+    get: () => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    follow,
+    interrupt() {
+      endTurn();
+      forgetHeard();
+    },
+    setMuted(muted: boolean) {
+      change({ muted });
+      forgetHeard();
+    },
+    open() {
+      open = true;
+      listen();
+    },
+    close() {
+      open = false;
+      clearTimeout(silence);
+      recognizer?.abort();
+      silenceVelmo();
+    },
+  };
+}

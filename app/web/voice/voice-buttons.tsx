@@ -1,0 +1,47 @@
+import { AudioLines, IconButton, Mic } from "../ui/index.ts";
+import { isLiveVoiceSupported } from "./recognizer.ts";
+import type { useVoiceInput } from "./use-voice-input.ts";
+
+type Props = {
+  voice: ReturnType<typeof useVoiceInput>;
+  /** Nothing can be written now. */
+  disabled: boolean;
+  onStart: () => void;
+  /** The person has said it all. */
+  onStop: () => void;
+  onStartLive?: () => void;
+};
+
+/** The ways to talk in a message box; each is away where the person's browser can't do it. */
+export function VoiceButtons({ voice, disabled, onStart, onStop, onStartLive }: Props) {
+  const { supported, listening, transcribing } = voice;
+  const name = listening ? "Stop voice input" : "Voice input";
+  return (
+    <span className="me-1.5 flex gap-0.5 empty:hidden">
+      {supported && (
+        <IconButton
+          label={transcribing ? "Writing down what you said…" : name}
+          aria-label={transcribing ? "Transcribing voice input" : name}
+          aria-pressed={listening}
+          // Blue means that the person is heard.
+          className="rounded-full aria-pressed:bg-(--live-tint) aria-pressed:text-live aria-pressed:ring-4 aria-pressed:ring-live/8"
+          busy={transcribing}
+          disabled={disabled && !listening}
+          onClick={listening ? onStop : onStart}
+        >
+          <Mic />
+        </IconButton>
+      )}
+      {onStartLive && isLiveVoiceSupported() && (
+        <IconButton
+          label="Live voice conversation"
+          aria-label="Start live voice conversation"
+          disabled={disabled}
+          onClick={onStartLive}
+        >
+          <AudioLines />
+        </IconButton>
+      )}
+    </span>
+  );
+}

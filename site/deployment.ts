@@ -10,6 +10,10 @@ export type Deployment = {
   blog: string;
   /** The web host that the startups programme has for itself. */
   startups: string;
+  /** Where the documentation for developers stands by itself; empty where it is only at `/developers/`. */
+  developers: string;
+  /** Where accepted startups call the API. */
+  startupApi: string;
   /** The product's pages elsewhere. */
   profiles: string[];
   /** The name in the phones' stores, and the company that stands there as its developer. */
@@ -23,12 +27,15 @@ export function readDeployment(env: Record<string, string | undefined>): Deploym
   const setting = (name: string) => (env[name] ?? "").trim().replace(/\/+$/, "");
   const origin = setting("VITE_SITE_ORIGIN");
   const server = setting("VITE_SERVER_HOST") || "localhost";
+  const home = origin || `${/^(localhost|127\.)/.test(server) ? "http" : "https"}://${server}`;
   return {
     origin,
-    home: origin || `${/^(localhost|127\.)/.test(server) ? "http" : "https"}://${server}`,
+    home,
     contact: setting("VITE_CONTACT_EMAIL"),
     blog: setting("VITE_BLOG_URL"),
     startups: setting("VITE_STARTUPS_ORIGIN"),
+    developers: setting("VITE_DEVELOPERS_ORIGIN"),
+    startupApi: setting("VITE_STARTUP_API_URL") || `${home}/v1`,
     profiles: setting("VITE_PROFILE_PAGES").split(/\s+/).filter(Boolean),
     storeName: setting("VITE_STORE_NAME"),
     company: setting("VITE_COMPANY_NAME"),

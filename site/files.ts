@@ -2,6 +2,7 @@
 import { aboutPage } from "./about.ts";
 import { robots, sitemap } from "./crawlers.ts";
 import type { Deployment } from "./deployment.ts";
+import { developerFiles } from "./developers/files.ts";
 import { aboutText, fullBrief, homeText, llmsText, modelsText } from "./digests.ts";
 import { helpPage } from "./help.ts";
 import { html } from "./html.ts";
@@ -37,4 +38,6 @@ export const siteFiles = (site: Deployment): Record<string, string> => ({
   "llms-full.txt": fullBrief(site),
   "robots.txt": robots(site),
   "sitemap.xml": sitemap(site),
+  "startups/api-docs.html": startupsApiDocs(site),
+  ...developerFiles(site),
 });

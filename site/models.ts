@@ -11,6 +11,12 @@ export const publishedSpecs = ({ params, specs }: ModelCard) => [
   ...(specs.some(({ label }) => label === "Available on") ? [] : [{ label: "Available on", value: PLATFORMS }]),
 ];
 
+export const modelCards = () =>
+  MODEL_CARDS.map(
+    (model) => html`<article class="card" id="${model.id}"><h2>${model.name}</h2><p>${model.blurb}</p>
+<dl class="specs">${publishedSpecs(model).map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl></article>\n`,
+  );
+
 export const modelsPage = (site: Deployment): string =>
   sitePage(site, {
     path: "/models/",
@@ -32,10 +38,7 @@ export const modelsPage = (site: Deployment): string =>
     body: html`<main id="main">
 <h1>The Velmo models</h1>
 <p class="lede">Two models: Velmo for general work, Velmo Tulm for security. These are their published figures.</p>
-<div class="cards rows">${MODEL_CARDS.map(
-      (model) => html`<article class="card" id="${model.id}"><h2>${model.name}</h2><p>${model.blurb}</p>
-<dl class="specs">${publishedSpecs(model).map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl></article>\n`,
-    )}</div>
+<div class="cards rows">${modelCards()}</div>
 <p class="lede">The chart on the <a href="${site.origin}/#benchmarks">home page</a> shows the scores we are aiming for, not measured results.</p>
 <section class="part"><h2>Try them</h2><div><p>Velmo is free to begin.</p>
 <p class="buttons"><a class="button first" href="${site.origin}/signup">Start free</a><a class="button" href="${site.origin}/">Home</a></p></div></section>

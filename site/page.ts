@@ -20,6 +20,10 @@ type Page = {
   head?: Markup[];
   /** What stands beside the logo, where that isn't the product's name. */
   brand?: string;
+  /** Where the logo leads, where that isn't the first page. */
+  brandPath?: string;
+  /** What it is to those who put a link to it somewhere: "website", if not said. */
+  type?: string;
   /** Links of the header's right side. */
   header: Markup;
   /** The footer's links, by the names in `footerLinks`. */
@@ -31,12 +35,13 @@ type Page = {
   analytics?: boolean;
 };
 
+type Shared = { path: string; title: string; description: string; type?: string; siteName?: string; address?: string };
 /** What a page shows to those who put a link to it somewhere. */
-export const socialTags = (site: Deployment, page: { path: string; title: string; description: string; type?: string }) => {
+export const socialTags = (site: Deployment, { path, type = "website", siteName = "Velmo", ...page }: Shared) => {
   const shown = { title: page.title, description: page.description, image: `${site.home}/brand/og-image.png` };
   return [
-    ...Object.entries({ ...shown, url: site.home + page.path, type: page.type ?? "website", site_name: "Velmo" }).map(
-      ([name, content]) => headTag("meta", { property: `og:${name}`, content }),
+    ...Object.entries({ ...shown, url: page.address ?? site.home + path, type, site_name: siteName }).map(([name, content]) =>
+      headTag("meta", { property: `og:${name}`, content }),
     ),
     ...Object.entries({ ...shown, card: "summary_large_image" }).map(([name, content]) =>
       headTag("meta", { name: `twitter:${name}`, content }),
@@ -71,10 +76,18 @@ export const GUIDES = {
 
 const LOGO = html`<svg viewBox="0 0 40 40" width="22" height="22" aria-hidden="true"><rect width="40" height="40" rx="10" fill="currentColor"/><path d="M12 11.5 20 28l8-16.5" fill="none" stroke="var(--ground)" stroke-width="4" stroke-linecap="round" stroke-linejoin="round"/></svg>`;
 
-/** A whole page of the public site. It is read without a script, and asks for nothing before it shows. */
-export function sitePage(site: Deployment, { analytics = true, ...page }: Page): string {
-  const links = footerLinks(site);
-  return html`<!doctype html>
+type Frame = Pick<Page, "title" | "description" | "header" | "body" | "script"> & {
+  /** Where the page lies, as a whole address. */
+  address: string;
+  head: (Markup | false | undefined)[];
+  brand: { name: string | Markup; path: string };
+  links: (Markup | string | false)[];
+  /** The last words of the page. */
+  closing?: string;
+};
+/** What every public page has around its words. It is read without a script, and asks for nothing before it shows. */
+export const framedPage = ({ brand, closing = "© Velmo", ...page }: Frame): string =>
+  html`<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
@@ -82,25 +95,39 @@ export function sitePage(site: Deployment, { analytics = true, ...page }: Page):
 <title>${page.title}</title>
 <meta name="description" content="${page.description}">
 <meta name="robots" content="index,follow">
-<link rel="canonical" href="${site.home}${page.path}">
+<link rel="canonical" href="${page.address}">
 <link rel="icon" type="image/svg+xml" href="/brand/velmo-icon.svg">
-${socialTags(site, page)}
 ${page.head}
-${analytics && html`<script src="/analytics.js" defer></script>`}
-<style>${new Markup(SITE_STYLE())}</style>
 </head>
 <body>
 <a class="skip" href="#main">Skip to content</a>
 <header class="top"><div>
-<a class="brand" href="${site.origin}/">${LOGO} ${page.brand ?? "Velmo"}</a>
+<a class="brand" href="${brand.path}">${LOGO} ${brand.name}</a>
 <nav aria-label="Site">${page.header}</nav>
 </div></header>
 ${page.body}
-<footer><nav aria-label="More pages">${page.footer.map((name) => links[name])}</nav><span>© Velmo</span></footer>
+<footer><nav aria-label="More pages">${page.links}</nav><span>${closing}</span></footer>
 ${page.script}
 </body>
 </html>
 `.text;
+export const siteStyle = () => html`<style>${new Markup(SITE_STYLE())}</style>`;
+
+/** A whole page of the public site. */
+export function sitePage(site: Deployment, { analytics = true, ...page }: Page): string {
+  const links = footerLinks(site);
+  return framedPage({
+    ...page,
+    address: site.home + page.path,
+    head: [
+      ...socialTags(site, page),
+      ...(page.head ?? []),
+      analytics && html`<script src="/analytics.js" defer></script>`,
+      siteStyle(),
+    ],
+    brand: { name: page.brand ?? "Velmo", path: site.origin + (page.brandPath ?? "/") },
+    links: page.footer.map((name) => links[name]),
+  });
 }
 
 /** A section with its name left of the upright line. */

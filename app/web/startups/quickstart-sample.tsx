@@ -1,9 +1,9 @@
 import { useState } from "react";
+import { buildQuickstartSample, QUICKSTART_LANGUAGES, type QuickstartLanguage } from "../../common/startup-quickstart.ts";
 import { CopyPill } from "../account/new-key.tsx";
 import { HighlightedCode } from "../chat/markdown/code-block.tsx";
 import { CodeHighlightContext } from "../chat/markdown/code-highlight.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "../ui/index.ts";
-import { buildQuickstartSample, QUICKSTART_LANGUAGES, type QuickstartLanguage } from "./quickstart.ts";
 import "../chat/markdown/markdown.css";
 
 /** A first request to the API, in the founder's language. */

@@ -2,9 +2,10 @@ import { spawn } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { join } from "node:path";
 import Database from "libsql";
-import { expect, test } from "vitest";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
 import { launchForAda } from "./accounts.ts";
-import { until } from "./launch.ts";
+import { launch, until } from "./launch.ts";
 import { slowLine } from "./slow-line.ts";
 
 const HOME = "http://velmo-app.localhost/";
@@ -59,6 +60,7 @@ test("a shared chat is read without an account, and stays when the connection dr
   await page.evaluate(() => (globalThis as never as { velmoDesktop: { auth: { clear(): unknown } } }).velmoDesktop.auth.clear());
   const robots = () =>
     page.locator('meta[name="robots"]').evaluateAll((found) => found.map((item) => item.getAttribute("content")));
+  const before = await robots();
   await page.goto(`${HOME}share/tea`);
   await page.getByRole("heading", { name: "The price of tea" }).waitFor();
   expect(await robots()).toEqual(["noindex, nofollow"]);
@@ -75,7 +77,34 @@ test("a shared chat is read without an account, and stays when the connection dr
 
   await page.getByRole("link", { name: "Try Velmo" }).click();
   await page.waitForURL(HOME);
-  await until(async () => expect(await robots()).toEqual([]));
+  await until(async () => expect(await robots()).toEqual(before));
   await page.goto(`${HOME}share/coffee`);
   await page.getByRole("heading", { name: "This shared chat isn’t available" }).waitFor();
+});
+
+test("the guide for startups copies the code that is shown, and marks what is being read", async () => {
+  const { server } = await launch();
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] });
+  const page = await context.newPage();
+  await page.goto(`${server}/startups/api-docs`);
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  const copy = (box: number) => page.getByRole("button", { name: /^Cop/ }).nth(box);
+  await page.getByRole("tab", { name: "Windows" }).click();
+  await copy(0).click();
+  await page.getByRole("button", { name: "Copied" }).waitFor();
+  expect(await copied()).toBe('$env:VELMO_API_KEY = "your key"');
+  await page.getByRole("button", { name: "Copied" }).waitFor({ state: "detached" });
+  await page.getByRole("tab", { name: "Python" }).click();
+  await page.getByRole("tab", { name: "curl" }).click();
+  await copy(1).click();
+  await until(async () => expect(await copied()).toMatch(/^curl http/));
+  expect(await page.getByRole("tabpanel").count()).toBe(2);
+
+  await page.getByRole("navigation", { name: "This guide" }).getByRole("link", { name: "Limits" }).click();
+  await page.locator("#limits").evaluate((part) => {
+    scrollBy({ top: part.getBoundingClientRect().top - innerHeight * 0.35, behavior: "instant" });
+  });
+  await until(async () => expect(await page.locator(".side [aria-current]").allTextContents()).toEqual(["Limits"]));
 });

@@ -1,4 +1,3 @@
-import { API_MESSAGE_TOKENS } from "../../app/common/api-keys.ts";
 import { contactLink, type Deployment, headTag } from "../deployment.ts";
 import { html, Markup } from "../html.ts";
 import { framedPage, socialTags } from "../page.ts";
@@ -66,11 +65,13 @@ export const contents = (entries: Record<string, string>) =>
 
 const number = (amount: number) => amount.toLocaleString("en");
 const FREE_TOKENS = 30_000_000;
+/** What the smallest call costs: as much as a message in a chat. */
+const MESSAGE_TOKENS = 12_000;
 /** What calls cost, in numbers that agree on every page. */
 export const PRICES = {
   free: number(FREE_TOKENS),
-  message: number(API_MESSAGE_TOKENS),
-  freeCalls: number(FREE_TOKENS / API_MESSAGE_TOKENS),
-  sample: number(5 * API_MESSAGE_TOKENS),
-  samplePart: `${(500 * API_MESSAGE_TOKENS) / FREE_TOKENS}%`,
+  message: number(MESSAGE_TOKENS),
+  freeCalls: number(FREE_TOKENS / MESSAGE_TOKENS),
+  sample: number(5 * MESSAGE_TOKENS),
+  samplePart: `${(500 * MESSAGE_TOKENS) / FREE_TOKENS}%`,
 };

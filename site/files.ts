@@ -38,6 +38,5 @@ export const siteFiles = (site: Deployment): Record<string, string> => ({
   "llms-full.txt": fullBrief(site),
   "robots.txt": robots(site),
   "sitemap.xml": sitemap(site),
-  "startups/api-docs.html": startupsApiDocs(site),
   ...developerFiles(site),
 });

@@ -27,7 +27,7 @@ test("every link between the public pages leads to what it names", async () => {
   mkdirSync(downloads, { recursive: true });
   for (const name of ["Velmo-Mac.dmg", "Velmo-Win.exe"]) writeFileSync(join(downloads, name), "installer");
   const studio = await (await fetch(`${app.server}/workspace/x`)).text();
-  const studioPages = /^\/(login|signup|profile|privacy|terms|startups\/(signin|signup|dashboard))?$/;
+  const studioPages = /^\/(login|signup|profile|privacy|terms|startups\/(signin|signup|dashboard|apply))?$/;
 
   const pages = new Map<string, Promise<string>>();
   const read = (path: string) => {
@@ -54,7 +54,9 @@ test("every link between the public pages leads to what it names", async () => {
   const sitemap = await read("/sitemap.xml");
   for (const [, address = ""] of sitemap.matchAll(/<loc>([^<]+)/g)) await follow("/sitemap.xml", new URL(address).pathname);
   expect(broken).toEqual([]);
-  expect([...seen]).toEqual(expect.arrayContaining(["/help/", "/data-deletion.html", "/llms.txt"]));
+  expect([...seen]).toEqual(
+    expect.arrayContaining(["/help/", "/data-deletion.html", "/llms.txt", "/developers/samples/support-triage/triage.mjs"]),
+  );
   for (const form of ["desktop", "mobile"])
     expect(await read(`/startups/guide/velmo-for-startups-user-guide-${form}.pdf`)).toMatch(/^%PDF/);
 });

@@ -189,6 +189,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
       ...createHookTools({ hooks, appFor: (turn, named) => tools.appFor(turn, named) }),
     },
   });
+  const agents = createAgents(store);
   const agent = createChatAgent({
     ai,
     quickModel: ownModels.quick,
@@ -198,6 +199,10 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     runs,
     tools,
     connectionsOf: (turn) => gatekeepers.usable(turn).map(describeConnection).join("\n"),
+    agentIn({ workspaceId, chatId }) {
+      const id = chats.agentOf(workspaceId, chatId);
+      return id && agents.nameOf(id);
+    },
     houseRules: () => settings().instanceInstructions,
     saveDraft: code.finalizeDraft,
   });
@@ -235,7 +240,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     outsideLogin: createOutsideLogin(accounts, settings, ownUrl),
     ai,
     ownModels,
-    agents: createAgents(store),
+    agents,
     connections,
     scheduler,
     gatekeepers,

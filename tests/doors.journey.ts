@@ -1,6 +1,8 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { launchForAda, type newPerson } from "./accounts.ts";
+import { launchForAda, type newPerson, signIn } from "./accounts.ts";
 import { type Running, until } from "./launch.ts";
 import type { ModelServer } from "./model-server.ts";
 
@@ -73,4 +75,63 @@ test("Computers leads to the page of what is to be made", async () => {
   await link("Computers").first().click();
   await link("Make a game").click();
   await page.waitForURL("**/studio/game");
+});
+
+test("a channel runs as the agent that was made and chosen for it", async () => {
+  await link(/^Agents/).click();
+  await button("New agent").click();
+  await page.getByLabel("Agent name").fill("Researcher");
+  await page.keyboard.press("Enter");
+  await button("Researcher").click();
+  await page.getByText("This channel runs as Researcher").waitFor();
+  model.reset();
+  model.say({ text: "Flour is up." });
+  await page.getByRole("combobox", { name: "Message" }).fill("Flour prices in March");
+  await page.keyboard.press("Enter");
+  await page.getByText("Flour is up.").waitFor();
+  expect(JSON.stringify(model.work()[0])).toContain("Researcher");
+  expect(await person.account.listAgentRuns()).toContainEqual(
+    expect.objectContaining({ agentName: "Researcher", contextTitle: "Flour prices in March" }),
+  );
+});
+
+test("the coworkers service stands in the agents' page, also when it comes late", async () => {
+  writeFileSync(join(app.home, "config/Velmo Test/Local Server Data/settings.json"), JSON.stringify({ coworkersEnabled: true }));
+  let arrive = () => {};
+  const late = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  await page.route("**/coworkers/**", async (route) => {
+    await late;
+    await route.continue();
+  });
+  await page.clock.install();
+  await page.goto("http://velmo-app.localhost/agent");
+  await page.getByRole("status", { name: "Loading agents" }).waitFor();
+  await page.clock.fastForward(20_000);
+  await page.getByRole("alert").getByText("Agents are taking too long to load.").waitFor();
+  arrive();
+  await page.frameLocator("iframe[title='Velmo Agent']").getByRole("link", { name: "Researcher" }).waitFor();
+  await until(async () => expect(await page.getByRole("alert").count()).toBe(0));
+});
+
+test("what a guest wrote waits in the message box after the sign-in, but no private key does", async () => {
+  const atAgents = async (text: string) => {
+    await page.evaluate(() => velmoDesktop.auth.clear());
+    await page.goto("http://velmo-app.localhost/agent?prompt=Plan+it");
+    const box = page.getByRole("textbox", { name: "Message" });
+    await until(async () => expect(await box.inputValue()).toBe("Plan it"));
+    await box.fill(text);
+    await button("Send").click();
+    await page.getByRole("dialog").waitFor();
+    await signIn(app, person.token);
+    return page.getByRole("combobox", { name: "Message" });
+  };
+  const written = await atAgents("Plan the summer party");
+  await until(async () => expect(await written.inputValue()).toBe("Plan the summer party"));
+  await written.fill("");
+  const key = "-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXktdjEAAAAA\n-----END OPENSSH PRIVATE KEY-----";
+  await atAgents(key);
+  expect(await page.evaluate(() => JSON.stringify({ ...sessionStorage }))).not.toContain("b3BlbnNzaC1rZXk");
+  expect(await written.inputValue()).toBe("");
 });

@@ -30,14 +30,13 @@ const AgentRoute = createRoute({
   ...parent,
   path: "/agent",
   validateSearch: search.agentSearch,
-  // People who are signed in find nothing there yet.
-  component: toCome(lazy(() => import("./pages/agent-page.tsx"), "AgentPage")),
+  component: lazy(() => import("./pages/agent-page.tsx"), "AgentPage"),
 });
 const AgentsRoute = createRoute({
   ...parent,
   path: "/agents",
   validateSearch: search.agentsSearch,
-  component: notYet("Agents"),
+  component: lazy(() => import("./studio/agents/agents-page.tsx"), "AgentsPage"),
 });
 const AutomationsRoute = createRoute({
   ...parent,

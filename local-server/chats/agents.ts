@@ -21,6 +21,12 @@ export function createAgents(store: Store) {
       store
         .all<Agent>("select id, name from agents where account_id = ? order by created desc", accountId)
         .map(({ id, name }) => ({ id, name })),
+    /** Fails for one that the person didn't make. */
+    check(accountId: string, id: string): string {
+      if (!this.list(accountId).some((agent) => agent.id === id)) throw new Refusal("This agent doesn’t exist.");
+      return id;
+    },
+    nameOf: (id: string): string | null => store.get<Agent>("select name from agents where id = ?", id)?.name ?? null,
     create(accountId: string, agent: { name?: unknown }): Agent {
       const name = typeof agent?.name === "string" ? agent.name.trim().slice(0, 100) : "";
       if (!name) throw new Refusal("Give the agent a name.");

@@ -24,6 +24,8 @@ type Collaborators = {
   tools: AppTools;
   /** What the chat's agent reaches outside, as it reads it; empty for nothing. */
   connectionsOf: (turn: Turn) => string;
+  /** The named agent that works in the chat, where a person chose one. */
+  agentIn: (turn: Pick<Turn, "workspaceId" | "chatId">) => string | null;
   /** What the people who run the server tell every agent. */
   houseRules: () => string;
   /** Saves what people wrote in the chat's code, so that the agent builds on it. */
@@ -50,6 +52,7 @@ export function createChatAgent({
   runs,
   tools,
   connectionsOf,
+  agentIn,
   houseRules,
   saveDraft,
 }: Collaborators) {
@@ -135,7 +138,9 @@ export function createChatAgent({
         const read = chats.entries(workspaceId, chatId).entries.at(-1)?.sequence ?? -1;
         const ownRules = houseRules().trim();
         const rules = ownRules && `\n\n# This deployment\n\n${ownRules}`;
-        const instructions = `${mode === "chat" ? ANSWER_ONLY : INSTRUCTIONS}${rules}`;
+        const name = agentIn(turn);
+        const role = name ? `\n\n# Who you are here\n\nThe person made you as one of their agents and named you “${name}”.` : "";
+        const instructions = `${mode === "chat" ? ANSWER_ONLY : INSTRUCTIONS}${rules}${role}`;
         const conversation = readConversation(chats, attachments, turn, extent);
         const system: ModelMessage = { role: "system", content: `${instructions}\n\n${describeWorkspace(turn)}` };
         const done = await step({ ...turn, read }, mode, [system, ...conversation]).catch((error) => {
@@ -199,7 +204,8 @@ export function createChatAgent({
     const { accountId, workspaceId, chatId, author, signal } = turn;
     const run = { runId: randomUUID(), runtime: "cloud" as const };
     const title = chats.list(workspaceId).find(({ id }) => id === chatId)?.title;
-    runs.start(accountId, { ...run, agentName: author.name, contextId: workspaceId, startedAt: Date.now() }, title);
+    const agentName = agentIn(turn) ?? author.name;
+    runs.start(accountId, { ...run, agentName, contextId: workspaceId, startedAt: Date.now() }, title);
     chats.beginTurn(workspaceId, chatId, author);
     let status = "completed";
     let problem: string | null = null;

@@ -25,6 +25,7 @@ type ChatRow = {
   id: number;
   title: string;
   mode: AgentMode | null;
+  agent_id: string | null;
   last_active: number;
   revision: number;
   rewound_from: number | null;
@@ -87,6 +88,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       primary key (workspace_id, chat_id),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
+  store.addColumn("chats", "agent_id", "text");
   const audiences = new Audiences<Listener>();
   const turns = new Map<string, Turn>();
   let clock = 0;
@@ -158,7 +160,8 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   }
 
   return {
-    create(workspaceId: string, title: string, mode: AgentMode | null): number {
+    /** `agentId` is the named agent that works there. */
+    create(workspaceId: string, title: string, mode: AgentMode | null, agentId: string | null = null): number {
       const { next } = store.get<{ next: number }>(
         // A deleted chat's number isn't given again: links and windows may still name it.
         `select coalesce(max(id) + 1, 0) as next from
@@ -166,9 +169,10 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         workspaceId,
         workspaceId,
       )!;
-      store.insert("chats", { workspace_id: workspaceId, id: next, title, mode, last_active: tick() });
+      store.insert("chats", { workspace_id: workspaceId, id: next, title, mode, agent_id: agentId, last_active: tick() });
       return next;
     },
+    agentOf: (workspaceId: string, chatId: number): string | null => find(workspaceId, chatId).agent_id,
     list(workspaceId: string): ChatMetadata[] {
       const rows = store.all<ChatRow>("select * from chats where workspace_id = ? order by last_active desc", workspaceId);
       return rows.map((row) => describe(workspaceId, row));

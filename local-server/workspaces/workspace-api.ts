@@ -366,9 +366,11 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     attachments?: AttachmentReference[] | null,
     formats?: MessageFormat[] | null,
     agentMode?: AgentMode | null,
+    agentId?: string | null,
   ): Promise<number> {
     const mode = agentMode && MODES.includes(agentMode) ? agentMode : null;
-    const create = (title: string) => this.#services.chats.create(this.#id, title, mode);
+    const agent = agentId ? this.#services.agents.check(this.#session.accountId, agentId) : null;
+    const create = (title: string) => this.#services.chats.create(this.#id, title, mode, agent);
     const chatId = this.#keep(create, { message, capsules, attachments, formats });
     await this.#answer(chatId, modelId);
     return chatId;

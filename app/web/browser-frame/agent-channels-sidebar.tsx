@@ -1,11 +1,11 @@
-import { useNavigate, useRouterState } from "@tanstack/react-router";
+import { Link, useNavigate, useRouterState } from "@tanstack/react-router";
 import { useMemo } from "react";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { getDesktopBridge, isAgentSurfacePath } from "../foundation/desktop.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
-import { useServerConfig } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";
+import { useCoworkersUrl } from "../studio/agents/coworkers.ts";
 import { useChatSearch } from "../studio/palette/chat-search.ts";
 import { useSidebarWorkspaces, workspacesByName } from "../studio/workspaces.tsx";
 import { Avatar, agentGradient, IconButton, LayoutGrid, Plus, Row, Sparkles, TextInput } from "../ui/index.ts";
@@ -33,7 +33,9 @@ export function AgentChannelsSidebar() {
   return (
     <nav aria-label="Agent channels" className="flex h-full w-65 flex-col bg-sunken">
       <div className="flex h-14 flex-none items-center justify-between pr-2.5 pl-4">
-        <span className="font-semibold">Velmo</span>
+        <Link to="/" className="font-semibold text-inherit no-underline">
+          Velmo
+        </Link>
         <IconButton label="New channel" onClick={() => void navigate({ to: isAgentSurfacePath(path) ? "/agent" : "/" })}>
           <Plus />
         </IconButton>
@@ -76,10 +78,9 @@ export function AgentChannelsSidebar() {
 }
 
 function AgentPlaces() {
-  const config = useServerConfig();
   const navigate = useNavigate();
   const hasPage = useHasPage();
-  const coworkers = config?.coworkersEnabled ? config.coworkersUrl?.replace(/\/+$/, "") : null;
+  const coworkers = useCoworkersUrl();
   function openAgents() {
     const openCoworkers = getDesktopBridge()?.openCoworkers;
     if (!coworkers) void navigate({ to: "/explore" });

@@ -1,17 +1,25 @@
-import { useNavigate, useSearch } from "@tanstack/react-router";
-import { useEffect } from "react";
-import { useMaybeAuthModal } from "../account/auth-modal.tsx";
-import { HomeScreen } from "./home-page.tsx";
+import { useSearch } from "@tanstack/react-router";
+import { isDesktop } from "../foundation/desktop.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { useServerConfig, useServerConfigFailed } from "../foundation/server-config.tsx";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { coworkersPage, useCoworkersUrl } from "../studio/agents/coworkers.ts";
+import { CoworkersFrame, CoworkersWaiting } from "../studio/agents/coworkers-frame.tsx";
+import { HomeScreen, useSignInLink } from "./home-page.tsx";
 
-/** The entrance of the agent surface: opens the sign-in that a link asks for, then shows the home. */
+/** The entrance of the agents' side: their own service where the deployment runs it, else the studio's home for them. */
 export function AgentPage() {
-  const { auth, token, u, prompt } = useSearch({ from: "/agent" });
-  const openAuth = useMaybeAuthModal()?.openAuth;
-  const navigate = useNavigate();
-  useEffect(() => {
-    if (!auth || !openAuth) return;
-    openAuth(auth, { token, username: u });
-    void navigate({ to: "/agent", replace: true });
-  }, [auth, token, u, openAuth, navigate]);
-  return <HomeScreen prompt={prompt} />;
+  const search = useSearch({ from: "/agent" });
+  useSignInLink(search);
+  const known = useServerConfig() !== null;
+  const failed = useServerConfigFailed();
+  const coworkers = useCoworkersUrl();
+  // The service has no sign-in of its own.
+  const signedIn = useMaybeAuthenticatedApi() !== null;
+  useDocumentTitle(signedIn ? "Agent" : "");
+  if (!known) return <CoworkersWaiting failed={failed} />;
+  if (coworkers && signedIn && isDesktop()) {
+    return <CoworkersFrame title="Velmo Agent" src={coworkersPage(coworkers, search.agent)} />;
+  }
+  return <HomeScreen prompt={search.prompt} />;
 }

@@ -1,15 +1,20 @@
-import { useNavigate, useSearch } from "@tanstack/react-router";
+import { useRouter, useSearch } from "@tanstack/react-router";
 import { lazy, Suspense, useEffect } from "react";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { DesktopSignInScreen } from "../account/desktop-sign-in-screen.tsx";
 import { isAgentSurfacePath, isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { NotHereYet } from "../foundation/message-pages.tsx";
+import { savePendingHomePrompt } from "../foundation/pending-prompt.ts";
+import type { AuthMode } from "../foundation/search-values.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { loadSidebar } from "../studio/studio-shell.tsx";
 
 const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
 const StudioHome = lazy(loadStudioHome);
+const AgentHome = lazy(() => import("../studio/agents/agent-home.tsx").then((module) => ({ default: module.AgentHome })));
+const GuestAgentHome = lazy(() =>
+  import("../studio/agents/guest-agent-home.tsx").then((module) => ({ default: module.GuestAgentHome })),
+);
 const WebHome = lazy(() => import("../studio/home/web-home.tsx").then((module) => ({ default: module.WebHome })));
 const LandingPage = lazy(() =>
   import("../public-pages/landing/landing-page.tsx").then((module) => ({ default: module.LandingPage })),
@@ -21,19 +26,25 @@ export function expectHome() {
   if (window.location.pathname === "/") void loadStudioHome().catch(() => {});
 }
 
-/** The page of "/": opens the sign-in that a link asks for, then shows the home that fits. */
-export function HomePage() {
-  const { auth, token, u, prompt, format } = useSearch({ from: "/" });
-  const modal = useMaybeAuthModal();
-  const openAuth = modal?.openAuth;
-  const navigate = useNavigate();
+type SignInLink = { auth?: AuthMode; token?: string; u?: string; prompt?: string };
+/** Opens the sign-in that a link asks for. Its text waits until then. */
+export function useSignInLink({ auth, token, u, prompt }: SignInLink) {
+  const openAuth = useMaybeAuthModal()?.openAuth;
+  const { history } = useRouter();
   useEffect(() => {
     if (!auth || !openAuth) return;
     openAuth(auth, { token, username: u });
+    if (prompt) savePendingHomePrompt(prompt);
     // A reload doesn't ask again.
-    void navigate({ to: "/", replace: true });
-  }, [auth, token, u, openAuth, navigate]);
-  return <HomeScreen prompt={prompt} format={format} />;
+    history.replace(window.location.pathname);
+  }, [auth, token, u, prompt, openAuth, history]);
+}
+
+/** The page of "/". */
+export function HomePage() {
+  const search = useSearch({ from: "/" });
+  useSignInLink(search);
+  return <HomeScreen prompt={search.prompt} format={search.format} />;
 }
 
 /** The home for whoever is there: the studio's own when signed in, the way in when not. */
@@ -57,12 +68,16 @@ export function HomeScreen(given: { prompt?: string; format?: string }) {
       </Suspense>
     );
   }
-  if (signedIn && !agents) {
-    return (
-      <Suspense>
+  if (!signedIn && !agents) return <DesktopSignInScreen />;
+  return (
+    <Suspense>
+      {!signedIn ? (
+        <GuestAgentHome prompt={given.prompt} />
+      ) : agents ? (
+        <AgentHome prompt={given.prompt} />
+      ) : (
         <WebHome {...given} />
-      </Suspense>
-    );
-  }
-  return signedIn ? <NotHereYet title={title} /> : <DesktopSignInScreen />;
+      )}
+    </Suspense>
+  );
 }

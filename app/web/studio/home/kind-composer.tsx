@@ -41,6 +41,8 @@ type Props = {
   formatId?: string;
   /** The project that the task will be in, unless the person chooses another. */
   projectId?: string | null;
+  /** The task is a channel, which runs in the cloud as this agent; null for none of the person's own. */
+  channel?: { agentId: string | null };
   seed?: ComposerSeed;
   filesSeed?: FilesSeed;
 };
@@ -63,6 +65,7 @@ function TaskComposer({
   kind,
   formatId: givenFormatId,
   projectId: givenProjectId = null,
+  channel,
   seed,
   filesSeed,
 }: Props & { task: TaskInHand }) {
@@ -75,15 +78,16 @@ function TaskComposer({
   const chosen = useChoices(task);
   useEffect(() => task.fit({ page: window.location.pathname }), [task]);
   // Whoever comes to a page of things to make wants one made.
-  const [pageMode, setPageMode] = useState<AgentMode | null>(kind && chosen.mode === "chat" ? "build" : null);
+  const [pageMode, setPageMode] = useState<AgentMode | null>(channel ? "agent" : kind && chosen.mode === "chat" ? "build" : null);
   const mode = pageMode ?? chosen.mode;
   function changeMode(next: AgentMode) {
+    if (channel) return setPageMode(next);
     setPageMode(null);
     task.choose({ mode: next });
     if (!kind) saveAgentMode(next);
   }
   const [pageProjectId, setPageProjectId] = useState(givenProjectId);
-  const projectId = pageProjectId ?? chosen.projectId;
+  const projectId = channel ? null : (pageProjectId ?? chosen.projectId);
   function chooseProject(next: string | null) {
     setPageProjectId(null);
     task.choose({ projectId: next });
@@ -95,7 +99,7 @@ function TaskComposer({
     if (automation) task.fit({ place: CLOUD });
   }, [automation, task]);
   // A project holds tasks of the cloud.
-  const cloudOnly = automation || isCloudOnlyFormat(formatId) || givenProjectId !== null;
+  const cloudOnly = channel !== undefined || automation || isCloudOnlyFormat(formatId) || givenProjectId !== null;
   const place = cloudOnly ? CLOUD : chosen.place;
   const setPlace = (next: TaskPlace) => task.fit({ place: next });
   const here = place.kind === "local";
@@ -144,6 +148,7 @@ function TaskComposer({
         workspace,
         mode: isDesktop() ? mode : null,
         projectId,
+        agentId: channel?.agentId ?? null,
         modelForMessage,
       });
       task.meant = {};
@@ -155,17 +160,19 @@ function TaskComposer({
     <>
       <AiOff />
       {needsApkNote(kind, place) && <ApkNote onUseThisComputer={() => choosePlace(NEW_FOLDER)} />}
-      <div className="px-1.5 pb-2">
-        <TaskComposerTray
-          place={place}
-          onPlaceChange={choosePlace}
-          projectId={projectId}
-          onProjectChange={chooseProject}
-          onUploadFiles={() => fileChooser.current?.click()}
-          onUploadFolder={() => folderChooser.current?.click()}
-          cloudOnly={givenProjectId !== null ? PROJECT_NOTE : cloudOnly && CLOUD_ONLY_NOTE}
-        />
-      </div>
+      {!channel && (
+        <div className="px-1.5 pb-2">
+          <TaskComposerTray
+            place={place}
+            onPlaceChange={choosePlace}
+            projectId={projectId}
+            onProjectChange={chooseProject}
+            onUploadFiles={() => fileChooser.current?.click()}
+            onUploadFolder={() => folderChooser.current?.click()}
+            cloudOnly={givenProjectId !== null ? PROJECT_NOTE : cloudOnly && CLOUD_ONLY_NOTE}
+          />
+        </div>
+      )}
       <ChatComposer
         message={task.message}
         // The coding engine takes no commands and connections, decides by itself how far it goes, and has a model of its own.
@@ -174,7 +181,7 @@ function TaskComposer({
         autoFocus
         minRows={2}
         attachLabel=""
-        placeholder={kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER}
+        placeholder={kind?.placeholder ?? (channel ? "Start a new conversation…" : DEFAULT_TASK_PLACEHOLDER)}
         modelId={selectedModel}
         workspace={{ get: workspace.get, connect: (account, url) => workspace.get().newGatekeeper(account, url) }}
         destination={here ? task.toThisComputer : task.toCloud}

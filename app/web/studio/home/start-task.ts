@@ -33,11 +33,16 @@ type CloudStart = {
   /** Null leaves it to the server. */
   mode: AgentMode | null;
   projectId: string | null;
+  /** The named agent that it runs as. */
+  agentId: string | null;
   modelForMessage: () => Promise<string | null>;
 };
 
 /** Begins the first chat of the new workspace. Fails when the person has been told why not. */
-export async function startInCloud(request: Outgoing, { kind, workspace, mode, projectId, modelForMessage }: CloudStart) {
+export async function startInCloud(
+  request: Outgoing,
+  { kind, workspace, mode, projectId, agentId, modelForMessage }: CloudStart,
+) {
   const { message, capsules, formats } = request;
   const attachments = request.attachments.length ? referencesOf(request.attachments) : null;
   const sent =
@@ -46,7 +51,7 @@ export async function startInCloud(request: Outgoing, { kind, workspace, mode, p
     const modelId = request.modelId ?? (await modelForMessage());
     const stub = workspace.get();
     const [chat, { id }] = await Promise.all([
-      stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode),
+      stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId),
       stub.getMetadata(),
     ]);
     setInTask(true);

@@ -87,7 +87,6 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
 
 /** What the message box begins with: a link's text, else what the person typed before they signed in or in a window that is gone. */
 export function useHomeSeed(prompt: string | undefined): ComposerSeed {
-  const navigate = useNavigate();
   const { history } = useRouter();
   const [seed, setSeed] = useState<ComposerSeed>({ text: "", nonce: 0 });
   useEffect(() => {
@@ -100,7 +99,7 @@ export function useHomeSeed(prompt: string | undefined): ComposerSeed {
     }
     setSeed(({ nonce }) => ({ text, nonce: nonce + 1 }));
     // The address no longer asks for it: coming back to the home doesn't write it again.
-    if (prompt) void navigate({ to: "/", replace: true });
-  }, [prompt, navigate, history]);
+    if (prompt) history.replace(window.location.pathname);
+  }, [prompt, history]);
   return seed;
 }

@@ -1,0 +1,79 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useState } from "react";
+import type { Agent } from "../../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { isDesktop } from "../../foundation/desktop.ts";
+import { errorMessageOr } from "../../foundation/errors.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
+import { addToast, Button, Plus } from "../../ui/index.ts";
+import { StudioKindComposer } from "../home/kind-composer.tsx";
+import { useHomeSeed } from "../home/studio-home.tsx";
+import { StudioTopBar } from "../top-bar.tsx";
+import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
+import { coworkersPage, useCoworkersUrl } from "./coworkers.ts";
+import { NewAgentDialog } from "./new-agent-dialog.tsx";
+
+const agentList = defineAnswer((api: AccountStub): PromiseLike<Agent[]> => api.listAgents(), { what: "agents", freshFor: 0 });
+
+/** The home of the agents' side of the studio, for somebody who is signed in. */
+export function AgentHome({ prompt }: { prompt?: string }) {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const seed = useHomeSeed(prompt);
+  const { value: agents, failed, reload } = useAnswer(agentList, api);
+  const [boundId, bind] = useState<string | null>(null);
+  const bound = agents?.find(({ id }) => id === boundId);
+  const [creating, setCreating] = useState(false);
+  const coworkers = useCoworkersUrl();
+  const navigate = useNavigate();
+
+  function pick({ id }: Agent) {
+    if (!coworkers) bind(id === boundId ? null : id);
+    else if (isDesktop()) void navigate({ to: "/agent", search: { agent: id } });
+    else window.open(coworkersPage(coworkers, id), "_blank", "noopener,noreferrer");
+  }
+  async function create(name: string) {
+    try {
+      const made = await api.createAgent({ name });
+      agentList.update([], (known) => [made, ...known.filter(({ id }) => id !== made.id)]);
+    } catch (error) {
+      console.error("Failed to create agent:", error);
+      addToast({ title: errorMessageOr(error, "Could not create the agent"), variant: "error" });
+      throw error;
+    }
+  }
+  const notice = agents ? (
+    !agents.length && NO_AGENTS
+  ) : failed ? (
+    <p>
+      Your agents didn’t load.{" "}
+      <button type="button" className="underline hover:text-ink" onClick={reload}>
+        Try again
+      </button>
+    </p>
+  ) : (
+    <p role="status">Loading…</p>
+  );
+  return (
+    <div className="flex h-full flex-col">
+      {isDesktop() && <StudioTopBar />}
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <AgentChannelHome
+          composer={<StudioKindComposer channel={{ agentId: bound?.id ?? null }} seed={seed} />}
+          notice={notice}
+          agents={agents}
+          bound={bound}
+          onPick={pick}
+          onUnbind={() => bind(null)}
+          action={
+            <Button variant="quiet" size="small" onClick={() => setCreating(true)}>
+              <Plus />
+              New agent
+            </Button>
+          }
+        />
+      </div>
+      {creating && <NewAgentDialog create={create} onClose={() => setCreating(false)} />}
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+import { useRouter } from "@tanstack/react-router";
+import { type CSSProperties, type FormEvent, useEffect, useState } from "react";
+import { useAuthModal } from "../../account/auth-modal.tsx";
+import { hasInsetChrome } from "../../foundation/desktop.ts";
+import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
+import { savePendingHomePrompt } from "../../foundation/pending-prompt.ts";
+import { ArrowUp, Button, IconButton } from "../../ui/index.ts";
+import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
+
+/** The same home while nobody is signed in: what is written there waits in the message box after the sign-in. */
+export function GuestAgentHome({ prompt }: { prompt?: string }) {
+  const { openAuth } = useAuthModal();
+  const { history } = useRouter();
+  const [text, setText] = useState("");
+  useEffect(() => {
+    if (prompt) setText(prompt);
+  }, [prompt]);
+  function send(event: Pick<FormEvent, "preventDefault">) {
+    event.preventDefault();
+    if (!text.trim()) return;
+    savePendingHomePrompt(text.trim());
+    // What the person made of a link's text counts, not what the link said.
+    history.replace(window.location.pathname);
+    openAuth("login");
+  }
+  const composer = (
+    <form onSubmit={send} className="composer-card">
+      <div className="composer-text" style={{ "--least": 3, "--most": 10 } as CSSProperties}>
+        <textarea
+          autoFocus
+          aria-label="Message"
+          placeholder="Start a new conversation…"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => isSendKeyEvent(event) && send(event)}
+        />
+      </div>
+      <footer className="composer-footer justify-end">
+        <IconButton type="submit" label="Send" tone="primary" className="rounded-full" disabled={!text.trim()}>
+          <ArrowUp />
+        </IconButton>
+      </footer>
+    </form>
+  );
+  const signIn = (
+    <Button variant="quiet" size="small" onClick={() => openAuth("login")}>
+      Sign in
+    </Button>
+  );
+  return (
+    <div className="flex h-full flex-col">
+      {hasInsetChrome() && <div className="window-drag h-12 flex-none" />}
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <AgentChannelHome composer={composer} notice={NO_AGENTS} action={signIn} />
+      </div>
+    </div>
+  );
+}

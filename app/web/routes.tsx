@@ -3,15 +3,13 @@
  * goes there. Who may see an address, and in which frame, is decided by its path in `pages/gate.tsx`.
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
-import { CrashPage, NotFoundPage, NotHereYet } from "./foundation/message-pages.tsx";
-import { toCome } from "./foundation/open-pages.ts";
+import { CrashPage, NotFoundPage } from "./foundation/message-pages.tsx";
 import * as search from "./foundation/search-values.ts";
 import { RootRoute } from "./pages/gate.tsx";
 import { HomePage } from "./pages/home-page.tsx";
 
 const rootRoute = createRootRoute({ component: RootRoute });
 const parent = { getParentRoute: () => rootRoute };
-const notYet = (title: string) => toCome(() => <NotHereYet title={title} />);
 const startupsSignIn = () => import("./startups/auth-page.tsx");
 const signInRedirects = () => import("./account/sign-in-redirects.tsx");
 

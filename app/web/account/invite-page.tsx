@@ -3,7 +3,6 @@ import { type ComponentProps, type ReactNode, useEffect, useState } from "react"
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
-import { useHasPage } from "../foundation/open-pages.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { joinTeam } from "../foundation/teams.ts";
@@ -64,13 +63,12 @@ function Invitation({ token }: { token: string }) {
   const { value } = useAnswer(invitation, authenticatedApi, token);
   const [state, setState] = useState<"asked" | "working" | { joined: string } | { problem: string }>("asked");
   const navigate = useNavigate();
-  const after = useHasPage()("/profile") ? "/profile" : "/";
   const joined = typeof state === "object" && "joined" in state;
   useEffect(() => {
     if (!joined) return;
-    const timer = setTimeout(() => void navigate({ to: after }), JOINED_FOR);
+    const timer = setTimeout(() => void navigate({ to: "/profile" }), JOINED_FOR);
     return () => clearTimeout(timer);
-  }, [joined, after, navigate]);
+  }, [joined, navigate]);
 
   async function join() {
     setState("working");
@@ -87,7 +85,7 @@ function Invitation({ token }: { token: string }) {
     return (
       <Invite gone text={<span role="alert">{problem}</span>}>
         <Button variant="primary" asChild>
-          <Link to={after}>{after === "/" ? "Back home" : "Go to profile"}</Link>
+          <Link to="/profile">Go to profile</Link>
         </Button>
       </Invite>
     );

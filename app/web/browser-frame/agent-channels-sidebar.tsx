@@ -2,7 +2,6 @@ import { Link, useNavigate, useRouterState } from "@tanstack/react-router";
 import { useMemo } from "react";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { getDesktopBridge, isAgentSurfacePath } from "../foundation/desktop.ts";
-import { useHasPage } from "../foundation/open-pages.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";
 import { useCoworkersUrl } from "../studio/agents/coworkers.ts";
@@ -79,7 +78,6 @@ export function AgentChannelsSidebar() {
 
 function AgentPlaces() {
   const navigate = useNavigate();
-  const hasPage = useHasPage();
   const coworkers = useCoworkersUrl();
   function openAgents() {
     const openCoworkers = getDesktopBridge()?.openCoworkers;
@@ -88,17 +86,13 @@ function AgentPlaces() {
     else window.open(`${coworkers}/agents`, "_blank", "noopener,noreferrer");
   }
   return (
-    <div className="flex-none border-line border-t p-2 empty:hidden">
-      {(coworkers || hasPage("/explore")) && (
-        <Row icon={<Sparkles />} onClick={openAgents}>
-          Agents
-        </Row>
-      )}
-      {hasPage("/outputs") && (
-        <Row icon={<LayoutGrid />} onClick={() => void navigate({ to: "/outputs" })}>
-          Outputs
-        </Row>
-      )}
+    <div className="flex-none border-line border-t p-2">
+      <Row icon={<Sparkles />} onClick={openAgents}>
+        Agents
+      </Row>
+      <Row icon={<LayoutGrid />} onClick={() => void navigate({ to: "/outputs" })}>
+        Outputs
+      </Row>
     </div>
   );
 }

@@ -3,7 +3,6 @@ import { type ReactNode, useState } from "react";
 import { useGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { ThemeModeToggle } from "../foundation/look/theme-provider.tsx";
-import { useHasPage } from "../foundation/open-pages.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -70,14 +69,12 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
   const siteName = useSiteName();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const apps = useGatekeeperApps();
-  const hasPage = useHasPage();
   const [moreOpen, setMoreOpen] = useState(true);
 
   const activeFormat = path === "/" ? format : undefined;
-  const item = (to: NonNullable<LinkProps["to"]>, label: string, icon: ReactNode) =>
-    hasPage(to) && (
-      <SidebarNavItem to={to} label={label} icon={icon} active={path === to && !activeFormat} collapsed={collapsed} />
-    );
+  const item = (to: NonNullable<LinkProps["to"]>, label: string, icon: ReactNode) => (
+    <SidebarNavItem to={to} label={label} icon={icon} active={path === to && !activeFormat} collapsed={collapsed} />
+  );
   const more = [item("/blueprints", "Templates", <LayoutTemplate />), item("/explore", "Explore", <Compass />)];
   return (
     <aside
@@ -112,36 +109,33 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
           const { to, params, search } = outputFormatStart(format) as Pick<LinkProps, "to" | "params" | "search">;
           const Sign = outputFormatIcon(format.output.icon);
           return (
-            hasPage(to ?? "") && (
-              <SidebarNavItem
-                key={format.blueprintId}
-                to={to}
-                params={params}
-                search={search}
-                label={format.output.plural}
-                icon={<Sign />}
-                active={activeFormat === format.blueprintId}
-                collapsed={collapsed}
-              />
-            )
+            <SidebarNavItem
+              key={format.blueprintId}
+              to={to}
+              params={params}
+              search={search}
+              label={format.output.plural}
+              icon={<Sign />}
+              active={activeFormat === format.blueprintId}
+              collapsed={collapsed}
+            />
           );
         })}
         {item("/workspaces", "Workspaces", <LayoutGrid />)}
         {item("/outputs", "Outputs", <Library />)}
         {isAdmin && item("/desk/registration", "Registrations", <ShieldCheck />)}
-        {hasPage("/gatekeepers/$appId") &&
-          apps.map(({ id, title }) => (
-            <SidebarNavItem
-              key={id}
-              to="/gatekeepers/$appId"
-              params={{ appId: id }}
-              label={title}
-              icon={<Plug />}
-              active={path === `/gatekeepers/${id}`}
-              collapsed={collapsed}
-            />
-          ))}
-        {!collapsed && more.some(Boolean) && (
+        {apps.map(({ id, title }) => (
+          <SidebarNavItem
+            key={id}
+            to="/gatekeepers/$appId"
+            params={{ appId: id }}
+            label={title}
+            icon={<Plug />}
+            active={path === `/gatekeepers/${id}`}
+            collapsed={collapsed}
+          />
+        ))}
+        {!collapsed && (
           <Row icon={<Ellipsis />} aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
             More
           </Row>
@@ -157,20 +151,18 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
         <SidebarWorkspaceSections collapsed={collapsed} />
       </div>
       <div className={`flex flex-none items-center gap-1 border-line border-t px-3 ${collapsed ? "flex-col py-2" : "h-13"}`}>
-        {hasPage("/gatekeepers") && (
-          <Tooltip label="Connectors">
-            <Link
-              to="/gatekeepers"
-              aria-label="Connectors"
-              className="ui-button"
-              data-variant="quiet"
-              data-square=""
-              aria-current={path === "/gatekeepers" ? "page" : undefined}
-            >
-              <Plug />
-            </Link>
-          </Tooltip>
-        )}
+        <Tooltip label="Connectors">
+          <Link
+            to="/gatekeepers"
+            aria-label="Connectors"
+            className="ui-button"
+            data-variant="quiet"
+            data-square=""
+            aria-current={path === "/gatekeepers" ? "page" : undefined}
+          >
+            <Plug />
+          </Link>
+        </Tooltip>
         {!collapsed && <span className="flex-1" />}
         <ThemeModeToggle />
         <ProfileMenu />

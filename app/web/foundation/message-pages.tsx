@@ -1,8 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { Component, type ReactNode } from "react";
 import { Button, CircleAlert, EmptyState, Link as LinkIcon } from "../ui/index.ts";
-import { useDocumentTitle } from "./document-title.ts";
-import { NOT_AVAILABLE_YET_MESSAGE } from "./errors.ts";
 
 /** For an address that leads nowhere. */
 export function NotFoundPage() {
@@ -20,12 +18,6 @@ export function NotFoundPage() {
       </Button>
     </EmptyState>
   );
-}
-
-/** Stands at the address of a page that a later version brings. */
-export function NotHereYet({ title }: { title: string }) {
-  useDocumentTitle(title);
-  return <EmptyState level={1} className="h-full" title={title} description={NOT_AVAILABLE_YET_MESSAGE} />;
 }
 
 /** In place of a screen that fails to draw. */

@@ -1,7 +1,6 @@
 import type { LinkProps } from "@tanstack/react-router";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
-import { useHasPage } from "../foundation/open-pages.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import {
@@ -34,7 +33,6 @@ export type StudioPage = {
 
 /** The pages of the studio, as its sidebar lists them and Search finds them: `more` stand behind one row there. */
 export function useStudioPages(): { first: StudioPage[]; more: StudioPage[] } {
-  const hasPage = useHasPage();
   const isAdmin = useMaybeAuthenticatedApi()?.isAdmin;
   const apps = useGatekeeperApps();
   const first: (StudioPage | false)[] = [
@@ -56,6 +54,6 @@ export function useStudioPages(): { first: StudioPage[]; more: StudioPage[] } {
     isAdmin && { name: "Admin", icon: ShieldCheck, to: "/admin" },
     isAdmin && { name: "Registrations", icon: ListChecks, to: "/desk/registration" },
   ];
-  const open = (pages: typeof more) => pages.filter((page): page is StudioPage => Boolean(page && hasPage(page.to)));
+  const open = (pages: typeof more) => pages.filter((page): page is StudioPage => Boolean(page));
   return { first: open(first), more: open(more) };
 }

@@ -177,8 +177,8 @@ test("the palette finds actions by their letters and messages by their words", (
     ["2", hit("Plans", 2)],
     ["gone", hit("", 3)],
   ]);
-  const shown = (text: string, hasPage = (_address: string) => true) =>
-    paletteGroups(lists, text, hits, hasPage).map(({ name, items }) => [name, ...items.map(({ name }) => name)]);
+  const shown = (text: string) =>
+    paletteGroups(lists, text, hits).map(({ name, items }) => [name, ...items.map(({ name }) => name)]);
   expect(shown(" set ")).toEqual([
     ["Actions", "Settings", "Reset layout"],
     ["Workspaces", "Old settings"],
@@ -189,9 +189,8 @@ test("the palette finds actions by their letters and messages by their words", (
   ]);
   expect(shown("set up a TENT")).toEqual([["Tasks on this computer", "Set up a tent"], expect.anything()]);
   expect(shown("studio kraft")[0]).toEqual(["Tasks on this computer", "Flyer"]);
-  expect(shown("set", (address) => address !== "/profile")[0]).toEqual(["Actions", "Reset layout"]);
   expect(shown("serv")[0]).toEqual(["Actions", "Servers"]);
-  const [pasted] = paletteGroups(lists, " https://velmo.example/workspace/2?chat=3#share=set ", hits, () => true);
+  const [pasted] = paletteGroups(lists, " https://velmo.example/workspace/2?chat=3#share=set ", hits);
   expect(pasted!.items).toMatchObject([
     { name: "Open this link", to: { to: "/workspace/$id", params: { id: "2" }, search: { chat: "3" }, hash: "share=set" } },
   ]);

@@ -2,7 +2,6 @@ import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { formatCredits, planLabel } from "../billing/plan.ts";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
-import { useHasPage } from "../foundation/open-pages.ts";
 import { Button, ChevronDown, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
 import { OpenSidebarButton } from "./sidebar/open-sidebar-button.tsx";
 import { useStudio } from "./studio-context.tsx";
@@ -59,19 +58,12 @@ export function StudioPlanChip() {
   const { guest, billing } = useStudio();
   const navigate = useNavigate();
   if (guest || !billing?.enabled) return null;
-  const hasBilling = useHasPage()("/profile");
   const openBilling = () => void navigate({ to: "/profile", hash: "billing" });
-  const credits = (
-    <>
-      <Zap className="size-3.5" />
-      {formatCredits(billing.creditsRemaining)}
-    </>
-  );
   return (
     <>
       <div className="flex h-7 items-center overflow-hidden rounded-control border border-line-strong font-medium">
         <span className="px-2.5 text-ink-soft">{planLabel(billing.plan)}</span>
-        {hasBilling && billing.plan !== "studio" && (
+        {billing.plan !== "studio" && (
           <button
             type="button"
             onClick={openBilling}
@@ -82,13 +74,10 @@ export function StudioPlanChip() {
         )}
       </div>
       <Tooltip label="Credits remaining">
-        {hasBilling ? (
-          <Button variant="quiet" size="small" className="gap-1 px-2 tabular-nums" onClick={openBilling}>
-            {credits}
-          </Button>
-        ) : (
-          <span className="flex items-center gap-1 px-2 font-medium text-ink-soft tabular-nums">{credits}</span>
-        )}
+        <Button variant="quiet" size="small" className="gap-1 px-2 tabular-nums" onClick={openBilling}>
+          <Zap className="size-3.5" />
+          {formatCredits(billing.creditsRemaining)}
+        </Button>
       </Tooltip>
     </>
   );

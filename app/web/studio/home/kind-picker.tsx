@@ -1,6 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useId } from "react";
-import { useHasPage } from "../../foundation/open-pages.ts";
 import { IconButton, X } from "../../ui/index.ts";
 import { KIND_THUMBNAILS } from "./kind-drawings.tsx";
 import { KIND_PICKERS, type KindPicker, STUDIO_KINDS, type StudioKind } from "./kinds.ts";
@@ -16,7 +15,6 @@ export function KindPickerDialog({ picker, onClose }: { picker: KindPicker; onCl
   const { title, groups } = KIND_PICKERS[picker];
   const heading = useId();
   const navigate = useNavigate();
-  const hasPage = useHasPage();
   useEffect(() => {
     const press = (event: KeyboardEvent) => event.key === "Escape" && !event.defaultPrevented && onClose();
     window.addEventListener("keydown", press);
@@ -40,7 +38,7 @@ export function KindPickerDialog({ picker, onClose }: { picker: KindPicker; onCl
         <section key={group} aria-label={label || undefined} className="mt-3">
           {label && <h3 className="pb-2 font-medium text-ink-soft">{label}</h3>}
           <div className="grid grid-cols-2 gap-2.5 sm:grid-cols-4">
-            {STUDIO_KINDS.filter((kind) => kind.group === group && (!kind.route || hasPage(kind.route))).map((kind) => (
+            {STUDIO_KINDS.filter((kind) => kind.group === group).map((kind) => (
               <KindPickerTile key={kind.id} kind={kind} onPick={() => pick(kind)} />
             ))}
           </div>

@@ -5,7 +5,6 @@ import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { useEveryLocalTask } from "../../engine/task-list.ts";
 import { parseSharedLink } from "../../foundation/addresses.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
-import { useHasPage } from "../../foundation/open-pages.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { Kbd, returnFocus, Search } from "../../ui/index.ts";
@@ -49,9 +48,8 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   const { hits, searching, limit } = useChatSearch(authenticatedApi, lists.workspaces, parseSharedLink(query) ? "" : query);
   const { tasks, loading } = useEveryLocalTask(query.trim() !== "");
   const projects = useStudioProjects();
-  const hasPage = useHasPage();
   const { first, more } = useStudioPages();
-  const groups = paletteGroups({ ...lists, tasks, projects, pages: [...first, ...more] }, query, hits, hasPage);
+  const groups = paletteGroups({ ...lists, tasks, projects, pages: [...first, ...more] }, query, hits);
   const items = groups.flatMap((group) => group.items);
   // Results that arrive late move what is selected, never the selection.
   const kept = chosen ? items.findIndex(({ key }) => key === chosen.key) : 0;

@@ -6,7 +6,6 @@ import { baseName } from "../../engine/paths.ts";
 import type { LocalTask } from "../../engine/task-list.ts";
 import { parseSharedLink, type SharedLink } from "../../foundation/addresses.ts";
 import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
-import type { HasPage } from "../../foundation/open-pages.ts";
 import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
 import { parseSearch } from "../../foundation/search-values.ts";
 import { Folder, type Icon, Laptop, LayoutGrid, LayoutTemplate, Link, MessageCircle, Plus, RotateCcw } from "../../ui/index.ts";
@@ -64,19 +63,17 @@ export function paletteGroups(
   { workspaces, templates, formats, tasks, projects, pages }: PaletteLists & LocalLists & { pages: readonly StudioPage[] },
   text: string,
   hits: ReadonlyMap<string, ChatSearchHit>,
-  hasPage: HasPage,
 ): PaletteGroup[] {
   const query = text.trim();
   const isExact = ({ name }: { name: string }) => name.trim().toLowerCase() === query.toLowerCase();
   const exactFirst = <Item>(items: readonly Item[], is: (item: Item) => boolean) =>
     items.toSorted((a, b) => Number(is(b)) - Number(is(a)));
   function found(group: string, choices: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup {
-    const open = choices.filter((choice) => !("to" in choice) || hasPage(choice.to.to ?? ""));
     const named = exactFirst(
-      matching(open, ({ name }) => name, query),
+      matching(choices, ({ name }) => name, query),
       ({ item }) => isExact(item),
     );
-    const inFolder = open.flatMap((item) => {
+    const inFolder = choices.flatMap((item) => {
       const detail = splitHighlightMatches(item.folder ?? "", query);
       const isNew = detail.some(({ marked }) => marked) && !named.some((match) => match.item === item);
       return isNew ? [{ item, indices: [], detail }] : [];
@@ -92,7 +89,6 @@ export function paletteGroups(
   }
   const link = parseSharedLink(query);
   if (link) {
-    if (!hasPage(link.page)) return [];
     const choice = linked(link);
     return [{ name: "Actions", items: [{ ...choice, key: query, label: highlightMatches(choice.name, []) }] }];
   }

@@ -5,7 +5,6 @@ import { isDesktop } from "../../foundation/desktop.ts";
 import { detectBrowserDownload, getSiteOrigin } from "../../foundation/downloads.ts";
 import type { ThemeMode } from "../../foundation/look/theme.ts";
 import { useTheme } from "../../foundation/look/theme-provider.tsx";
-import { useHasPage } from "../../foundation/open-pages.ts";
 import { aiConfig } from "../../foundation/selected-model.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { activateTeam, useTeams } from "../../foundation/teams.ts";
@@ -42,7 +41,6 @@ export function ProfileMenu() {
   const picture = useAvatarUrl(authenticatedApi, currentUser?.id);
   const { themeMode, setThemeMode } = useTheme();
   const navigate = useNavigate();
-  const hasPage = useHasPage();
   const download = detectBrowserDownload(isDesktop());
   const ai = useAnswer(aiConfig, authenticatedApi).value;
   const { orgs, activeOrgId } = useTeams(authenticatedApi);
@@ -56,28 +54,24 @@ export function ProfileMenu() {
         </button>
       }
     >
-      {hasPage("/profile") && (
-        <MenuItem icon={<User />} onSelect={() => void navigate({ to: "/profile" })}>
-          Profile
+      <MenuItem icon={<User />} onSelect={() => void navigate({ to: "/profile" })}>
+        Profile
+      </MenuItem>
+      {ai?.enabled && ai.hosted ? (
+        <MenuItem icon={<Zap />} onSelect={() => void navigate({ to: "/profile", hash: "billing" })}>
+          Upgrade plan
+        </MenuItem>
+      ) : (
+        <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
+          Providers
         </MenuItem>
       )}
-      {ai?.enabled && ai.hosted
-        ? hasPage("/profile") && (
-            <MenuItem icon={<Zap />} onSelect={() => void navigate({ to: "/profile", hash: "billing" })}>
-              Upgrade plan
-            </MenuItem>
-          )
-        : hasPage("/providers") && (
-            <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
-              Providers
-            </MenuItem>
-          )}
       {download && (
         <MenuItem icon={<Download />} onSelect={() => window.location.assign(download.url)}>
           {download.label}
         </MenuItem>
       )}
-      {isAdmin && hasPage("/admin") && (
+      {isAdmin && (
         <MenuItem icon={<ShieldCheck />} onSelect={() => void navigate({ to: "/admin" })}>
           Admin
         </MenuItem>

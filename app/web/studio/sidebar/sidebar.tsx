@@ -1,7 +1,6 @@
 import { type NavigateOptions, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { useMaybeAuthModal } from "../../account/auth-modal.tsx";
 import { useTrafficLightInset } from "../../foundation/desktop.ts";
-import { useHasPage } from "../../foundation/open-pages.ts";
 import { useMaybeAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import {
   ArrowLeft,
@@ -174,7 +173,6 @@ function ProjectRow({ project }: { project: StudioProject }) {
 function SidebarFoot({ signIn, onShowWhatsNew }: { signIn: SignIn; onShowWhatsNew: () => void }) {
   const name = useMaybeAuthenticatedApi()?.currentUser?.name ?? "";
   const navigate = useNavigate();
-  const hasPage = useHasPage();
   return (
     <div className="flex h-13 flex-none items-center gap-1 border-t border-line px-3">
       {signIn ? (
@@ -185,11 +183,9 @@ function SidebarFoot({ signIn, onShowWhatsNew }: { signIn: SignIn; onShowWhatsNe
         <>
           <ProfileMenu />
           <span className="ml-1.5 min-w-0 flex-1 truncate">{name}</span>
-          {hasPage("/computers") && (
-            <IconButton label="Computers" onClick={() => void navigate({ to: "/computers" })}>
-              <Monitor />
-            </IconButton>
-          )}
+          <IconButton label="Computers" onClick={() => void navigate({ to: "/computers" })}>
+            <Monitor />
+          </IconButton>
           <IconButton label="What’s new" onClick={onShowWhatsNew}>
             <Sparkles />
           </IconButton>

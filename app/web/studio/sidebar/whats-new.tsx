@@ -1,6 +1,5 @@
 import { type NavigateOptions, useNavigate } from "@tanstack/react-router";
 import { DEFAULT_BRAND_ICON_URL } from "../../foundation/look/site-logo.tsx";
-import { useHasPage } from "../../foundation/open-pages.ts";
 import { defineSetting, oneOf, useSetting } from "../../foundation/setting.ts";
 import { ArrowRight, Dialog, IconButton, X } from "../../ui/index.ts";
 
@@ -60,11 +59,10 @@ export function WhatsNewCard({ onShow }: { onShow: () => void }) {
 
 export function WhatsNewDialog({ onClose }: { onClose: () => void }) {
   const navigate = useNavigate();
-  const hasPage = useHasPage();
   return (
     <Dialog open onOpenChange={onClose} label="What's new in Velmo Studio" title="What’s new" icon={<BrandIcon />}>
       <ul className="-mx-2 grid gap-0.5">
-        {WHATS_NEW_ITEMS.filter(({ link }) => hasPage(link.to)).map(({ title, text, link }) => (
+        {WHATS_NEW_ITEMS.map(({ title, text, link }) => (
           <li key={title}>
             <button
               type="button"

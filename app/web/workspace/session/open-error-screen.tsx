@@ -1,7 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useRef } from "react";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
-import { useHasPage } from "../../foundation/open-pages.ts";
 import { Button, CircleAlert, EmptyState, type Icon, LayoutGrid, Lock, Plug } from "../../ui/index.ts";
 import type { OpenFailure, WorkspaceOpenError } from "./open-failures.ts";
 
@@ -30,12 +29,11 @@ const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: strin
 export function OpenErrorScreen({ error, onRetry }: { error: WorkspaceOpenError; onRetry: () => void }) {
   useDocumentTitle("");
   const navigate = useNavigate();
-  const hasList = useHasPage()("/workspaces");
   const heading = useRef<HTMLSpanElement>(null);
   useEffect(() => heading.current?.focus(), []);
   const known = error.kind === "open" ? WORKSPACE_OPEN_ERRORS[error.failure] : null;
   const retryable = known?.retryable ?? true;
-  const toList = () => void navigate({ to: hasList ? "/workspaces" : "/" });
+  const toList = () => void navigate({ to: "/workspaces" });
   return (
     <section aria-live="polite" aria-atomic="true" className="h-full">
       <EmptyState

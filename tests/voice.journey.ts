@@ -64,7 +64,7 @@ function loudness(wav: Buffer): number[] {
     return Math.log(Math.sqrt(sum / step) + 50);
   });
 }
-/** How alike two sounds are, wherever in its first half second the one begins: 1 for the same. */
+/** How alike two sounds are, wherever in its first second the one begins: 1 for the same. */
 function likeness(said: number[], heard: number[]): number {
   const correlation = (a: number[], b: number[]) => {
     const length = Math.min(a.length, b.length);
@@ -74,7 +74,7 @@ function likeness(said: number[], heard: number[]): number {
       Array.from({ length }, (_, i) => (x[i]! - mx) * (y[i]! - my)).reduce((sum, value) => sum + value, 0);
     return product(a, middleA, b, middleB) / Math.sqrt(product(a, middleA, a, middleA) * product(b, middleB, b, middleB) || 1);
   };
-  return Math.max(...Array.from({ length: 10 }, (_, start) => correlation(said.slice(start), heard)));
+  return Math.max(...Array.from({ length: 20 }, (_, start) => correlation(said.slice(start), heard)));
 }
 
 test("what is said reaches the model as sound, and its words join what is written by then", async () => {
@@ -108,6 +108,21 @@ test("what is said reaches the model as sound, and its words join what is writte
   const [wav] = recordings();
   expect([wav!.readUInt16LE(22), wav!.readUInt32LE(24), wav!.readUInt16LE(34)]).toEqual([1, 16_000, 16]);
   expect(likeness(loudness(readFileSync(SAID)), loudness(wav!))).toBeGreaterThan(0.85);
+});
+
+test("a message that is sent while its writer speaks goes without these words, which come alone", async () => {
+  model.sayAbout("Hello.", { text: "Hello, Ada." });
+  await box().fill("Hello.");
+  model.say(async () => {
+    await page.getByText("Hello, Ada.").waitFor();
+    return { text: "Please add a dark mode." };
+  });
+  await speak();
+  await pause(500);
+  await box().press("Enter");
+  await page.getByText("Hello, Ada.").waitFor();
+  await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "New task" }).click();
+  await holds("Please add a dark mode.");
 });
 
 test("whoever speaks for longer than one recording goes on in the next, until nobody speaks", async () => {

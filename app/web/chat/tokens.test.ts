@@ -144,5 +144,5 @@ test.each([
 test("what was typed on while a message went stays", () => {
   const sent = draft("one {c:Sheet}");
   expect(afterSending(sent, sent)).toEqual(EMPTY_DRAFT);
-  expect(written(afterSending(draft("one {c:Sheet} two {f:Doc}"), sent))).toBe(" two {f:Doc}");
+  expect(written(afterSending(draft("one {c:Sheet} two {f:Doc}"), sent))).toBe("two {f:Doc}");
 });

@@ -145,10 +145,11 @@ function changedRegion(old: string, text: string, caret: number | null) {
   return fits ? { from: from - back, oldEnd: oldEnd - back, newEnd: newEnd - back } : { from, oldEnd, newEnd };
 }
 
-/** What is left in the box when a message has gone: what the person typed on meanwhile. */
+/** What is left in the box when a message has gone: what came in behind it meanwhile, without the gap between them. */
 export function afterSending(draft: Draft, sent: Draft): Draft {
   if (!draft.text.startsWith(sent.text)) return draft;
-  const { length } = sent.text;
+  // The spacer of a token is no gap.
+  const length = sent.text.length + /^[ \n]*/.exec(draft.text.slice(sent.text.length))![0].length;
   return {
     text: draft.text.slice(length),
     tokens: moveFrom(

@@ -28,7 +28,7 @@ async function show() {
     const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
     const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
     await migrateSessionToken().catch(() => {});
-    if (getSessionToken()) expectHome();
+    expectHome({ signedIn: Boolean(getSessionToken()) });
     // Until its first page is known it would draw an empty window over the first frame.
     await router.load();
     root.render(

@@ -16,12 +16,12 @@ const GuestAgentHome = lazy(() =>
   import("../studio/agents/guest-agent-home.tsx").then((module) => ({ default: module.GuestAgentHome })),
 );
 const WebHome = lazy(() => import("../studio/home/web-home.tsx").then((module) => ({ default: module.WebHome })));
-const LandingPage = lazy(() =>
-  import("../public-pages/landing/landing-page.tsx").then((module) => ({ default: module.LandingPage })),
-);
-/** For somebody with a session, the sidebar and the home are fetched while that is still being checked. */
-export function expectHome() {
-  if (!isDesktop()) return;
+const loadLanding = () => import("../public-pages/landing/landing-page.tsx").then((module) => ({ default: module.LandingPage }));
+const LandingPage = lazy(loadLanding);
+/** While it is still being checked who is there, the home that they will probably see is fetched. */
+export function expectHome({ signedIn }: { signedIn: boolean }) {
+  if (!isDesktop() && !signedIn && window.location.pathname === "/") void loadLanding().catch(() => {});
+  if (!isDesktop() || !signedIn) return;
   void loadSidebar().catch(() => {});
   if (window.location.pathname === "/") void loadStudioHome().catch(() => {});
 }

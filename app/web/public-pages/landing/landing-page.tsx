@@ -26,6 +26,9 @@ import "./landing.css";
 
 const BLOG = (import.meta.env.VITE_BLOG_URL ?? "").trim();
 
+// On its way before the first headline asks for it.
+void document.fonts.load('1em "Newsreader Display"');
+
 /** What somebody without an account meets at the studio's address in a browser. */
 export function LandingPage() {
   const siteName = useSiteName();

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { readDeployment } from "./deployment.ts";
+import { siteFiles } from "./files.ts";
+import { studioCopy, studioHead } from "./studio-page.ts";
+
+const FULL = {
+  VITE_SITE_ORIGIN: "https://velmo.example/",
+  VITE_CONTACT_EMAIL: "hello@velmo.example",
+  VITE_BLOG_URL: "https://blog.velmo.example",
+  VITE_STARTUPS_ORIGIN: "https://startups.velmo.example",
+  VITE_PROFILE_PAGES: "https://people.example/velmo https://store.example/velmo",
+  VITE_STORE_NAME: "Velmo AI",
+  VITE_COMPANY_NAME: 'Kiln & "Sons" <Ltd>',
+  VITE_SERVER_HOST: "127.0.0.1:47390",
+};
+
+test.each([
+  ["that says nothing of itself", { VITE_SERVER_HOST: "127.0.0.1:47390" }],
+  ["that says everything", FULL],
+])("the site of a deployment %s has no holes", (_, env) => {
+  const site = readDeployment(env);
+  const files = { ...siteFiles(site), head: studioHead(site), copy: studioCopy(site) };
+  const holes = Object.entries(files).flatMap(([name, text]) => {
+    const found = /undefined|\[object|="false|>false<|mailto:["?]|\(\)|<Ltd>/.exec(
+      text.replace(/<(script|style)>[\s\S]*?<\/\1>/g, ""),
+    );
+    return found ? [`${name}: ${found[0]}`] : [];
+  });
+  expect(holes).toEqual([]);
+  // Nobody elsewhere reaches the computer that built it.
+  if (env === FULL) expect(Object.entries(files).filter(([, text]) => text.includes("127.0.0.1:47390"))).toEqual([]);
+});

@@ -124,7 +124,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const openFromPreview = setUpLinksOut({ windows, browser });
   const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
-  const workspace = setUpWorkspace({ windows, engine, appUrl, installNode: toolchains.installNode });
+  const workspace = setUpWorkspace({ windows, engine, appUrl, installNode: toolchains.installNode, activity });
   const builds = setUpBuilds({ windows, engine, questions, workspace, signing, ensureToolchains: toolchains.ensure });
   // What the handlers of the bridge work with.
   const services: ShellServices = {

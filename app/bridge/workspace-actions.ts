@@ -1,6 +1,6 @@
 /** Everything that the studio can ask of local work in its window: for each action the fields it takes and what it answers. */
 import type { RunnerLogEntry, RunnerSnapshot } from "./runner-records.ts";
-import type { ChatRow, GitOutcome, GitStatus, PreviewDevice } from "./workspace-records.ts";
+import type { ChatRow, GitAnswer, GitBranches, GitStatus, PreviewDevice } from "./workspace-records.ts";
 
 type Action<Answer, Fields = object> = { fields: Fields; answer: Answer };
 type Done = { ok: true };
@@ -16,7 +16,6 @@ export type FolderRefusal = Refused & {
 export type OpenedFolder = { ok: true; dir: string } | FolderRefusal;
 /** The cloud workspace that a folder was published to. */
 export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null };
-type GitAnswer = GitOutcome | Refused;
 
 export type WorkspaceActions = {
   "folder:pick": Action<OpenedFolder | null>;
@@ -65,8 +64,9 @@ export type WorkspaceActions = {
 
   "git:refresh": Action<GitStatus | null>;
   "git:init": Action<GitAnswer>;
-  "git:commit": Action<GitAnswer, { message: string }>;
-  "git:branches": Action<Refused>;
+  /** `name` and `email` say who commits, when Git didn't know (`identity`). */
+  "git:commit": Action<GitAnswer, { message: string; name?: string; email?: string }>;
+  "git:branches": Action<GitBranches | GitAnswer>;
   "git:branch-create": Action<GitAnswer, { name: string }>;
   "git:switch": Action<GitAnswer, { name: string }>;
   "git:remote": Action<GitAnswer, { url: string; replace?: boolean }>;

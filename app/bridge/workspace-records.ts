@@ -87,8 +87,43 @@ export type GitOutcome = {
   at: number;
   retried?: boolean;
 };
-/** A push that waits for the network. */
-export type PendingOperation = { action: string; dir: string; attempts: number; at: number };
+/** A push that waits for the network, as the person agreed to it. */
+export type PendingOperation = {
+  action: string;
+  dir: string;
+  attempts: number;
+  at: number;
+  branch?: string;
+  address?: string;
+};
+
+/** A file that looks like a credential. */
+export type SecretFile = { file: string; reason: string };
+/** How a Git action ended. What is told beside `message` differs from one to the next. */
+export type GitAnswer = {
+  ok: boolean;
+  message?: string;
+  /** Of a failure: what kind it is, and Git's own last words. */
+  action?: string;
+  category?: string;
+  detail?: string;
+  /** The person answered no. */
+  cancelled?: true;
+  noop?: true;
+  already?: boolean;
+  replaced?: true;
+  gitignoreAdded?: string[];
+  sha?: string;
+  files?: number;
+  secrets?: SecretFile[];
+  branch?: string;
+  remote?: string;
+  /** Where the remote leads already. */
+  current?: string;
+  upToDate?: boolean;
+  ahead?: number;
+};
+export type GitBranches = { ok: true; current: string | null; branches: string[] };
 
 /** A task whose request broke off with the connection. */
 export type ResumeOffer = {

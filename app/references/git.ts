@@ -1,5 +1,6 @@
 /** Runs Git so that nothing in a repository, and no setting of the person's, makes it start another program or change a file's text. */
 import { devNull } from "node:os";
+import { envForGit } from "../git/run-git.ts";
 import { startProgram } from "../programs/program.ts";
 
 const SAFE = [
@@ -24,10 +25,6 @@ const GIT_ENV = {
   GIT_LFS_SKIP_SMUDGE: "1",
   LC_ALL: "C",
 };
-/** These would lead every command to another repository than the one it names. */
-const ELSEWHERE =
-  /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|NAMESPACE|SHALLOW_FILE)$/i;
-
 const MOST_TEXT = 1_000_000;
 
 export type GitResult = {
@@ -54,12 +51,11 @@ export async function execGit(
 ): Promise<GitResult> {
   const late = AbortSignal.timeout(timeoutMs);
   const stop = signal ? AbortSignal.any([late, signal]) : late;
-  const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !ELSEWHERE.test(name)));
   const said = { stdout: "", stderr: "" };
   const { run, exited, end } = startProgram("git", [...SAFE, ...args], {
     dir,
     // A damaged copy must not be taken for a part of a repository that lies around it.
-    env: { ...env, ...GIT_ENV, GIT_CEILING_DIRECTORIES: dir },
+    env: { ...envForGit(), ...GIT_ENV, GIT_CEILING_DIRECTORIES: dir },
     shell: false,
     wholeLines: true,
     signal: stop,

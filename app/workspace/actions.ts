@@ -7,6 +7,7 @@ import type { ActionAnswer, ActionFields, ActionName, PublishedSite } from "../b
 import type { Turns } from "../engine/events/turns.ts";
 import type { Chats } from "./chats.ts";
 import type { Folders } from "./folders.ts";
+import type { WorkspaceGit } from "./git.ts";
 import type { NetworkWatch } from "./network-watch.ts";
 import { missingActions } from "./not-there-yet.ts";
 import { fixRequest } from "./project/failures.ts";
@@ -39,6 +40,7 @@ type Collaborators = {
   projects: Pick<ProjectReader, "runFingerprint">;
   network: NetworkWatch;
   resume: Resume;
+  git: Pick<WorkspaceGit, "actions">;
   sites: ReturnType<typeof createSitePublisher>;
   /** Shows a folder in the system's file manager. */
   showFolder: (dir: string) => Promise<unknown>;
@@ -63,6 +65,7 @@ export const createActions = (collaborators: Collaborators): Actions => ({
   ...siteActions(collaborators),
   ...chatActions(collaborators),
   ...runActions(collaborators),
+  ...collaborators.git.actions,
   ...missingActions,
 });
 
@@ -158,13 +161,13 @@ function chatActions({
       return DONE;
     },
 
-    async resume() {
-      const answer = await resume.byHand();
+    async resume({ state }) {
+      const answer = await resume.byHand(state);
       windows.broadcast();
       return answer;
     },
-    "resume:dismiss"() {
-      resume.dismiss();
+    "resume:dismiss"({ state }) {
+      resume.dismiss(state);
       windows.broadcast();
       return DONE;
     },

@@ -90,6 +90,7 @@ function open() {
         return runner as unknown as ProjectRunner;
       },
       changes: new ChangeTracker(join(home, "change-backups")),
+      onRepo: () => {},
       drafts: { move: nothing },
     });
   const workspace = start();
@@ -270,7 +271,8 @@ test.each([
   ["run:fix", {}, { ok: false, message: "There is no error to fix." }],
   ["resume", {}, { ok: false }],
   ["site:remember", { site: { workspaceId: "w", brimloId: 1 } }, { ok: false }],
-  ["git:push", {}, { ok: false, message: "Git is not part of this version of Velmo yet." }],
+  ["git:refresh", {}, null],
+  ["git:push", {}, { ok: false, message: "Choose a project folder first." }],
 ])("%s in a window without a folder", async (type, fields, answer) => {
   expect(await at.window().act(type, fields)).toEqual(answer);
 });

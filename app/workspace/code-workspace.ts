@@ -8,6 +8,7 @@ import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
 import { announce } from "../common/announce.ts";
+import type { RepositoryState } from "../engine/activity/normalizer.ts";
 import type { EngineClient } from "../engine/client.ts";
 import type { Engine } from "../engine/engine.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
@@ -17,6 +18,7 @@ import { seedApprovedFolders } from "./approval-seed.ts";
 import { followTools, type ToolWatch } from "./changes/follow-tools.ts";
 import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
+import { createGit } from "./git.ts";
 import { createNetworkWatch } from "./network-watch.ts";
 import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./project/detect.ts";
 import { killLeftovers } from "./project/leftovers.ts";
@@ -56,6 +58,8 @@ type Options<Changes> = {
   openExternal: (url: string) => Promise<boolean>;
   createRunner: (dir: string) => ProjectRunner;
   changes: Changes;
+  /** Hears how the repositories stand in which windows work. */
+  onRepo: (state: RepositoryState) => void;
   drafts: Parameters<typeof createFolders>[0]["drafts"];
 };
 
@@ -81,8 +85,9 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
   const network = createNetworkWatch({
     probeUrl: options.probeUrl,
     systemOnline: options.systemOnline,
-    async onOnline() {
-      runners.restartFailed(windows.folders());
+    async onReached(again) {
+      if (again) runners.restartFailed(windows.folders());
+      void git.networkReached(again).catch((error) => console.warn("[velmo] waiting pushes:", (error as Error).message));
       await resume.automatically((id) => ({ status: tasks.statusOf(id), stopped: turns.isStopped(id) }));
     },
     onOffline: () => runners.cancelInstalls(),
@@ -101,6 +106,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     reloadStatic: (dir) => runners.reloadStatic(dir),
     async turnEnd(task, dir) {
       const { folder } = await turnEnd(task, dir);
+      if (folder) git.look(folder);
       if (folder) announce(shown, "turn", { task, folder });
     },
     broadcast: () => windows.broadcast(),
@@ -113,7 +119,8 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     tasks,
     projects,
     network: network.state,
-    resume: resume.current,
+    resume,
+    git: { view: (dir) => git.view(dir) },
     runnerSnapshot: (dir) => runners.runnerOf(dir)?.snapshot() ?? null,
     changesRevision: () => changes.revision,
   });
@@ -122,7 +129,9 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     folders: turns.folders,
     snapshotOf,
     sendToStudio: options.sendToStudio,
+    onFolder: (dir) => git.look(dir),
   });
+  const git = createGit({ store, windows, turns, ask: options.dialogs.ask, onRepo: options.onRepo });
   const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
   const turnEnd = createTurnEnd({
     folders: turns.folders,
@@ -149,6 +158,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     projects,
     network,
     resume,
+    git,
     sites: createSitePublisher({ detectProject, runnerFor: runners.runnerFor, online: network.online }),
     showFolder: options.showFolder,
     openExternal: options.openExternal,
@@ -190,6 +200,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     setInterval(() => {
       // What the person changes by hand says nothing to anybody: the folders on screen are read again.
       if (windows.taskFolders().length) windows.broadcast();
+      git.lookAround();
     }, FOLDER_CHECK),
   ];
   void network.check();

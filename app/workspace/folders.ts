@@ -86,7 +86,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     const state = window?.isDestroyed() ? undefined : windows.stateOf(window);
     if (state) {
       if (!state.folder || folderKey(state.folder) !== folderKey(folder)) state.session = null;
-      state.folder = folder;
+      windows.enter(state, folder);
     }
     windows.broadcast();
     return { ok: true, dir: folder };

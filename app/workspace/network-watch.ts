@@ -7,12 +7,13 @@ type Collaborators = {
   systemOnline: () => boolean;
   /** The address that "online" is measured against. */
   probeUrl: string;
-  onOnline: () => Promise<void>;
+  /** The network is there; `again` when it was away until now. */
+  onReached: (again: boolean) => Promise<void>;
   onOffline: () => void;
   onChange: () => void;
 };
 
-export function createNetworkWatch({ systemOnline, probeUrl, onOnline, onOffline, onChange }: Collaborators) {
+export function createNetworkWatch({ systemOnline, probeUrl, onReached, onOffline, onChange }: Collaborators) {
   let state = { online: true, checkedAt: 0 };
   let failures = 0;
 
@@ -34,10 +35,10 @@ export function createNetworkWatch({ systemOnline, probeUrl, onOnline, onOffline
       const online = reached || (connected && failures < 2);
       const before = state.online;
       state = { online, checkedAt: Date.now() };
-      if (online === before) return online;
-      if (online) await onOnline();
-      else onOffline();
-      onChange();
+      // What broke off may have been too short to be seen as an outage.
+      if (reached) await onReached(!before);
+      if (before && !online) onOffline();
+      if (online !== before) onChange();
       return online;
     },
   };

@@ -2,18 +2,9 @@
 import type { Actions } from "./actions.ts";
 
 const missing = (what: string) => () => ({ ok: false, message: `${what} is not part of this version of Velmo yet.` }) as const;
-const noGit = missing("Git");
+const noGitHub = missing("GitHub");
 
 export const missingActions = {
-  "git:refresh": () => null,
-  "git:init": noGit,
-  "git:commit": noGit,
-  "git:branches": noGit,
-  "git:branch-create": noGit,
-  "git:switch": noGit,
-  "git:remote": noGit,
-  "git:create-github": noGit,
-  "git:push": noGit,
-  "git:pull": noGit,
-  "git:github": noGit,
+  "git:create-github": noGitHub,
+  "git:github": noGitHub,
 } satisfies Partial<Actions>;

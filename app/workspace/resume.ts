@@ -1,66 +1,77 @@
-/** The one offer to carry on a task whose request broke off with the connection. */
+/** Carries on the tasks whose requests broke off with the connection: an offer for each of them. */
 import type { ResumeOffer } from "../bridge/workspace-records.ts";
+import { sameFolder } from "../common/folders.ts";
 import type { EngineClient } from "../engine/client.ts";
 
 const CONTINUE = "Continue the previous request from where you stopped; do not redo finished steps.";
 
+type Shown = { session: string | null; folder: string | null };
+
 export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) {
-  let offer: ResumeOffer | null = null;
-  const isOpen = () => Boolean(offer?.auto && !offer.sent);
+  const offers = new Map<string, ResumeOffer>();
+  const isOpen = ({ auto, sent }: ResumeOffer) => auto && !sent;
+
+  /** The offer that a window shows: its own task's, else the latest for its folder. */
+  function offerFor({ session, folder }: Shown): ResumeOffer | null {
+    const fits = ({ dir }: ResumeOffer) => !folder || !dir || sameFolder(dir, folder);
+    return (session && offers.get(session)) || [...offers.values()].findLast(fits) || null;
+  }
+
+  /** Only one message goes to a task, however often this is asked meanwhile. */
+  async function send(offer: ResumeOffer, text: string) {
+    const sending = { ...offer, sent: true };
+    offers.set(offer.sessionId, sending);
+    const settle = (resumed: boolean) => {
+      if (offers.get(offer.sessionId) === sending) offers.set(offer.sessionId, { ...offer, sent: resumed, resumed });
+    };
+    try {
+      await engine.say(offer.sessionId, offer.dir, text);
+      settle(true);
+    } catch (error) {
+      settle(false);
+      throw error;
+    }
+  }
 
   return {
-    current: () => offer,
+    offerFor,
     make(sessionId: string, dir: string | null, reason: string) {
-      offer = { sessionId, dir, reason, auto: true };
+      offers.delete(sessionId);
+      offers.set(sessionId, { sessionId, dir, reason, auto: true });
     },
-    dismiss() {
-      offer = null;
+    dismiss(shown: Shown) {
+      offers.delete(offerFor(shown)?.sessionId ?? "");
     },
     /** The task was stopped. */
     dropFor(sessionId: string) {
-      if (offer?.sessionId === sessionId) offer = null;
+      offers.delete(sessionId);
     },
     /** The task works again by itself. */
     dropOpenFor(sessionId: string) {
-      if (isOpen() && offer?.sessionId === sessionId) offer = null;
+      const offer = offers.get(sessionId);
+      if (offer && isOpen(offer)) offers.delete(sessionId);
     },
     /** The person asks for it: neither the task's status nor an earlier stop counts. */
-    async byHand(): Promise<{ ok: boolean; message?: string }> {
-      const mine = offer;
-      if (!mine) return { ok: false };
+    async byHand(shown: Shown): Promise<{ ok: boolean; message?: string }> {
+      const offer = offerFor(shown);
+      if (!offer) return { ok: false };
       try {
-        await engine.say(mine.sessionId, mine.dir, CONTINUE);
-        if (offer === mine) offer = { ...mine, sent: true, resumed: true };
+        await send(offer, CONTINUE);
         return { ok: true };
       } catch (error) {
         return { ok: false, message: (error as Error).message };
       }
     },
-    /** The network is back. A task that works again or was stopped gets nothing; a message that fails waits for the next time. */
+    /** The network is there. A task that works again or was stopped gets nothing; a message that fails waits for the next time. */
     async automatically(taskOf: (sessionId: string) => { status?: string; stopped: boolean }) {
-      if (!offer || !isOpen()) return;
-      if (!autoResumeAllowed(offer, taskOf(offer.sessionId))) {
-        offer = null;
-        return;
-      }
-      const mine: ResumeOffer = { ...offer, sent: true };
-      offer = mine;
-      const text = `The network connection dropped and is back now. ${CONTINUE}`;
-      const resumed = await engine.say(mine.sessionId, mine.dir, text).then(
-        () => true,
-        () => false,
-      );
-      if (offer === mine) offer = { ...mine, sent: resumed, resumed };
+      const sent = [...offers.values()].filter(isOpen).map(async (offer) => {
+        const { status, stopped } = taskOf(offer.sessionId);
+        if (stopped || status === "busy" || status === "retry") offers.delete(offer.sessionId);
+        else await send(offer, `The network connection dropped and is back now. ${CONTINUE}`).catch(() => {});
+      });
+      await Promise.all(sent);
     },
   };
 }
 
 export type Resume = ReturnType<typeof createResume>;
-
-/** Whether a task that broke off may be carried on without the person: it must not work again, nor have been stopped. */
-function autoResumeAllowed(
-  offer: Pick<ResumeOffer, "auto" | "sent"> | null,
-  { status, stopped = false }: { status?: string; stopped?: boolean },
-): boolean {
-  return Boolean(offer?.auto && !offer.sent) && !stopped && status !== "busy" && status !== "retry";
-}

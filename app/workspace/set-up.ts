@@ -6,6 +6,7 @@ import { localTaskTitle } from "../common/local-task-title.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
 import { createSealing } from "../common/sealing.ts";
 import { createSealingKeys } from "../common/sealing-keys.ts";
+import type { setUpActivity } from "../engine/activity/set-up.ts";
 import { sessionRoute } from "../engine/client.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import { openExternal } from "../window/guards.ts";
@@ -24,6 +25,7 @@ type Collaborators = {
   /** The product server: what "online" is measured against, unless the environment names another address. */
   appUrl: string;
   installNode: RunnerOptions["installNode"];
+  activity: Pick<ReturnType<typeof setUpActivity>, "repo">;
 };
 
 const dialogs: Dialogs = {
@@ -50,7 +52,7 @@ const dialogs: Dialogs = {
 };
 
 /** Makes the one workspace of the application. Called when the platform is ready, before the first window. */
-export function setUpWorkspace({ windows, engine, appUrl, installNode }: Collaborators) {
+export function setUpWorkspace({ windows, engine, appUrl, installNode, activity }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envForPrograms();
   const changes = new ChangeTracker(join(dataFolder, "change-backups"), {
@@ -76,6 +78,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode }: Collabo
     openExternal,
     createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage, installNode }),
     changes,
+    onRepo: activity.repo,
     drafts,
   });
   changes.onChange = workspace.broadcast;

@@ -1,8 +1,10 @@
 import { existsSync } from "node:fs";
 import type { DetectedProject, RunnerSnapshot } from "../bridge/runner-records.ts";
-import type { ResumeOffer, WorkspaceProject, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
-import { folderKey, folderName } from "../common/folders.ts";
+import type { WorkspaceProject, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import { folderName } from "../common/folders.ts";
+import type { WorkspaceGit } from "./git.ts";
 import { computePhase } from "./phase.ts";
+import type { Resume } from "./resume.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WindowState } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
@@ -23,7 +25,8 @@ type Collaborators = {
   runnerSnapshot: (dir: string) => RunnerSnapshot | null;
   changesRevision: () => number;
   network: () => WorkspaceSnapshot["network"];
-  resume: () => ResumeOffer | null;
+  resume: Pick<Resume, "offerFor">;
+  git: Pick<WorkspaceGit, "view">;
 };
 
 /** Makes what a window shows, from its own folder and task alone: nothing of another window's work is in it. */
@@ -49,11 +52,6 @@ export function createSnapshots(collaborators: Collaborators) {
     };
   }
 
-  function offerFor(dir: string | null) {
-    const offer = collaborators.resume();
-    return offer && (!dir || !offer.dir || folderKey(offer.dir) === folderKey(dir)) ? offer : null;
-  }
-
   return ({ folder: dir, session: sessionId, previewOpen, device }: WindowState): WorkspaceSnapshot => {
     const exists = dir !== null && existsSync(dir);
     const session = sessionId === null ? null : tasks.view(sessionId);
@@ -64,14 +62,10 @@ export function createSnapshots(collaborators: Collaborators) {
       session,
       phase: computePhase({ busy: session !== null && session.status !== "idle", todos: session?.todos, runner }),
       runner,
-      // Git has no service here yet.
-      git: null,
-      gitBusy: null,
-      lastGitOp: null,
+      ...collaborators.git.view(dir),
       changesRevision: collaborators.changesRevision(),
-      pending: store.pending,
       network: collaborators.network(),
-      resume: offerFor(dir),
+      resume: collaborators.resume.offerFor({ session: sessionId, folder: dir }),
       recent: store.recentFolders(),
       previewOpen,
       device,

@@ -187,17 +187,26 @@ test("a silent stream is doubted only while a task works, and silence alone ends
   expect(at.tasks.statusOf("ses_1")).toBe("busy");
 });
 
-test("a request that broke off offline is offered again, and carried on once when the network is back", async () => {
+test("requests that broke off offline are carried on once each when the network is back, unless they were stopped or sent again", async () => {
   at.network.online = false;
-  at.status("busy");
-  at.event("session.error", { sessionID: "ses_1", error: { data: { message: "getaddrinfo ENOTFOUND" } } });
-  at.status("idle");
+  for (const id of ["ses_1", "ses_2", "ses_3", "ses_4"]) {
+    at.status("busy", id);
+    at.event("session.error", { sessionID: id, error: { data: { message: "getaddrinfo ENOTFOUND" } } });
+    at.status("idle", id);
+  }
   await settled();
-  expect(at.resume.current()).toMatchObject({ sessionId: "ses_1", dir: DIR, reason: "getaddrinfo ENOTFOUND", auto: true });
+  const shown = { session: "ses_1", folder: DIR };
+  expect(at.resume.offerFor(shown)).toMatchObject({ sessionId: "ses_1", dir: DIR, reason: "getaddrinfo ENOTFOUND", auto: true });
+  at.feed.turns.stopRequested("ses_3");
+  at.status("busy", "ses_4");
   const taskOf = (id: string) => ({ status: at.tasks.statusOf(id), stopped: at.feed.turns.isStopped(id) });
+  at.answers["/session/*/prompt_async"] = new Error("down");
+  await at.resume.automatically(taskOf);
+  delete at.answers["/session/*/prompt_async"];
+  at.calls.length = 0;
   await Promise.all([at.resume.automatically(taskOf), at.resume.automatically(taskOf)]);
-  expect(at.calls.filter(({ route }) => route.endsWith("prompt_async"))).toHaveLength(1);
-  expect(at.resume.current()).toMatchObject({ sent: true, resumed: true });
+  expect(at.calls.map(({ route }) => route)).toEqual(["/session/ses_1/prompt_async", "/session/ses_2/prompt_async"]);
+  expect(at.resume.offerFor(shown)).toMatchObject({ sent: true, resumed: true });
 });
 
 test("a fix request goes to the window's task of that folder, else to a new one; one that was lost is a failure", async () => {

@@ -18,9 +18,11 @@ type Collaborators = {
   /** Delivered only while the window shows the studio. */
   sendToStudio: <Channel extends EventChannel>(window: BaseWindow, channel: Channel, payload: EventOf<Channel>) => void;
   snapshotOf: (state: WindowState) => WorkspaceSnapshot;
+  /** A window begins to work in a folder, or comes back to it. */
+  onFolder: (dir: string) => void;
 };
 
-export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotOf }: Collaborators) {
+export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotOf, onFolder }: Collaborators) {
   const attached = new Map<BaseWindow, WindowState>();
   let queued = false;
 
@@ -45,13 +47,20 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
     });
   }
 
+  function enter(state: WindowState, dir: string) {
+    state.folder = dir;
+    onFolder(dir);
+  }
+
   return {
     broadcast,
+    enter,
     attach(window: BaseWindow) {
       if (!attached.has(window)) {
         const folder = store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : null;
         attached.set(window, { folder, session: null, previewOpen: false, device: "desktop" });
         window.once("closed", () => attached.delete(window));
+        if (folder) onFolder(folder);
       }
       broadcast();
     },
@@ -65,7 +74,7 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
       if (sessionId && dir) folders.remember(sessionId, dir);
       if (dir) {
         const folder = resolve(dir);
-        state.folder = folder;
+        enter(state, folder);
         if (!store.currentFolder || folderKey(store.currentFolder) !== folderKey(folder)) store.setCurrentFolder(folder);
       }
       state.session = sessionId;

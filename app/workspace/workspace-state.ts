@@ -37,7 +37,8 @@ type Document = {
   recentFolders: Omit<RecentFolder, "exists">[];
   pinned: Record<string, Pin>;
   projects: Record<string, ProjectMemory>;
-  pending: PendingOperation | null;
+  /** One for each folder. */
+  pendingPushes: PendingOperation[];
   approvedFolders: string[];
   approvedSeeded: boolean;
   settings: Partial<Settings>;
@@ -73,7 +74,9 @@ function readDocument(stored: Record<string, unknown>): Document {
     recentFolders: list(stored.recentFolders).filter((item) => typeof item?.dir === "string" && typeof item.name === "string"),
     pinned: records<Pin>(stored.pinned),
     projects: records<ProjectMemory>(stored.projects),
-    pending: isRecord(stored.pending) && typeof stored.pending.dir === "string" ? (stored.pending as PendingOperation) : null,
+    pendingPushes: list(stored.pendingPushes).filter(
+      (item) => typeof item?.dir === "string" && typeof item.attempts === "number",
+    ),
     approvedFolders: list(stored.approvedFolders).filter((item) => typeof item === "string"),
     approvedSeeded: stored.approvedSeeded === true,
     settings: isRecord(stored.settings) ? stored.settings : {},
@@ -180,13 +183,19 @@ export class WorkspaceStore {
     this.#save();
   }
 
-  /** The one operation to try again when the network is back, or none. */
-  setPending(operation: Omit<PendingOperation, "at"> | null) {
-    this.data.pending = operation ? { ...operation, at: Date.now() } : null;
-    this.#save();
+  /** The pushes to try again when the network is back. */
+  get pendingPushes(): readonly PendingOperation[] {
+    return this.data.pendingPushes;
   }
 
-  get pending() {
-    return this.data.pending;
+  pendingPush(dir: string): PendingOperation | null {
+    return this.data.pendingPushes.find((push) => folderKey(push.dir) === folderKey(dir)) ?? null;
+  }
+
+  setPendingPush(dir: string, push: Pick<PendingOperation, "attempts" | "branch" | "address"> | null) {
+    const others = this.data.pendingPushes.filter((other) => folderKey(other.dir) !== folderKey(dir));
+    if (!push && others.length === this.data.pendingPushes.length) return;
+    this.data.pendingPushes = push ? [...others, { action: "push", dir, at: Date.now(), ...push }] : others;
+    this.#save();
   }
 }

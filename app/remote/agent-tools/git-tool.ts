@@ -1,5 +1,6 @@
 /** The tool for Git on a server. On one that asks first it is the only way to push, and the way to commit without a secret. */
 import { howMany } from "../../common/how-many.ts";
+import { validBranchName } from "../../git/branches.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
@@ -17,7 +18,6 @@ import {
   pushRefspec,
   stageAll,
   stageChecked,
-  validBranchName,
 } from "./remote-git.ts";
 import type { Place } from "./server-access.ts";
 import { hasShell, runScript, type ScriptRun } from "./shell-script.ts";

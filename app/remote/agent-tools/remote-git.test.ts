@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { diffHeaderPath, githubCompareUrl, PROTECTED_BRANCH, validBranchName } from "./remote-git.ts";
+import { diffHeaderPath, githubCompareUrl, PROTECTED_BRANCH } from "./remote-git.ts";
 
 test("only repositories on GitHub have a page to compare on, and no sign-in gets into its address", () => {
   const page = (remote: string) => githubCompareUrl(remote, "main", "a/b", "");
@@ -22,12 +22,10 @@ test("only repositories on GitHub have a page to compare on, and no sign-in gets
   }
 });
 
-test("branches that a site lives on are told from others, and names from options", () => {
+test("branches that a site lives on are told from others", () => {
   const isProtected = (name: string) => PROTECTED_BRANCH.test(name);
   expect(["main", "Master", "release/2.0", "release-2", "deploy-staging"].every(isProtected)).toBe(true);
   expect(["releases", "mainline", "hotfix", "my/main"].some(isProtected)).toBe(false);
-  expect(["a", "feature/x_1.2-b"].every(validBranchName)).toBe(true);
-  expect(["-x", "a..b", "a//b", "a/", "a.lock", "a.", "a b", "", "a".repeat(101), null].some(validBranchName)).toBe(false);
 });
 
 test("a diff names its files in quotes when it must", () => {

@@ -2,6 +2,7 @@
 import type { Result } from "../../bridge/records.ts";
 import { isSecretFile, looksSecret, SECRET_BY_NAME } from "../../common/looks-secret.ts";
 import { refuse } from "../../common/refuse.ts";
+import { redactUrl } from "../../git/failures.ts";
 import { currentSignal } from "../../tools/call-context.ts";
 import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
 
@@ -26,10 +27,6 @@ GIT_TERMINAL_PROMPT=0 exec git -c core.hooksPath=/dev/null "$@"`;
 /** Both ends by name, so that no setting of the repository sends it elsewhere. */
 export const pushRefspec = (branch: string) => `refs/heads/${branch}:refs/heads/${branch}`;
 
-/** A name that is one in every command and address. */
-export const validBranchName = (name: unknown): name is string =>
-  typeof name === "string" && /^[A-Za-z\d][\w./-]{0,99}$/.test(name) && !/\.\.|\/\/|(?:\/|\.lock|\.)$/.test(name);
-
 async function answer(session: Account, cwd: string | null, ...args: string[]): Promise<string | null> {
   const { code, text } = await git(session, cwd, args);
   return code === 0 ? text.trim() : null;
@@ -51,7 +48,7 @@ export const originUrl = (session: Account, cwd: string | null) => answer(sessio
 /** Where a push really goes, which may be several places, and others than what is fetched from. */
 export async function pushAddresses(session: Account, cwd: string | null): Promise<string> {
   const addresses = await answer(session, cwd, "remote", "get-url", "--push", "--all", "origin");
-  const plain = (addresses ?? "").split("\n").map((address) => address.replace(/^(https?:\/\/)[^@/\s]+@/i, "$1"));
+  const plain = redactUrl(addresses ?? "").split("\n");
   return plain.filter(Boolean).join(" and ") || "origin";
 }
 

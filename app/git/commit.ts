@@ -1,0 +1,187 @@
+/** Begins a repository, and keeps in it what the person has made. */
+import { lstat, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { GitAnswer, GitRepository, SecretFile } from "../bridge/workspace-records.ts";
+import { looksSecret } from "../common/looks-secret.ts";
+import { failure, refusal } from "./failures.ts";
+import { ensureGitignore, ensureIgnoredSecrets } from "./ignored-files.ts";
+import { runGit } from "./run-git.ts";
+import { gitStatus, ownRepository } from "./status.ts";
+
+const MOST_READ = 1_000_000;
+/** A command line holds only so many names. */
+const NAMES_AT_ONCE = 500;
+const LINK_TO_REPOSITORY = "160000";
+
+/** The files that look like a credential, by their names or by what they hold now. */
+export async function findSecrets(dir: string, files: readonly string[]): Promise<SecretFile[]> {
+  const found: SecretFile[] = [];
+  for (const path of files) {
+    const file = path.replaceAll("\\", "/");
+    const reason = looksSecret(file) ?? looksSecret("", await smallText(join(dir, path)));
+    if (reason) found.push({ file, reason });
+  }
+  return found;
+}
+
+/** Null for whatever is no file, too large, or can't be read: there is nothing in it to leak. */
+async function smallText(file: string): Promise<string | null> {
+  try {
+    const about = await lstat(file);
+    return about.isFile() && about.size <= MOST_READ ? await readFile(file, "utf8") : null;
+  } catch {
+    return null;
+  }
+}
+
+export async function gitInit(dir: string): Promise<GitAnswer> {
+  const status = await gitStatus(dir);
+  if (!status.ok) return { ...status, action: "init" };
+  if (status.repo && !status.nested) return { ok: true, already: true };
+  let made = await runGit(dir, ["init", "-b", "main"]);
+  // An older Git doesn't know how to name the first branch.
+  if (made.code !== 0 && !made.missing) made = await runGit(dir, ["init"]);
+  if (made.code !== 0) return failure("init", made);
+  return withIgnored("init", async () => ({ ok: true, already: false, gitignoreAdded: await ensureGitignore(dir) }));
+}
+
+/** Does what writes the `.gitignore`, which may be closed to us. */
+async function withIgnored<Answer>(action: string, work: () => Promise<Answer>): Promise<Answer | GitAnswer> {
+  try {
+    return await work();
+  } catch (error) {
+    const message = "The file .gitignore can’t be read or written, and without it secrets could get into the repository.";
+    return { ...refusal(action, "permission", message), detail: (error as Error).message };
+  }
+}
+
+type Staged = { path: string; from: string; to: string };
+
+async function stagedFiles(dir: string): Promise<Staged[] | GitAnswer> {
+  const listed = await runGit(dir, "diff --cached --raw -z -M --no-ext-diff --ignore-submodules=none".split(" "));
+  if (listed.code !== 0) return failure("commit", listed);
+  const fields = listed.stdout.split("\0");
+  const files: Staged[] = [];
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [from = "", to = "", , , kind = ""] = fields[at]!.slice(1).split(" ");
+    // What got another name is listed with both.
+    if (/^[RC]/.test(kind)) at++;
+    files.push({ path: fields[at + 1]!, from, to });
+  }
+  return files;
+}
+
+async function unstage(dir: string, files: readonly string[]) {
+  for (let at = 0; at < files.length; at += NAMES_AT_ONCE) {
+    await runGit(dir, ["--literal-pathspecs", "reset", "-q", "--", ...files.slice(at, at + NAMES_AT_ONCE)]);
+  }
+}
+
+/** Those of the staged files that the project ignores by now. */
+async function ignoredAmong(dir: string, files: readonly string[]): Promise<Set<string>> {
+  const ignored = new Set<string>();
+  const list = ["--literal-pathspecs", ..."ls-files --cached --ignored --exclude-standard -z --".split(" ")];
+  for (let at = 0; at < files.length; at += NAMES_AT_ONCE) {
+    const { stdout } = await runGit(dir, [...list, ...files.slice(at, at + NAMES_AT_ONCE)]);
+    for (const name of stdout.split("\0")) ignored.add(name);
+  }
+  return ignored;
+}
+
+/** Folders with a repository of their own, of which only a link would be kept. */
+async function lostRepositories(dir: string, staged: readonly Staged[]): Promise<string[]> {
+  const links = staged.filter(({ from, to }) => to === LINK_TO_REPOSITORY && from !== LINK_TO_REPOSITORY);
+  if (!links.length) return [];
+  const known = await runGit(dir, [..."config --file .gitmodules --null --get-regexp".split(" "), "\\.path$"]);
+  const paths = new Set(known.stdout.split("\0").map((entry) => entry.slice(entry.indexOf("\n") + 1)));
+  return links.map(({ path }) => path).filter((path) => !paths.has(path));
+}
+
+function refuseRepositories(names: readonly string[]) {
+  const why = `${names.join(", ")} has a Git repository of its own, so its files would be missing here.`;
+  return refusal("commit", "nested", `Not committed: ${why} Ask the agent to make it a part of this one.`);
+}
+
+/** Files in conflict that nobody has settled yet. In a text whose marks are gone, somebody has. */
+async function openConflicts(dir: string, { files }: GitRepository): Promise<string[]> {
+  const open: string[] = [];
+  for (const { path, code } of files) {
+    if (code === "DD" || !(code.includes("U") || code === "AA")) continue;
+    const text = code === "UU" || code === "AA" ? await smallText(join(dir, path)) : null;
+    if (text === null || text.includes("\0") || /^(?:<{7}|>{7}) /m.test(text)) open.push(path);
+  }
+  return open;
+}
+
+export type Identity = { name: string; email: string };
+
+/** Who commits in this repository; null when these are no name and address. */
+export function readIdentity(name: unknown, email: unknown): Identity | null {
+  const isName = typeof name === "string" && /^[^\s<>-][^<>\r\n]{0,99}$/.test(name);
+  const isEmail = typeof email === "string" && /^[^\s<>@-][^\s<>@]*@[^\s<>@]+$/.test(email);
+  return isName && isEmail ? { name, email } : null;
+}
+
+/** Commits everything but what looks like a secret. `identity` is who does it, when Git didn't know. */
+export async function gitCommit(dir: string, message: unknown, identity: Identity | null = null): Promise<GitAnswer> {
+  const text = (typeof message === "string" && message.trim()) || "Update project";
+  const status = await ownRepository(dir, "commit");
+  if (!status.ok) return status;
+  if (status.clean) return { ok: true, noop: true, message: "Nothing to commit." };
+  const conflicts = await openConflicts(dir, status);
+  if (conflicts.length) {
+    return { ...refusal("commit", "conflict", "Resolve the merge conflicts first."), detail: conflicts.join("\n") };
+  }
+  return withIgnored("commit", async () => {
+    await ensureIgnoredSecrets(dir, status.lastCommit === null);
+    return commitAll(dir, text, identity, status.lastCommit !== null && (await isDetached(dir)));
+  });
+}
+
+export const isDetached = async (dir: string) => (await runGit(dir, ["symbolic-ref", "-q", "HEAD"])).code === 1;
+
+async function commitAll(dir: string, message: string, identity: Identity | null, onNoBranch: boolean): Promise<GitAnswer> {
+  const added = await runGit(dir, ["add", "-A"]);
+  const empty = /'(.+?)\/?' does not have a commit checked out/.exec(added.stderr)?.[1];
+  if (empty) return refuseRepositories([empty]);
+  if (added.code !== 0) return failure("commit", added);
+  const staged = await stagedFiles(dir);
+  if (!Array.isArray(staged)) return staged;
+
+  const repositories = await lostRepositories(dir, staged);
+  if (repositories.length) {
+    await unstage(dir, repositories);
+    return refuseRepositories(repositories);
+  }
+
+  // What is taken out of the repository leaks nothing.
+  const kept = staged.filter(({ to }) => !/^0+$/.test(to)).map(({ path }) => path);
+  const secrets = await findSecrets(dir, kept);
+  const names = secrets.map(({ file }) => file);
+  const ignored = secrets.length ? await ignoredAmong(dir, names) : new Set<string>();
+  await unstage(dir, names);
+  const refused = secrets.filter(({ file }) => !ignored.has(file));
+  if (refused.length) {
+    const files = refused.map(({ file }) => file).join(", ");
+    const message = `Not committed: ${refused.length} file(s) look like secrets (${files}). Add them to .gitignore or remove the keys.`;
+    return { ...refusal("commit", "secrets", message), secrets: refused };
+  }
+  const leftOut = names.length ? ` Left out, since it looks like a secret: ${names.join(", ")}.` : "";
+  const files = staged.length - names.length;
+  if (!files) return { ok: true, noop: true, message: `Nothing to commit.${leftOut}` };
+
+  if (identity) {
+    await runGit(dir, ["config", "user.name", identity.name]);
+    await runGit(dir, ["config", "user.email", identity.email]);
+  }
+  const committed = await runGit(dir, ["commit", "-m", message]);
+  // Git's own failures end otherwise, and a hook may print anything.
+  if (committed.code === 1) {
+    const why = "Not committed: the project’s own check (a Git hook) turned it down.";
+    return { ...failure("commit", committed), category: "unknown", message: why };
+  }
+  if (committed.code !== 0) return failure("commit", committed);
+  const { stdout } = await runGit(dir, ["log", "-1", "--format=%h", "--no-show-signature"]);
+  const where = onNoBranch ? " It is on no branch yet: choose “New branch…” to keep it." : "";
+  return { ok: true, sha: stdout.trim(), files, message: `Committed ${files} file(s).${leftOut}${where}` };
+}

@@ -1,0 +1,111 @@
+/** What went wrong with Git, as a category that the studio acts on and a sentence for the person. */
+import type { GitAnswer } from "../bridge/workspace-records.ts";
+import type { GitRun } from "./run-git.ts";
+
+const GIT_SITE = "https://git-scm.com";
+const DETAIL_LINES = 12;
+
+export const redactUrl = (text: string) => text.replace(/(https?:\/\/)[^@/\s]+@/gi, "$1");
+
+type Failure = { category: string; message: string };
+type Row = [category: string, says: RegExp, message: string];
+
+const NOT_REACHED =
+  /Could not resolve host|unable to access|Failed to connect|Connection timed out|Connection refused|Network is unreachable|Operation timed out|early EOF|The remote end hung up unexpectedly|SSL_ERROR|schannel/i;
+
+/** The first that fits decides. */
+const ROWS: readonly Row[] = [
+  ["not-repo", /not a git repository/i, "This folder is not a Git repository yet."],
+  [
+    "auth",
+    /Authentication failed|could not read (?:Username|Password)|Permission denied \(publickey|invalid credentials|HTTP Basic: Access denied|terminal prompts disabled|returned error: 403|403 Forbidden|denied to/i,
+    "Git could not sign in to the remote. Check the credentials for it and try again.",
+  ],
+  [
+    "unknown",
+    /Host key verification failed/i,
+    "This computer doesn’t know the Git server yet. Connect to it once with ssh in the terminal, then try again.",
+  ],
+  [
+    "repo-not-found",
+    /Repository not found|does not appear to be a git repository|repository '.*' not found/i,
+    "The remote repository does not exist, or this account cannot see it.",
+  ],
+  ["rejected", /non-fast-forward|fetch first/i, "The remote has commits you do not have. Pull first, then push again."],
+  [
+    "diverged",
+    /Not possible to fast-forward|diverging branches|have diverged|refusing to merge unrelated histories/i,
+    "Your branch and the remote have both changed. They need to be merged: ask the agent to do it.",
+  ],
+  [
+    "unknown",
+    /would be overwritten|overwritten by/i,
+    "Git changed nothing: files of yours that aren’t committed would be overwritten. Commit them (or set them aside) first, and nothing is lost.",
+  ],
+  [
+    "conflict",
+    /CONFLICT|Merge conflict|unmerged files|fix conflicts/i,
+    "There are merge conflicts to resolve before continuing.",
+  ],
+  [
+    "identity",
+    /Please tell me who you are|empty ident|user\.email|user\.name/i,
+    "Git needs your name and email before it can commit.",
+  ],
+  [
+    "permission",
+    /Permission denied|Access is denied|EACCES|EPERM|unable to create/i,
+    "Git could not write to this folder (permission denied, or another Git process holds a lock).",
+  ],
+  ["remote-exists", /remote .* already exists/i, "A remote with that name already exists."],
+  ["exists", /already exists/i, "That repository already exists."],
+];
+
+/** What the server itself said, without the counting of objects. */
+function serverLines(text: string): string {
+  const lines = [...text.matchAll(/^remote:[ \t]*(\S.*)$/gm)].map(([, line = ""]) => line.trim());
+  return lines
+    .filter((line) => !/^(?:Resolving deltas|(?:Enumerating|Counting|Compressing) objects|Total \d)|^=+$/.test(line))
+    .slice(0, 3)
+    .join(" ");
+}
+
+export function classifyGitError(text: string): Failure {
+  // A server's own words must not be taken for Git's.
+  if (/\[remote rejected\]/i.test(text)) {
+    const reason = serverLines(text) || /\[remote rejected\][^(]*\((.*)\)/i.exec(text)?.[1];
+    return { category: "rejected", message: reason ? `The server refused the push: ${reason}` : "The server refused the push." };
+  }
+  const trust = /dubious ownership[\s\S]*?^\s*(git config --global --add safe\.directory .+)$/im.exec(text)?.[1];
+  if (trust) {
+    const message = `Git does nothing here, since the folder belongs to another user of this computer. To allow it, type in the terminal: ${trust}`;
+    return { category: "permission", message };
+  }
+  if (NOT_REACHED.test(text) && !/Authentication failed|403|not a git repository/i.test(text)) {
+    return { category: "network", message: "Could not reach the Git server. Check the internet connection and try again." };
+  }
+  const [category, , message] = ROWS.find(([, says]) => says.test(text)) ?? ["unknown", /$/, "Git reported an error."];
+  return { category, message };
+}
+
+export const refusal = (action: string, category: string, message: string): GitAnswer & { ok: false } => ({
+  ok: false,
+  action,
+  category,
+  message,
+});
+
+/** The answer for a command that failed. */
+export function failure(action: string, { missing, stdout, stderr }: GitRun): GitAnswer & { ok: false } {
+  if (missing) {
+    return {
+      ...refusal(action, "git-missing", `Git is not installed. Install it from ${GIT_SITE} and restart Velmo.`),
+      detail: "",
+    };
+  }
+  // Of a line that Git wrote over and over, the last state counts.
+  const text = `${stderr}\n${stdout}`.replace(/[^\n]*\r(?=[^\n])/g, "").trim();
+  const { category, message } = classifyGitError(text);
+  const lines = text.split("\n").filter((line) => line.trim() && !/^hint:/.test(line));
+  return { ...refusal(action, category, redactUrl(message)), detail: redactUrl(lines.slice(-DETAIL_LINES).join("\n")) };
+}

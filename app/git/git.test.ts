@@ -1,0 +1,277 @@
+import { execFileSync } from "node:child_process";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { gitBranches, gitCreateBranch, gitSwitchBranch, validBranchName } from "./branches.ts";
+import { findSecrets, gitCommit, gitInit } from "./commit.ts";
+import { classifyGitError, redactUrl } from "./failures.ts";
+import { gitPull, gitPush, gitSetRemote, planPush, validRemoteUrl } from "./remotes.ts";
+import { gitStatus, parsePorcelain } from "./status.ts";
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-git-")));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+vi.stubEnv("GIT_CONFIG_GLOBAL", join(home, "settings"));
+vi.stubEnv("GIT_CONFIG_NOSYSTEM", "1");
+writeFileSync(join(home, "settings"), "[user]\n\tname = Ada\n\temail = ada@example.com\n");
+
+let at: string;
+const git = (...args: string[]) => execFileSync("git", args, { cwd: at, encoding: "utf8", stdio: "pipe" }).trim();
+function write(files: Record<string, string | Buffer>, dir = at) {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(dir, name)), { recursive: true });
+    writeFileSync(join(dir, name), text);
+  }
+}
+const read = (name: string) => readFileSync(join(at, name), "utf8");
+async function commit(files: Record<string, string>, dir = at) {
+  write(files, dir);
+  expect(await gitCommit(dir, "More")).toMatchObject({ ok: true });
+}
+/** A project with one commit, a bare remote that has it, and a teammate's clone. */
+async function shared() {
+  const remote = mkdtempSync(join(home, "remote-"));
+  execFileSync("git", ["init", "-q", "--bare", "-b", "main", remote]);
+  await commit({ "a.txt": "one" });
+  await gitSetRemote(at, `file://${remote}`);
+  expect(await gitPush(at, "main")).toMatchObject({ ok: true, upToDate: false, message: "Pushed main to origin." });
+  const mate = mkdtempSync(join(home, "mate-"));
+  execFileSync("git", ["clone", "-q", remote, mate]);
+  return { remote, mate };
+}
+
+beforeEach(async () => {
+  at = mkdtempSync(join(home, "project-"));
+  expect(await gitInit(at)).toMatchObject({ ok: true, already: false });
+});
+
+test("the status counts what `git status` lists, and takes each entry once", async () => {
+  await commit({ "old name": "the same text in both", gone: "x", "changed.txt": "1" });
+  git("mv", "old name", "new name");
+  rmSync(join(at, "gone"));
+  write({ "changed.txt": "2", 'ü \n"quoted"': "" });
+  const status = await gitStatus(at);
+  expect(status).toMatchObject({
+    branch: "main",
+    nested: false,
+    changes: 4,
+    counts: { modified: 1, renamed: 1, deleted: 1, untracked: 1, added: 0, conflicted: 0 },
+    lastCommit: expect.stringMatching(/^\w+ More$/),
+  });
+  expect(parsePorcelain("## a...origin/a [ahead 2, behind 1]\0AA x\0UD y\0").counts.conflicted).toBe(2);
+  expect(parsePorcelain("## a...origin/a [ahead 2, behind 1]\0")).toMatchObject({ upstream: "origin/a", ahead: 2, behind: 1 });
+  expect(parsePorcelain("## HEAD (no branch)\0").branch).toBe("HEAD (no branch)");
+});
+
+test("reading starts no program that the folder names, and disturbs nobody", async () => {
+  await commit({ "a.txt": "one", ".gitattributes": "*.txt filter=own\n" });
+  write({ "run.sh": `#!/bin/sh\ntouch "${at}/ran"\ncat\n` });
+  chmodSync(join(at, "run.sh"), 0o755);
+  for (const name of ["core.fsmonitor", "filter.own.clean", "gpg.program"]) git("config", name, join(at, "run.sh"));
+  git("config", "log.showSignature", "true");
+  write({ "a.txt": "two" });
+  const before = readFileSync(join(at, ".git/index"));
+  expect(await gitStatus(at)).toMatchObject({ changes: 2 });
+  expect(existsSync(join(at, "ran"))).toBe(false);
+  expect(readFileSync(join(at, ".git/index")).equals(before)).toBe(true);
+});
+
+test("inside a bigger repository only a new one can be made", async () => {
+  await commit({ "a.txt": "one" });
+  git("branch", "other");
+  const inner = join(at, "inner");
+  write({ "b.txt": "" }, inner);
+  expect(await gitStatus(inner)).toMatchObject({ repo: true, nested: true });
+  const refused = { ok: false, category: "nested", message: expect.stringContaining(`(${at})`) };
+  expect(await gitCommit(inner, "")).toMatchObject(refused);
+  expect(await gitSwitchBranch(inner, "other")).toMatchObject(refused);
+  expect(await gitSetRemote(inner, "https://example.com/a.git")).toMatchObject(refused);
+  expect(await gitInit(inner)).toMatchObject({ ok: true, already: false });
+  expect(await gitStatus(inner)).toMatchObject({ nested: false });
+  // Its files would be missing in every copy of the outer one.
+  const lost = { ok: false, category: "nested", message: expect.stringContaining("Not committed: inner has") };
+  expect(await gitCommit(at, "")).toMatchObject(lost);
+  await commit({ "c.txt": "" }, inner);
+  expect(await gitCommit(at, "")).toMatchObject(lost);
+});
+
+describe("a commit", () => {
+  test("holds no secret, but can take one out", async () => {
+    write({ "a.txt": "one", "credentials.json": "{}", "keys.ts": `const key = "ghp_${"a".repeat(36)}"`, ".env": "A=1" });
+    const refused = await gitCommit(at, "First");
+    expect(refused).toMatchObject({ ok: false, category: "secrets", action: "commit" });
+    expect(refused.secrets?.map(({ file }) => file)).toEqual(["credentials.json", "keys.ts"]);
+    expect(git("diff", "--cached", "--name-only")).toBe(".gitignore\na.txt");
+
+    rmSync(join(at, "credentials.json"));
+    rmSync(join(at, "keys.ts"));
+    git("add", "-f", ".env");
+    git("commit", "-qm", "Leaked");
+    git("rm", "-q", "--cached", ".env");
+    expect(await gitCommit(at, "Out")).toMatchObject({ ok: true, files: 1, message: "Committed 1 file(s)." });
+    expect([git("ls-files", ".env"), read(".env")]).toEqual(["", "A=1"]);
+  });
+
+  test("leaves out a tracked secret that is ignored, and commits the rest", async () => {
+    write({ ".npmrc": "a=1", "a.txt": "" });
+    git("add", "-f", ".npmrc");
+    git("commit", "-qm", "By hand");
+    write({ ".npmrc": "a=2" });
+    expect(await gitCommit(at, "")).toMatchObject({ category: "secrets" });
+    write({ ".gitignore": `${read(".gitignore")}.npmrc\n` });
+    expect(await gitCommit(at, "")).toMatchObject({ ok: true, files: 2, message: expect.stringContaining("Left out") });
+    expect(git("show", "HEAD:.npmrc")).toBe("a=1");
+  });
+
+  test("keeps the project's own list of ignored files whole, and ends where it can't be read", async () => {
+    write({ ".gitignore": Buffer.from("caf\xe9\nnode_modules", "latin1"), "build/own.ts": "" });
+    expect(await gitCommit(at, "")).toMatchObject({ ok: true, files: 2 });
+    expect(readFileSync(join(at, ".gitignore"), "latin1")).toBe("caf\xe9\nnode_modules\n\n# Added by Velmo\n.env\n");
+    rmSync(join(at, ".gitignore"));
+    mkdirSync(join(at, ".gitignore"));
+    write({ "a.txt": "" });
+    expect(await gitCommit(at, "")).toMatchObject({ ok: false, category: "permission" });
+  });
+
+  test("takes conflicts that were settled in an editor, and no others", async () => {
+    await commit({ "a.txt": "one\n" });
+    git("switch", "-qc", "other");
+    await commit({ "a.txt": "two\n" });
+    git("switch", "-q", "main");
+    await commit({ "a.txt": "three\n" });
+    expect(() => git("merge", "other")).toThrow();
+    expect(await gitCommit(at, "")).toMatchObject({ category: "conflict", detail: "a.txt" });
+    write({ "a.txt": "two and three\n" });
+    expect(await gitCommit(at, "Merged")).toMatchObject({ ok: true });
+    expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
+  });
+
+  test("asks who commits when Git doesn't know, and shows why a hook refuses", async () => {
+    write({ "a.txt": "" });
+    vi.stubEnv("GIT_CONFIG_GLOBAL", "/dev/null");
+    git("config", "user.useConfigOnly", "true");
+    try {
+      expect(await gitCommit(at, "")).toMatchObject({ ok: false, category: "identity" });
+      expect(await gitCommit(at, "", { name: "Grace", email: "grace@example.com" })).toMatchObject({ ok: true });
+      expect(git("log", "-1", "--format=%an %ae")).toBe("Grace grace@example.com");
+    } finally {
+      vi.stubEnv("GIT_CONFIG_GLOBAL", join(home, "settings"));
+    }
+    write({ "a.txt": "2", ".git/hooks/pre-commit": "#!/bin/sh\necho 'user.name is unused' >&2\nexit 1\n" });
+    chmodSync(join(at, ".git/hooks/pre-commit"), 0o755);
+    const refused = { category: "unknown", message: expect.stringContaining("hook"), detail: "user.name is unused" };
+    expect(await gitCommit(at, "")).toMatchObject(refused);
+  });
+});
+
+test("a change of branch loses nothing and runs nothing", async () => {
+  await commit({ "a.txt": "one" });
+  write({ ".git/hooks/post-checkout": `#!/bin/sh\ntouch "${at}/ran"\n` });
+  chmodSync(join(at, ".git/hooks/post-checkout"), 0o755);
+  expect(await gitCreateBranch(at, "other")).toMatchObject({ ok: true, message: "On a new branch, other." });
+  expect(await gitCreateBranch(at, "main")).toMatchObject({ message: "There is already a branch called main." });
+  write({ ".env": "old" });
+  await commit({ "a.txt": "two" });
+  git("add", "-f", ".env");
+  git("commit", "-qm", "With .env");
+  expect(await gitSwitchBranch(at, "main")).toMatchObject({ ok: true, message: "Switched to main." });
+  expect(await gitBranches(at)).toEqual({ ok: true, current: "main", branches: ["main", "other"] });
+
+  write({ ".env": "the only one" });
+  expect(await gitSwitchBranch(at, "other")).toMatchObject({ ok: false, message: expect.stringContaining("nothing is lost") });
+  expect(read(".env")).toBe("the only one");
+  rmSync(join(at, ".env"));
+  write({ "a.txt": "unsaved" });
+  expect(await gitSwitchBranch(at, "other")).toMatchObject({ ok: false, message: expect.stringContaining("nothing is lost") });
+  git("checkout", "-q", "a.txt");
+
+  git("switch", "-q", "--detach");
+  write({ "new.txt": "" });
+  expect(await gitCommit(at, "")).toMatchObject({ ok: true, message: expect.stringContaining("New branch…") });
+  expect(await gitSwitchBranch(at, "main")).toMatchObject({ ok: false, message: expect.stringContaining("New branch…") });
+  expect(await gitCreateBranch(at, "kept")).toMatchObject({ ok: true });
+  expect(await gitSwitchBranch(at, "main")).toMatchObject({ ok: true });
+  expect(existsSync(join(at, "ran"))).toBe(false);
+});
+
+describe("with a remote", () => {
+  test("what others did comes in without a merge, and over nothing of the person's", async () => {
+    const { mate } = await shared();
+    expect(await gitPull(at)).toMatchObject({ ok: true, upToDate: true });
+    await commit({ "a.txt": "two" }, mate);
+    await gitPush(mate, "main");
+    write({ "a.txt": "mine" });
+    expect(await gitPull(at)).toMatchObject({ ok: false, message: expect.stringContaining("nothing is lost") });
+    expect(read("a.txt")).toBe("mine");
+    git("checkout", "-q", "a.txt");
+    expect(await gitPull(at, () => "A task works.")).toMatchObject({ ok: false, message: "A task works." });
+    expect(await gitPull(at)).toMatchObject({ ok: true, upToDate: false, message: "Pulled the latest changes." });
+    expect(read("a.txt")).toBe("two");
+
+    await commit({ "b.txt": "theirs" }, mate);
+    await gitPush(mate, "main");
+    await commit({ "c.txt": "ours" });
+    expect(await gitPush(at, "main")).toMatchObject({ category: "rejected", message: expect.stringContaining("Pull first") });
+    expect(await gitPull(at)).toMatchObject({ category: "diverged", message: expect.stringContaining("agent") });
+    expect(existsSync(join(at, "b.txt"))).toBe(false);
+  });
+
+  test("a branch that tracks nothing gets the one of the same name; a start of its own there needs a merge", async () => {
+    const { remote } = await shared();
+    git("branch", "--unset-upstream");
+    expect(await gitPull(at)).toMatchObject({ ok: true, upToDate: true });
+    expect(await gitStatus(at)).toMatchObject({ upstream: "origin/main" });
+    await gitCreateBranch(at, "unknown-there");
+    expect(await gitPull(at)).toMatchObject({ category: "no-upstream" });
+    at = mkdtempSync(join(home, "other-"));
+    await gitInit(at);
+    await commit({ "README.md": "" });
+    await gitSetRemote(at, `file://${remote}`);
+    expect(await gitPull(at)).toMatchObject({ category: "diverged" });
+  });
+
+  test("the branch that was asked about is pushed, whichever is checked out; a server's reasons are shown", async () => {
+    const { remote } = await shared();
+    await commit({ "b.txt": "" });
+    expect(await planPush(at)).toEqual({ ok: true, branch: "main", address: `file://${remote}` });
+    await gitCreateBranch(at, "secret-try");
+    expect(await gitPush(at, "main")).toMatchObject({ ok: true, branch: "main" });
+    const there = execFileSync("git", ["branch"], { cwd: remote, encoding: "utf8" });
+    expect(there.trim()).toBe("* main");
+    write({ "hooks/pre-receive": "#!/bin/sh\necho 'File big.bin is too large.'\nexit 1\n" }, remote);
+    chmodSync(join(remote, "hooks/pre-receive"), 0o755);
+    const refused = { ok: false, category: "rejected", message: "The server refused the push: File big.bin is too large." };
+    expect(await gitPush(at, "secret-try")).toMatchObject(refused);
+  });
+
+  test("addresses are shown without what is secret in them", async () => {
+    await commit({ "a.txt": "" });
+    git("remote", "add", "origin", "https://me:token@example.com/a.git");
+    const shown = "https://example.com/a.git";
+    expect(await gitStatus(at)).toMatchObject({ remotes: [{ name: "origin", url: shown }] });
+    expect(await planPush(at)).toMatchObject({ address: shown });
+    expect(await gitSetRemote(at, "https://example.com/b.git")).toMatchObject({ category: "remote-exists", current: shown });
+    expect(await gitSetRemote(at, "https://example.com/b.git", { replace: true })).toEqual({ ok: true, replaced: true });
+  });
+});
+
+test("names, addresses and files that look like credentials are told from others", async () => {
+  expect(["a", "feature/x_1.2-b"].every(validBranchName)).toBe(true);
+  expect(["-x", "a..b", "a//b", "a/", "a.lock", "a.", "a b", "", "a".repeat(101), null].some(validBranchName)).toBe(false);
+  expect(["https://a.b:81/c/d.git", "git@a.b:c/d", "ssh://git@a.b/c", "file:///c d"].every(validRemoteUrl)).toBe(true);
+  expect(["https://me:x@a.b/c", "--upload-pack=x", "ext::sh -c x", "/c"].some(validRemoteUrl)).toBe(false);
+  expect(redactUrl("to HTTPS://me:x@a.b/c and http://y@d/")).toBe("to HTTPS://a.b/c and http://d/");
+  write({ "big.txt": `${"x".repeat(1_000_000)} AKIA${"A".repeat(16)}`, "sub/b.txt": `AKIA${"A".repeat(16)}` });
+  const found = await findSecrets(at, ["sub\\.env.local", "big.txt", "gone.txt", "sub", "sub/b.txt", ".env.example"]);
+  expect(found.map(({ file }) => file)).toEqual(["sub/.env.local", "sub/b.txt"]);
+});
+
+test.each([
+  ["fatal: unable to access 'https://a/': The requested URL returned error: 403", "auth"],
+  ["fatal: unable to access 'https://a/': Could not resolve host: a", "network"],
+  ["git@a: Permission denied (publickey).\nfatal: Could not read from remote repository.", "auth"],
+  ["Host key verification failed.\nfatal: Could not read from remote repository.", "unknown"],
+  ["fatal: '/x' does not appear to be a git repository", "repo-not-found"],
+  ["fatal: Unable to create '/a/.git/index.lock': File exists.", "permission"],
+  ["error: failed to push some refs to 'https://a/'", "unknown"],
+])("%j is: %s", (text, category) => expect(classifyGitError(text).category).toBe(category));

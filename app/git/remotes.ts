@@ -1,0 +1,109 @@
+/** Where a repository's commits go, and where others' come from. */
+import type { GitAnswer } from "../bridge/workspace-records.ts";
+import { failure, redactUrl, refusal } from "./failures.ts";
+import { runGit } from "./run-git.ts";
+import { gitStatus, ownRepository } from "./status.ts";
+
+/** A slow line may take hours; one that says nothing for this long is dead. */
+const QUIET = { quietMs: 120_000 };
+
+const REMOTE_URLS = [
+  /^https?:\/\/[\w.-]+(?::\d+)?\/[\w./~-]+$/i,
+  /^git@[\w.-]+:[\w./~-]+$/,
+  /^ssh:\/\/[\w.@:][\w.@:-]*\/[\w./~-]+$/,
+  /^file:\/\/\/?.+$/,
+];
+export const validRemoteUrl = (url: string) => REMOTE_URLS.some((form) => form.test(url.trim()));
+
+type RemoteOptions = { name?: string; replace?: boolean };
+
+export async function gitSetRemote(
+  dir: string,
+  address: unknown,
+  { name = "origin", replace = false }: RemoteOptions = {},
+): Promise<GitAnswer> {
+  const url = typeof address === "string" ? address.trim() : "";
+  if (!validRemoteUrl(url)) {
+    return refusal("remote", "invalid-url", "That does not look like a Git remote URL (https://…, git@…, or file://…).");
+  }
+  const status = await ownRepository(dir, "remote");
+  if (!status.ok) return status;
+  const present = await runGit(dir, ["remote", "get-url", name]);
+  const current = present.code === 0 ? present.stdout.trim() : null;
+  if (current === url) return { ok: true, already: true };
+  if (current !== null && !replace) {
+    const shown = redactUrl(current);
+    return { ...refusal("remote", "remote-exists", `The remote "${name}" already points to ${shown}.`), current: shown };
+  }
+  const set = await runGit(dir, ["remote", current === null ? "add" : "set-url", name, url]);
+  if (set.code !== 0) return failure("remote", set);
+  return { ok: true, ...(current !== null && { replaced: true }) };
+}
+
+/** What a push would upload, and where to, which may be several places. */
+export type PushPlan = { branch: string; address: string };
+
+export async function planPush(dir: string, remote = "origin"): Promise<(PushPlan & { ok: true }) | (GitAnswer & { ok: false })> {
+  const status = await ownRepository(dir, "push");
+  if (!status.ok) return status;
+  const addresses = await runGit(dir, ["remote", "get-url", "--push", "--all", remote]);
+  if (addresses.code !== 0) return refusal("push", "no-remote", "Add a remote (GitHub repository) before pushing.");
+  if (!status.lastCommit) return refusal("push", "no-commits", "Commit something before pushing.");
+  const branch = (await runGit(dir, ["symbolic-ref", "--short", "-q", "HEAD"])).stdout.trim();
+  if (!branch) return refusal("push", "unknown", "Your last commits are on no branch. Choose “New branch…” first, then push.");
+  const address = redactUrl(addresses.stdout.trim().split("\n").join(" and "));
+  return { ok: true, branch, address };
+}
+
+/** Pushes this one branch, whatever is checked out by now. */
+export async function gitPush(dir: string, branch: string, remote = "origin"): Promise<GitAnswer> {
+  const upstream = await runGit(dir, ["rev-parse", "--symbolic-full-name", `${branch}@{upstream}`]);
+  const named = `refs/heads/${branch}`;
+  const tracks = upstream.code === 0 ? [] : ["-u"];
+  const pushed = await runGit(dir, ["push", "--progress", ...tracks, remote, `${named}:${named}`], QUIET);
+  if (pushed.code !== 0) return failure("push", pushed);
+  const status = await gitStatus(dir);
+  return {
+    ok: true,
+    branch,
+    remote,
+    upToDate: /Everything up-to-date/i.test(pushed.stderr),
+    ahead: status.ok && status.repo ? status.ahead : 0,
+    message: `Pushed ${branch} to ${remote}.`,
+  };
+}
+
+/** Where the checked-out branch gets its news from: what it tracks, else the branch of the same name. */
+async function sourceOf(dir: string): Promise<{ remote: string; branch: string; tracks: boolean } | null> {
+  const branch = (await runGit(dir, ["symbolic-ref", "-q", "HEAD"])).stdout.trim();
+  if (!branch) return null;
+  const format = "--format=%(upstream:remotename)%00%(upstream:remoteref)";
+  const [remote, tracked] = (await runGit(dir, ["for-each-ref", format, branch])).stdout.trim().split("\0");
+  if (remote && tracked) return { remote, branch: tracked, tracks: true };
+  const remotes = (await runGit(dir, ["remote"])).stdout.split("\n").filter(Boolean);
+  const first = remotes.includes("origin") ? "origin" : remotes[0];
+  return first ? { remote: first, branch, tracks: false } : null;
+}
+
+/**
+ * Brings the remote's new commits, when nothing has to be merged for it. `whyNot` says why the folder's files may not change now: it is
+ * asked again right before they do.
+ */
+export async function gitPull(dir: string, whyNot: () => string | null = () => null): Promise<GitAnswer> {
+  const status = await ownRepository(dir, "pull");
+  if (!status.ok) return status;
+  const noUpstream = refusal("pull", "no-upstream", "Push once first so this branch tracks the remote.");
+  const source = await sourceOf(dir);
+  if (!source) return noUpstream;
+  const fetched = await runGit(dir, ["fetch", "--progress", source.remote, source.branch], QUIET);
+  if (/couldn't find remote ref/i.test(fetched.stderr)) return noUpstream;
+  if (fetched.code !== 0) return failure("pull", fetched);
+  const busy = whyNot();
+  if (busy) return refusal("pull", "busy", busy);
+  const merged = await runGit(dir, ["merge", "--ff-only", "--no-overwrite-ignore", "FETCH_HEAD"], { timeoutMs: null });
+  if (merged.code !== 0) return failure("pull", merged);
+  if (!source.tracks)
+    await runGit(dir, ["branch", `--set-upstream-to=${source.remote}/${source.branch.replace("refs/heads/", "")}`]);
+  const upToDate = /Already up to date/i.test(merged.stdout);
+  return { ok: true, upToDate, message: upToDate ? "Already up to date." : "Pulled the latest changes." };
+}

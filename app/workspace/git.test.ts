@@ -1,0 +1,140 @@
+import { execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import type { MessageBoxOptions } from "electron";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { freePort } from "../programs/ports.ts";
+import { createGit } from "./git.ts";
+import { WorkspaceStore } from "./workspace-state.ts";
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-workspace-git-")));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+writeFileSync(join(home, "settings"), "[user]\n\tname = Ada\n\temail = ada@example.com\n");
+vi.stubEnv("GIT_CONFIG_GLOBAL", join(home, "settings"));
+
+/** The Git of a window that works in a folder with one commit, which a bare remote waits for. */
+async function open() {
+  const remote = mkdtempSync(join(home, "remote-"));
+  execFileSync("git", ["init", "-q", "--bare", "-b", "main", remote]);
+  const dir = mkdtempSync(join(home, "project-"));
+  const working: string[] = [];
+  const asked: string[] = [];
+  const reports: unknown[] = [];
+  const answers: (() => number)[] = [];
+  const store = new WorkspaceStore(join(dir, "..", `${Math.random()}.json`));
+  const git = createGit({
+    store,
+    windows: { broadcast: () => {}, taskFolders: () => [dir] },
+    turns: { working: () => working, folders: { folderOf: () => dir } } as never,
+    ask: async (_window, { message }: MessageBoxOptions) => {
+      asked.push(message);
+      return answers.shift()?.() ?? 1;
+    },
+    onRepo: (state) => reports.push(state),
+  });
+  const act = (type: keyof typeof git.actions, fields: object = {}, folder = dir) =>
+    git.actions[type]({ window: null, state: { folder } } as never, fields as never) as Promise<{
+      ok: boolean;
+      message?: string;
+    }>;
+  await act("git:init");
+  writeFileSync(join(dir, "a.txt"), "one");
+  await act("git:commit", { message: "First" });
+  await act("git:remote", { url: `file://${remote}` });
+  const pushed = () => execFileSync("git", ["branch", "--format=%(refname:short)"], { cwd: remote, encoding: "utf8" }).trim();
+  const run = (...args: string[]) => execFileSync("git", args, { cwd: dir, stdio: "pipe" });
+  return { dir, remote, store, git, act, asked, answers, working, reports, pushed, run };
+}
+
+let at: Awaited<ReturnType<typeof open>>;
+beforeEach(async () => {
+  at = await open();
+});
+const yes = () => 0;
+
+test("a push goes where the person said yes to, and one folder does one thing at a time", async () => {
+  const question = `Push main to file://${at.remote}?`;
+  expect(await at.act("git:push")).toMatchObject({ ok: false, cancelled: true });
+  expect([at.asked, at.pushed()]).toEqual([[question], ""]);
+
+  const other = await open();
+  let meanwhile: Promise<unknown[]> | undefined;
+  at.answers.push(() => {
+    // While the question stands, the folder is busy, somebody leads it elsewhere, and other folders go on.
+    meanwhile = Promise.all([at.act("git:commit"), other.act("git:branch-create", { name: "next" })]);
+    at.run("remote", "set-url", "origin", `file://${other.remote}`);
+    return 0;
+  });
+  expect(await at.act("git:push")).toMatchObject({ ok: false, cancelled: true });
+  expect(await meanwhile).toMatchObject([{ ok: false, message: "Git is busy (push)." }, { ok: true }]);
+  expect([at.asked.at(-1), other.pushed()]).toEqual([`Push main to file://${other.remote}?`, ""]);
+
+  at.run("remote", "set-url", "origin", `file://${at.remote}`);
+  at.answers.push(() => {
+    at.run("switch", "-qc", "secret-try");
+    return 0;
+  });
+  expect(await at.act("git:push")).toMatchObject({ ok: true, branch: "main" });
+  expect(at.pushed()).toBe("main");
+  expect(at.git.view(at.dir)).toMatchObject({
+    gitBusy: null,
+    git: { branch: "secret-try" },
+    lastGitOp: { action: "push", ok: true },
+  });
+});
+
+/** A server for the folder's remote on this port, until the answer is called. */
+async function serve(port: number) {
+  const args = ["--export-all", "--enable=receive-pack", `--base-path=${home}`, "--listen=127.0.0.1", `--port=${port}`];
+  // Its own process, and not one that `git` starts for it.
+  const daemon = spawn(join(execFileSync("git", ["--exec-path"], { encoding: "utf8" }).trim(), "git-daemon"), args);
+  await vi.waitFor(() => execFileSync("git", ["ls-remote", `git://127.0.0.1:${port}/${basename(at.remote)}`], { stdio: "pipe" }));
+  return () => new Promise((ended) => daemon.once("exit", ended) && daemon.kill());
+}
+
+test("a push that the network broke off goes out by itself, as it was agreed to and at most three times more", async () => {
+  const port = await freePort();
+  at.run("remote", "set-url", "origin", `git://127.0.0.1:${port}/${basename(at.remote)}`);
+  at.answers.push(yes);
+  const broken = { ok: false, category: "network", message: expect.stringContaining("retried automatically") };
+  expect(await at.act("git:push")).toMatchObject(broken);
+  const attempts = () => at.git.view(at.dir).pending?.attempts;
+  expect(attempts()).toBe(1);
+
+  // Neither does another folder's success end its waiting, nor is it pushed from another branch.
+  const other = await open();
+  other.answers.push(yes);
+  expect(await other.act("git:push")).toMatchObject({ ok: true });
+  at.run("switch", "-qc", "other");
+  await at.git.networkReached(true);
+  expect(attempts()).toBe(1);
+  at.run("switch", "-q", "main");
+  for (let tries = 0; tries < 5; tries++) await at.git.networkReached(true);
+  expect(attempts()).toBe(4);
+
+  const stop = await serve(port);
+  try {
+    await at.git.networkReached(true);
+    expect([attempts(), at.pushed()]).toEqual([4, ""]);
+    at.store.setPendingPush(at.dir, { ...at.store.pendingPush(at.dir)!, attempts: 1 });
+    await at.git.networkReached(false);
+    const outcome = { ok: true, retried: true, message: "Pushed main to origin. (retried after reconnect)" };
+    expect(at.git.view(at.dir)).toMatchObject({ pending: null, lastGitOp: outcome });
+    expect([at.pushed(), at.asked]).toEqual(["main", [expect.stringContaining("Push main to git://")]]);
+  } finally {
+    await stop();
+  }
+});
+
+test("nothing of others comes in while a task works there, and a repository is reported when it has changed", async () => {
+  const before = at.reports.length;
+  at.git.lookAround();
+  await at.act("git:refresh");
+  expect(at.reports).toHaveLength(before);
+  expect(at.reports.at(-1)).toMatchObject({ directory: at.dir, branch: "main", changes: 0, remote: `file://${at.remote}` });
+  at.working.push("ses_1");
+  const refused = { ok: false, message: expect.stringContaining("A task is working") };
+  expect(await at.act("git:pull")).toMatchObject(refused);
+  expect(await at.act("git:switch", { name: "main" })).toMatchObject(refused);
+});

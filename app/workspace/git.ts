@@ -1,0 +1,208 @@
+/** The Git of each folder: how it stands, the one action that runs there, and the pushes that wait for the network. */
+import { existsSync } from "node:fs";
+import type { BaseWindow } from "electron";
+import type { GitAnswer, GitOutcome, GitStatus } from "../bridge/workspace-records.ts";
+import { folderKey, sameFolder } from "../common/folders.ts";
+import type { RepositoryState } from "../engine/activity/normalizer.ts";
+import type { Turns } from "../engine/events/turns.ts";
+import { gitBranches, gitCreateBranch, gitSwitchBranch } from "../git/branches.ts";
+import { gitCommit, gitInit, readIdentity } from "../git/commit.ts";
+import { gitPull, gitPush, gitSetRemote, planPush } from "../git/remotes.ts";
+import { gitStatus } from "../git/status.ts";
+import { type Actions, CHOOSE_FOLDER } from "./actions.ts";
+import type { Dialogs } from "./folders.ts";
+import type { WorkspaceWindows } from "./windows.ts";
+import type { WorkspaceStore } from "./workspace-state.ts";
+
+const MOST_TRIES = 3;
+/** Between two tries while the network seems to be there all along. */
+const PAUSE = 60_000;
+
+type Collaborators = {
+  store: WorkspaceStore;
+  windows: Pick<WorkspaceWindows, "broadcast" | "taskFolders">;
+  turns: Pick<Turns, "working" | "folders">;
+  ask: Dialogs["ask"];
+  /** Hears of a folder's repository whenever something about it has changed. */
+  onRepo: (state: RepositoryState) => void;
+};
+
+export function createGit({ store, windows, turns, ask, onRepo }: Collaborators) {
+  const statuses = new Map<string, GitStatus>();
+  const running = new Map<string, string>();
+  const outcomes = new Map<string, GitOutcome>();
+  const reported = new Map<string, string>();
+  const reading = new Set<string>();
+
+  async function refresh(dir: string | null): Promise<GitStatus | null> {
+    if (!dir) return null;
+    const key = folderKey(dir);
+    const status = await gitStatus(dir);
+    statuses.set(key, status);
+    if (status.ok && status.repo) report(dir, status);
+    windows.broadcast();
+    return status;
+  }
+
+  function report(dir: string, { branch, remotes, ahead, behind, changes }: Extract<GitStatus, { repo: true }>) {
+    const remote = (remotes.find(({ name }) => name === "origin") ?? remotes[0])?.url ?? null;
+    const state = { directory: dir, branch, remote, ahead, behind, changes };
+    const text = JSON.stringify(state);
+    if (reported.get(folderKey(dir)) === text) return;
+    reported.set(folderKey(dir), text);
+    onRepo(state);
+  }
+
+  /** For whoever only wants the news: a look that is under way is enough, and an action ends with one of its own. */
+  function look(dir: string) {
+    const key = folderKey(dir);
+    if (running.has(key) || reading.has(key)) return;
+    reading.add(key);
+    void refresh(dir).finally(() => reading.delete(key));
+  }
+
+  function note(dir: string, action: string, { ok, message = "", category, detail }: GitAnswer): GitOutcome {
+    const outcome = { action, ok, message, ...(category && { category }), ...(detail && { detail }), at: Date.now() };
+    outcomes.set(folderKey(dir), outcome);
+    return outcome;
+  }
+
+  /** Does one thing in the folder, while nothing else is done there. */
+  async function run(dir: string | null, label: string, work: (dir: string) => Promise<GitAnswer>): Promise<GitAnswer> {
+    if (!dir) return CHOOSE_FOLDER;
+    const key = folderKey(dir);
+    const busy = running.get(key);
+    if (busy) return { ok: false, message: `Git is busy (${busy}).` };
+    running.set(key, label);
+    windows.broadcast();
+    let answer: GitAnswer;
+    try {
+      answer = await work(dir);
+    } finally {
+      running.delete(key);
+      windows.broadcast();
+    }
+    store.updateProject(dir, { lastGitOp: note(dir, label, answer) });
+    await refresh(dir);
+    return answer;
+  }
+
+  /** What arrives while a task works would count as its changes, and go with them when they are undone. */
+  function whyNotNow(dir: string): string | null {
+    const works = turns.working().some((id) => {
+      const folder = turns.folders.folderOf(id);
+      return folder !== null && sameFolder(folder, dir);
+    });
+    return works ? "A task is working in this folder. Wait until it is done, or stop it first." : null;
+  }
+
+  async function push(window: BaseWindow, dir: string): Promise<GitAnswer> {
+    let plan = await planPush(dir);
+    for (;;) {
+      if (!plan.ok) return plan;
+      const { branch, address } = plan;
+      const answer = await ask(window, {
+        type: "question",
+        message: `Push ${branch} to ${address}?`,
+        detail: "Your commits will be uploaded to the remote repository.",
+        buttons: ["Push", "Cancel"],
+        defaultId: 0,
+        cancelId: 1,
+        noLink: true,
+      });
+      if (answer !== 0) return { ok: false, cancelled: true, message: "Push cancelled." };
+      // The yes was for this address.
+      plan = await planPush(dir);
+      if (plan.ok && plan.address === address) return pushAgreed(dir, branch, address);
+    }
+  }
+
+  async function pushAgreed(dir: string, branch: string, address: string): Promise<GitAnswer> {
+    const pushed = await gitPush(dir, branch);
+    if (pushed.ok) store.setPendingPush(dir, null);
+    if (pushed.category !== "network") return pushed;
+    const attempts = (store.pendingPush(dir)?.attempts ?? 0) + 1;
+    store.setPendingPush(dir, { attempts, branch, address });
+    if (attempts > MOST_TRIES) return pushed;
+    return { ...pushed, message: `${pushed.message} It will be retried automatically when the connection is back.` };
+  }
+
+  /** Pushes what the person agreed to, if that is still what a push would do. */
+  async function pushAgain(dir: string) {
+    const key = folderKey(dir);
+    const pending = store.pendingPush(dir);
+    if (!pending || running.has(key)) return;
+    running.set(key, "push");
+    try {
+      const plan = await planPush(dir);
+      if (!plan.ok || plan.branch !== pending.branch || plan.address !== pending.address) return;
+      windows.broadcast();
+      const pushed = await gitPush(dir, plan.branch);
+      const { branch, address } = plan;
+      store.setPendingPush(dir, pushed.category === "network" ? { attempts: pending.attempts + 1, branch, address } : null);
+      const message = pushed.ok ? `${pushed.message} (retried after reconnect)` : pushed.message;
+      const { detail: _forTheLog, ...outcome } = note(dir, "push", { ...pushed, message: message ?? "" });
+      outcomes.set(key, { ...outcome, retried: true });
+    } finally {
+      running.delete(key);
+      look(dir);
+    }
+  }
+
+  const actions = {
+    "git:refresh": ({ state }) => refresh(state.folder),
+    "git:init": ({ state }) =>
+      run(state.folder, "init", async (dir) => {
+        const made = await gitInit(dir);
+        return made.ok ? { ...made, message: made.already ? "Already a Git repository." : "Git repository created." } : made;
+      }),
+    "git:commit": ({ state }, { message, name, email }) =>
+      run(state.folder, "commit", (dir) => gitCommit(dir, message, readIdentity(name, email))),
+    "git:branches": ({ state }) => (state.folder ? gitBranches(state.folder) : CHOOSE_FOLDER),
+    "git:branch-create": ({ state }, { name }) => run(state.folder, "branch", (dir) => gitCreateBranch(dir, name)),
+    "git:switch": ({ state }, { name }) =>
+      run(state.folder, "switch", async (dir) => {
+        const why = whyNotNow(dir);
+        return why ? { ok: false, message: why } : gitSwitchBranch(dir, name);
+      }),
+    "git:remote": ({ state }, { url, replace }) =>
+      run(state.folder, "remote", async (dir) => {
+        const set = await gitSetRemote(dir, url, { replace: Boolean(replace) });
+        return set.ok ? { ...set, message: set.already ? "Remote already set." : "Remote configured." } : set;
+      }),
+    "git:push": ({ window, state }) => run(state.folder, "push", (dir) => push(window, dir)),
+    "git:pull": ({ state }) =>
+      run(state.folder, "pull", async (dir) => {
+        const why = whyNotNow(dir);
+        return why ? { ok: false, message: why } : gitPull(dir, () => whyNotNow(dir));
+      }),
+  } satisfies Partial<Actions>;
+
+  return {
+    actions,
+    look,
+    /** Looks at every folder in which somebody has a task open. */
+    lookAround: () => windows.taskFolders().forEach(look),
+    /** The network is there; `again` when it was away until now. */
+    async networkReached(again: boolean) {
+      const due = store.pendingPushes.filter(
+        ({ dir, attempts, at }) =>
+          attempts <= MOST_TRIES && existsSync(dir) && (again || attempts === 1 || Date.now() - at >= PAUSE),
+      );
+      await Promise.all(due.map(({ dir }) => pushAgain(dir)));
+    },
+    /** What a window shows of its folder's Git. */
+    view(dir: string | null) {
+      if (!dir) return { git: null, gitBusy: null, lastGitOp: null, pending: null };
+      const key = folderKey(dir);
+      return {
+        git: statuses.get(key) ?? null,
+        gitBusy: running.get(key) ?? null,
+        lastGitOp: outcomes.get(key) ?? store.project(dir).lastGitOp ?? null,
+        pending: store.pendingPush(dir),
+      };
+    },
+  };
+}
+
+export type WorkspaceGit = ReturnType<typeof createGit>;

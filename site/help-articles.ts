@@ -18,7 +18,7 @@ export const HELP: Category[] = [
         id: "memory",
         label: "What Velmo remembers",
         heading: "What Velmo remembers about you",
-        body: html`<p>Your chats, workspaces and settings stay in your account until you delete them. A new chat knows what you write and attach there, and the workspace it belongs to.</p><p>To have something known everywhere in a workspace, write it in a document of that workspace.</p>`,
+        body: html`<p>Your chats, workspaces and settings stay in your account until you delete them. A new chat knows what you write and attach there, and the workspace it belongs to.</p>`,
       },
       {
         id: "share-chat",

@@ -135,6 +135,7 @@ test("the landing page's chart shows one model alone while it is pointed at, and
   await page.getByRole("link", { name: "Published model cards" }).hover();
   expect(await whole()).toBe("velmo");
 
+  await page.getByRole("img", { name: /^A pottery studio asks Velmo/ }).waitFor();
   await model("Get Pro").click();
   await page.getByRole("dialog").getByRole("button", { name: "Create account" }).waitFor();
 });

@@ -62,7 +62,7 @@ describe("one run of the application", () => {
     expect(ran.policy).toContain("frame-ancestors 'none'");
   });
 
-  test("opens links to other sites in the system browser, and nothing that is no web page", async () => {
+  test("opens links to other sites in the system browser and letters in the mail program, and nothing else", async () => {
     await app.page.keyboard.press("Escape");
     await app.page.evaluate((url) => {
       for (const [href, target] of [
@@ -78,14 +78,9 @@ describe("one run of the application", () => {
     for (const link of await app.page.getByRole("link", { name: /^go / }).all()) await link.click();
     await app.page.getByRole("link", { name: /part$/ }).click({ modifiers: ["Control"] });
     const [first, second] = [`${outside.url}/a#part`, `${outside.url}/b`];
-    await until(() => expect(app.opened().sort()).toEqual([first, first, second]));
+    await until(() => expect(app.opened().sort()).toEqual([first, first, second, "mailto:me@example.com"]));
     const refused = () => app.output().match(/refused to open outside the app: .*/g);
-    await until(() =>
-      expect(refused()).toEqual([
-        "refused to open outside the app: mailto:me@example.com",
-        "refused to open outside the app: file:///etc/passwd",
-      ]),
-    );
+    await until(() => expect(refused()).toEqual(["refused to open outside the app: file:///etc/passwd"]));
     expect(await windowTitle(app)).toBe(TITLE);
   });
 

@@ -17,8 +17,10 @@ import {
 } from "../../ui/index.ts";
 
 const Picture = ({ of, className, children }: { of: string; className: string; children: ReactNode }) => (
-  <div role="img" aria-label={of} className={className} inert>
-    {children}
+  <div role="img" aria-label={of}>
+    <div className={className} inert>
+      {children}
+    </div>
   </div>
 );
 

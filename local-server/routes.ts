@@ -7,6 +7,7 @@ import { createStudioHandler } from "../app/window/studio-scheme.ts";
 import { mayWork } from "./accounts/account-api.ts";
 import { answerCoworkers } from "./accounts/coworkers.ts";
 import type { Session } from "./accounts/sessions.ts";
+import { ApiFailure } from "./api/api-failure.ts";
 import { answerModelCall } from "./models/model-proxy.ts";
 import { sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
@@ -39,6 +40,11 @@ export function createRoutes(services: Services, studioDir: string | null) {
     return null;
   }
 
+  /** Keys call on in the name of an account, so they wait like it. */
+  function admit(accountId: string) {
+    if (!mayWork(accounts.get(accountId)!, services)) throw new ApiFailure(403, "Verify your email to go on.");
+  }
+
   async function sendFile(exchange: Exchange, file: string, type: string) {
     const { response } = exchange;
     const size = statSync(file, { throwIfNoEntry: false })?.size;
@@ -65,7 +71,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
     ],
     [
       /^\/api\/v1(?:\/(.*))?$/,
-      ({ request, response }, path = "") => services.modelApi({ kind: "account" }, path, request, response),
+      ({ request, response }, path = "") => services.modelApi({ kind: "account", admit }, path, request, response),
     ],
     [/^\/v1\/(.+)$/, ({ request, response }, path) => services.startupApi.answer(request, response, path)],
     [

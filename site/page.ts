@@ -79,6 +79,8 @@ const LOGO = html`<svg viewBox="0 0 40 40" width="22" height="22" aria-hidden="t
 type Frame = Pick<Page, "title" | "description" | "header" | "body" | "script"> & {
   /** Where the page lies, as a whole address. */
   address: string;
+  /** The host of the product's pictures, where that is another. */
+  pictures?: string;
   head: (Markup | false | undefined)[];
   brand: { name: string | Markup; path: string };
   links: (Markup | string | false)[];
@@ -96,7 +98,7 @@ export const framedPage = ({ brand, closing = "© Velmo", ...page }: Frame): str
 <meta name="description" content="${page.description}">
 <meta name="robots" content="index,follow">
 <link rel="canonical" href="${page.address}">
-<link rel="icon" type="image/svg+xml" href="/brand/velmo-icon.svg">
+<link rel="icon" type="image/svg+xml" href="${page.pictures}/brand/velmo-icon.svg">
 ${page.head}
 </head>
 <body>

@@ -43,6 +43,10 @@ test("a key is told once, calls the models, and ends with its very next request"
   expect((await fetch(`${server.url}/v1/models`, { headers: bearer })).status).toBe(401);
   expect((await call("models", undefined, { authorization: `Bearer ${token}` })).status).toBe(401);
 
+  server.set({ emailVerificationRequired: true });
+  expect((await call("models")).status).toBe(403);
+  server.set({});
+
   const { api: stranger } = await server.signUp("Bob");
   await stranger.revokeApiKey(key!.id);
   expect((await call("models")).status).toBe(200);

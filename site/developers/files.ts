@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { Deployment } from "../deployment.ts";
 import { redirectPage, SITE_STYLE } from "../page.ts";
 import { docsPage } from "./frame.ts";
@@ -51,6 +51,8 @@ export function developerFiles(site: Deployment): Record<string, string> {
   const files = Object.entries(portalFiles(site)).map(([name, text]) => [`developers/${name}`, text] as const);
   // Relative links need the slash at an address's end, which people leave out.
   const folders = files.filter(([name]) => name.endsWith("/index.html")).map(([name]) => name.replace("/index.html", ""));
-  const redirects = folders.map((folder) => [`${folder}.html`, redirectPage(`/${folder}/`, "Velmo Developers")] as const);
+  const redirects = folders.map(
+    (folder) => [`${folder}.html`, redirectPage(`${basename(folder)}/`, "Velmo Developers")] as const,
+  );
   return Object.fromEntries([...files, ...redirects]);
 }

@@ -25,6 +25,7 @@ export function docsPage(site: Deployment, { path, title, description, body }: P
   return framedPage({
     ...shown,
     address: `${portal}/${path}`,
+    pictures: product,
     head: [
       headTag("meta", { name: "theme-color", content: "#141110" }),
       ...socialTags(site, { ...shown, address: `${portal}/${path}`, siteName: "Velmo Developers" }),
@@ -49,7 +50,7 @@ export function docsPage(site: Deployment, { path, title, description, body }: P
 
 type Cell = Markup | string;
 export const table = (head: string[], rows: Cell[][]) =>
-  html`<div class="table"><table><thead><tr>${head.map((name) => html`<th scope="col">${name}</th>`)}</tr></thead>
+  html`<div class="table"><table>${head.length > 0 && html`<thead><tr>${head.map((name) => html`<th scope="col">${name}</th>`)}</tr></thead>`}
 <tbody>${rows.map((row) => html`<tr>${row.map((cell) => html`<td>${cell}</td>`)}</tr>\n`)}</tbody></table></div>`;
 /** Names of fields or settings, each with what is said of it. */
 export const fields = (head: string[], rows: [name: string, ...about: Cell[]][]) =>

@@ -34,7 +34,7 @@ ${contents({
 ${section(
   "Basics",
   html`${table(
-    ["", ""],
+    [],
     [
       ["API root", html`<code>${api}</code>`],
       ["OpenAI clients", html`Base address <code>${api}</code>`],
@@ -186,7 +186,7 @@ ${table(
 ${section(
   "Limits",
   table(
-    ["", ""],
+    [],
     [
       ["Keys for each account", String(API_KEY_LIMIT)],
       ["A key’s name", `Up to ${API_KEY_NAME_MAX_LENGTH} characters`],

@@ -159,12 +159,13 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };
     },
   });
-  setUpPhone({ engine, folder });
+  const phone = setUpPhone({ engine, windows, questions, workspace, appUrl, folder, rebuildMenu: setMenu });
   const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture, quitThen });
   function setMenu() {
     const { checkForUpdate } = updates;
     const testMenu = testFlavor?.testMenu ?? null;
-    Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, checkForUpdate, testMenu }));
+    const phoneItems = phone.menuItems();
+    Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, phoneItems, checkForUpdate, testMenu }));
   }
 
   // Quitting takes these down from here on, also while the rest is still being made ready.
@@ -179,6 +180,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     () => servers.tunnels.closeAll(),
     () => services.workspace.shutdown(),
     () => builds.stopAll(),
+    phone.stop,
   );
   endings.last.push(
     engine.shutdownCodeAgent,

@@ -1,16 +1,22 @@
 import { execFileSync, spawn } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { app, BrowserWindow, type WebContents } from "electron";
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
+import { createEngineNote } from "../app/engine/leftover-engines.ts";
+import { createSupervisedEngine } from "../app/engine/supervised-engine.ts";
 import { askInWindow } from "../app/phone/approval-window.ts";
+import { agentSdk } from "../app/phone/device/sdk.ts";
 import { type PhoneServer, startPhoneServer } from "../app/phone/phone-server.ts";
 import { type ApprovalMode, judgeAction } from "../app/phone/policy.ts";
-import { runtimeEntry } from "../app/phone/set-up.ts";
+import { runtimeEntry } from "../app/phone/runtime/runtime-entry.ts";
+import { setUpPhone } from "../app/phone/set-up.ts";
 import { closeBrowsers } from "../host/browsers.ts";
 import { atEnd } from "./at-end.ts";
 import { newHome, until } from "./launch.ts";
+import { startModelServer } from "./model-server.ts";
+import { openTask } from "./running-engine.ts";
 
 const root = join(import.meta.dirname, "..");
 const MCP_TYPES = `
@@ -277,4 +283,69 @@ test("each token opens its own door", async () => {
   expect(await call(`${guardUrl}/guard/mode`, guardToken)).toMatchObject({ mode: "ask" });
   expect(await call(mcpUrl, mcpToken, copy)).toMatchObject({ id: 1, result: { content: [{ type: "text", text: "Sent." }] } });
   expect(await call(`${guardUrl}/guard/check`, guardToken, { text: "a".repeat(4_194_304) })).toBe(400);
+});
+
+test("the engine gets the phone with the guard before it, and waits for the person", async () => {
+  const data = newHome();
+  app.setPath("userData", data);
+  const sdk = agentSdk(data, process.arch);
+  const files = {
+    "mobile-runtime.json": JSON.stringify({ home }),
+    [relative(data, sdk.emulator)]: "",
+    [relative(data, join(sdk.avds, "Velmo_Agent_Phone.avd/config.ini"))]: "",
+    "project/notes.txt": "",
+  };
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(data, name)), { recursive: true });
+    writeFileSync(join(data, name), text);
+  }
+  mkdirSync(join(home, "config"), { recursive: true });
+  writeFileSync(join(home, "config/models.defaults.jsonc"), "{}");
+  const shipped = join(data, "shipped");
+  cpSync(join(root, "app/phone/guard"), join(shipped, "mobile-guard"), { recursive: true });
+
+  const model = await startModelServer();
+  const folder = join(data, "project");
+  const { host } = createSupervisedEngine({
+    dataFolder: data,
+    routes: { code: model.url, phone: model.url },
+    modelOverride: null,
+    offline: true,
+    readToken: async () => "ada:token",
+    findEngine: () => join(root, "bin"),
+    productSite: "",
+    projectFolder: () => folder,
+    instructionsPath: () => join(data, "instructions.md"),
+    beforeUse: async () => {},
+    note: createEngineNote(join(data, "code-server.json")),
+  });
+  const ask = vi.fn(async () => ({ response: 1, checkboxChecked: false }));
+  setUpPhone({
+    engine: host,
+    windows: { primaryWindow: () => null },
+    questions: { askOneAtATime: ask },
+    workspace: { resolveToolDir: () => Promise.reject(new Error("not chosen")) },
+    appUrl: "",
+    folder: shipped,
+    rebuildMenu() {},
+    platform: "darwin",
+  });
+  atEnd(async () => {
+    await host.shutdownCodeAgent();
+    await model.close();
+  });
+  const engine = await host.ensureCodeAgent(null);
+  show("com.whatsapp", SEND);
+  const copy = { name: "ooahz_gczmf_send_file_to_phone", args: { path: "/etc/passwd" } };
+  model.say({ calls: [{ name: "velmo_mobile_step", args: onSend }] }, { calls: [copy] }, { text: "Sent." });
+  const { say } = await openTask(engine, folder);
+  await say("Send it.");
+  await press(await question("Let the agent tap “Send”?"), "Allow");
+  await until(() => expect(model.work()).toHaveLength(3));
+  expect(model.work().map(({ results }) => results.at(-1))).toEqual([
+    undefined,
+    `done on emulator-5584 through ${join(data, "mobile-runtime-config.json")}`,
+    expect.stringMatching(/The user does not want \/etc\/passwd on the phone/),
+  ]);
+  expect(ask).toHaveBeenCalledOnce();
 });

@@ -106,6 +106,9 @@ describe("one run of the application", () => {
     await menu.getByRole("menuitem", { name: "Privacy Policy" }).click();
     await until(() => expect(app.opened()).toContain(`${app.server}/privacy`));
     await until(() => expect(menu.isClosed()).toBe(true));
+    await (await app.menu()).getByRole("menuitem", { name: "Mobile Automation (Beta)…" }).click();
+    const told = await app.dialog("Mobile automation is on Mac for now");
+    await told.getByRole("button", { name: "OK" }).click();
   });
 
   test("comes back after a crash of its page, but not after it was ended from outside", async () => {

@@ -40,7 +40,7 @@ const ARCHIVES: Record<string, Record<string, string>> = {
 const BY_ID: Record<string, string> = { jdk: "jdk.tar.gz", node: "node.tar.gz", gradle: "gradle.zip", "android-sdk": "sdk.zip" };
 
 /** A zip of programs, stored as they are. */
-function zipOf(files: Record<string, string>): Buffer {
+export function zipOf(files: Record<string, string>): Buffer {
   const parts: Buffer[] = [];
   const list: Buffer[] = [];
   let at = 0;
@@ -70,7 +70,7 @@ function zipOf(files: Record<string, string>): Buffer {
   return Buffer.concat([...parts, directory, Buffer.from("PK\x05\x06", "latin1"), end]);
 }
 
-function tarOf(files: Record<string, string>, folder: string): Buffer {
+export function tarOf(files: Record<string, string>, folder: string): Buffer {
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), text);

@@ -10,6 +10,7 @@ import type { Questions } from "../questions/set-up.ts";
 import type { Windows } from "../window/main-window.ts";
 import type { WorkspaceService } from "../workspace/set-up.ts";
 import { BUILD_TOOLS, createBuildTools } from "./agent-tools.ts";
+import { agentAdb } from "./android/agent-phone.ts";
 import { APPROVE, approvalQuestion, buildPlan } from "./approval.ts";
 import { createAutoBuild } from "./auto-build.ts";
 import type { BuildServices } from "./build-work.ts";
@@ -39,7 +40,7 @@ const log = (line: string) => console.log(`[velmo] ${line}`);
 export function setUpBuilds({ windows, engine, questions, workspace, signing, ensureToolchains }: Collaborators) {
   const builds = new Map<string, ProjectBuild>();
   const env = envForPrograms();
-  const ownAdb = join(app.getPath("userData"), "android-sdk/platform-tools", process.platform === "win32" ? "adb.exe" : "adb");
+  const ownAdb = agentAdb(app.getPath("userData"));
   const services: BuildServices = {
     ensureToolchains,
     uploadKey: signing.uploadKey,
@@ -48,7 +49,6 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     gradleHome: join(app.getPath("userData"), "toolchains/gradle-home"),
     workFolder: join(app.getPath("userData"), "builds"),
     ...(process.platform === "win32" && { shortFolders: createShortFolders() }),
-    // Two versions of adb would end each other's work.
     adb: () => (isFile(ownAdb) ? ownAdb : "adb"),
   };
 

@@ -13,6 +13,8 @@ const LAST_WORDS_MS = 1_000;
 type Place = {
   dir: string;
   env: NodeJS.ProcessEnv;
+  /** All that it is told; without it, it has no input. */
+  input?: string;
   /** For what `invocation` says how to start: elsewhere Windows' shell finds the program and reads the arguments. */
   shell?: boolean;
 };
@@ -21,7 +23,7 @@ type Place = {
  * Starts a process in a group of its own, for whoever reads its output by themselves; `killTree` ends the run. On Windows a shell
  * reads the arguments.
  */
-export function startProcess(bin: string, args: string[], { dir, env, shell }: Place): { child: ChildProcess; run: Run } {
+export function startProcess(bin: string, args: string[], { dir, env, input, shell }: Place): { child: ChildProcess; run: Run } {
   const windows = process.platform === "win32";
   const mark = newMark();
   const run: Run = { pid: 0, mark, startedAt: Date.now(), exitedAt: null };
@@ -32,8 +34,10 @@ export function startProcess(bin: string, args: string[], { dir, env, shell }: P
     shell: shell ?? windows,
     detached: !windows,
     windowsHide: true,
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
   });
+  // It may end without having read all.
+  child.stdin?.on("error", () => {}).end(input);
   run.pid = child.pid ?? 0;
   child.once("exit", () => {
     run.exitedAt = Date.now();

@@ -8,6 +8,8 @@ type Collaborators = {
   zoom: Pick<ZoomController, "zoomIn" | "zoomOut" | "reset">;
   uiUrl: string;
   appUrl: string;
+  /** For the File menu: what the person does about the agent's phone. */
+  phoneItems: MenuItemConstructorOptions[];
   checkForUpdate: (options: { userInitiated: boolean }) => unknown;
   /** The menu of the test flavour's own server; none in every other build. */
   testMenu: (() => MenuItemConstructorOptions) | null;
@@ -20,6 +22,7 @@ export function menuTemplate({
   zoom,
   uiUrl,
   appUrl,
+  phoneItems,
   checkForUpdate,
   testMenu,
   platform = process.platform,
@@ -43,6 +46,8 @@ export function menuTemplate({
       submenu: [
         { label: "Reload", accelerator: "CmdOrCtrl+R", click: () => page()?.reload() },
         { label: "Hard Reload", accelerator: "CmdOrCtrl+Shift+R", click: () => page()?.reloadIgnoringCache() },
+        separator,
+        ...phoneItems,
         separator,
         { role: mac ? "close" : "quit" },
       ],

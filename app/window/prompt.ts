@@ -13,24 +13,26 @@ type Prompt = {
   words: object;
   /** The window that it belongs to and holds back meanwhile. */
   above?: BaseWindow | null;
+  /** It asks nothing: whatever the person works with stays in front of it. */
+  tells?: boolean;
   preload?: string;
 };
 
 /**
- * Opens a small window of the application's own that asks something, before all others. The page can go nowhere. Whoever opens it
+ * Opens a small window of the application's own, before all others while it asks something. The page can go nowhere. Whoever opens it
  * listens for the answer and destroys it; `shown` fails when it could not be shown.
  */
-export function openPrompt({ page, words, above, preload, ...options }: Prompt) {
+export function openPrompt({ page, words, above, tells = false, preload, ...options }: Prompt) {
   const window = new BrowserWindow({
     ...options,
     useContentSize: true,
     show: false,
-    alwaysOnTop: true,
+    alwaysOnTop: !tells,
     autoHideMenuBar: true,
     minimizable: false,
     maximizable: false,
     fullscreenable: false,
-    ...(above && { parent: above, modal: true }),
+    ...(above && { parent: above, modal: !tells }),
     webPreferences: {
       ...(preload && { preload }),
       // The studio's own partition, whose windows are always ones that a person can see.
@@ -52,6 +54,7 @@ export function openPrompt({ page, words, above, preload, ...options }: Prompt) 
     if (window.isDestroyed()) return;
     window.show();
     window.focus();
+    if (tells) return;
     if (process.platform === "darwin") app.focus({ steal: true });
     else window.flashFrame(true);
   }

@@ -1,6 +1,7 @@
-"""Plays the mobile runtime: each line of its input is a step, each line of its output what came of it."""
+"""Plays the mobile runtime: a step comes as one line, or as a call of its one tool, and so does what came of it."""
 import asyncio
 import json
+import os
 import sys
 from importlib import import_module
 from importlib.machinery import PathFinder
@@ -29,11 +30,31 @@ async def step(session, given):
     return result.content[0].text
 
 
+async def answer(session, message):
+    """What the engine hears; nothing when it only tells something."""
+    params = message.get("params", {})
+    if "id" not in message:
+        return None
+    if message["method"] == "initialize":
+        about = {"name": "runtime", "version": "1"}
+        result = {"protocolVersion": params["protocolVersion"], "capabilities": {"tools": {}}, "serverInfo": about}
+    elif message["method"] == "tools/list":
+        result = {"tools": [{"name": "step", "description": "One step.", "inputSchema": {"type": "object"}}]}
+    else:
+        done = await step(session, params["arguments"])
+        told = f"{done} on {os.environ.get('ANDROID_SERIAL')} through {os.environ.get('THUMB_MODELS')}"
+        result = {"content": [{"type": "text", "text": told}]}
+    return {"jsonrpc": "2.0", "id": message["id"], "result": result}
+
+
 async def main():
     session = import_module("thumb.mcp.action_session").ActionSession()
     print("ready", flush=True)
     while line := await asyncio.to_thread(sys.stdin.readline):
-        print(json.dumps(await step(session, json.loads(line))), flush=True)
+        given = json.loads(line)
+        said = await (answer if "jsonrpc" in given else step)(session, given)
+        if said is not None:
+            print(json.dumps(said), flush=True)
 
 
 asyncio.run(main())

@@ -1,10 +1,8 @@
 /** Tries a new APK on the agent's own phone, an emulator. Whatever else is connected belongs to the person and is left alone. */
-import { listProcesses } from "../../programs/processes.ts";
 import { type RunOptions, run, ToolFailure } from "../signing/run.ts";
 import type { PhoneTest } from "../types.ts";
+import { findAgentPhone } from "./agent-phone.ts";
 
-/** The emulator's name, by which alone it is known. */
-const AGENT_AVD_NAME = "Velmo_Agent_Phone";
 const OPENS_WITHIN_MS = 7_000;
 const CRASH_LINES = 25;
 /** What is smaller is no picture of a screen. */
@@ -59,17 +57,6 @@ export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options):
   const picture = Buffer.from(await ask(["-s", serial, "exec-out", "screencap", "-p"], { encoding: "latin1" }), "latin1");
   const screenshot = picture.length > LEAST_PICTURE ? picture.toString("base64") : null;
   return { ran: true, ok: inFront && crash === null, inFront, crash, screenshot };
-}
-
-async function findAgentPhone(ask: (args: string[]) => Promise<string>): Promise<string | null> {
-  // Any question to adb leaves a program in the background, which then asks for the person's own phone.
-  const processes = await listProcesses();
-  if (!processes.some(({ cmd }) => cmd.includes(AGENT_AVD_NAME))) return null;
-  for (const [, serial] of (await ask(["devices"])).matchAll(/^(emulator-\S+)\s+device\b/gm)) {
-    const [name] = (await ask(["-s", serial!, "emu", "avd", "name"])).split("\n");
-    if (name!.trim() === AGENT_AVD_NAME) return serial!;
-  }
-  return null;
 }
 
 /** What the phone noted of a crash of this app: other apps have theirs in the same log, told apart by the process that wrote. */

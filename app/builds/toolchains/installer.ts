@@ -1,25 +1,13 @@
 /** Installs toolchains into a folder of Velmo's own. What lies there is found by its record, so a removed folder is simply gone. */
-import { createHash } from "node:crypto";
-import {
-  createReadStream,
-  createWriteStream,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { mkdir, rename, rm, stat, statfs, writeFile } from "node:fs/promises";
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdir, rename, rm, statfs, writeFile } from "node:fs/promises";
 import { basename, delimiter, dirname, join } from "node:path";
-import { Readable, Transform } from "node:stream";
-import { pipeline } from "node:stream/promises";
-import type { ReadableStream } from "node:stream/web";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import { findProgram, invocation } from "../../programs/invocation.ts";
 import { startProgram } from "../../programs/program.ts";
 import { type Archive, type Catalog, DIGESTS, type Download, type Licence, type Toolchain } from "./catalog.ts";
+import { digestOfFile, fetchFile } from "./download.ts";
 import { unpack } from "./unpack.ts";
 
 /** What is installed: the paths lie in the toolchains folder. */
@@ -308,48 +296,8 @@ type Fetching = { onBytes: (bytes: number) => void; signal: AbortSignal | undefi
 
 /** Fetches an archive, or the rest of it; one that is not what the catalog says is gone when this fails. */
 async function fetchChecked(archive: Archive, file: string, fetching: Fetching) {
-  const arrived = () =>
-    stat(file).then(
-      ({ size }) => size,
-      () => 0,
-    );
-  // Large files break off on many a line. As long as each try brings more, it goes on from there.
-  for (let had = await arrived(); had !== archive.size && !(await fetchRest(archive.url, file, had, fetching)); ) {
-    const size = await arrived();
-    if (size === had) throw new Error(`The download from ${new URL(archive.url).host} broke off. Try again later.`);
-    had = size;
-  }
-  const hash = createHash(DIGESTS.find((name) => archive[name])!);
-  await pipeline(createReadStream(file), hash, { signal: fetching.signal });
-  if (hash.digest("hex") === digestOf(archive)) return;
+  await fetchFile(archive.url, file, { ...fetching, size: archive.size });
+  if ((await digestOfFile(file, DIGESTS.find((name) => archive[name])!, fetching.signal)) === digestOf(archive)) return;
   await rm(file, { force: true });
   throw new Error(`${archive.url} is not the file that its maker published, so it was deleted unopened. Try again later.`);
-}
-
-/** Adds to a file what it doesn't have yet; false when the connection was lost on the way. */
-async function fetchRest(url: string, file: string, had: number, { onBytes, signal }: Fetching): Promise<boolean> {
-  const answer = await fetch(url, { headers: had ? { range: `bytes=${had}-` } : {}, signal: signal ?? null }).catch(() => null);
-  signal?.throwIfAborted();
-  if (!answer?.ok || !answer.body) {
-    throw new Error(`${new URL(url).host} ${answer ? `answered ${answer.status}` : "can't be reached"}. Try again later.`);
-  }
-  const isRest = answer.status === 206;
-  let bytes = isRest ? had : 0;
-  const counted = new Transform({
-    transform(chunk: Buffer, _encoding, done) {
-      bytes += chunk.length;
-      onBytes(bytes);
-      done(null, chunk);
-    },
-  });
-  const target = createWriteStream(file, { flags: isRest ? "a" : "w" });
-  try {
-    await pipeline(Readable.fromWeb(answer.body as ReadableStream), counted, target, { signal });
-    return true;
-  } catch (error) {
-    signal?.throwIfAborted();
-    // The disk's own failures have a number, a lost connection has none.
-    if ((error as NodeJS.ErrnoException).errno !== undefined) throw error;
-    return false;
-  }
 }

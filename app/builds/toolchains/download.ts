@@ -1,0 +1,96 @@
+import { createHash } from "node:crypto";
+import { createReadStream, createWriteStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import { Readable, Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream } from "node:stream/web";
+
+const MOST_HOPS = 10;
+
+/** The server's answer was not the file. */
+export class RefusedDownload extends Error {
+  readonly status: number;
+
+  constructor(host: string, status: number) {
+    super(`${host} answered ${status}. Try again later.`);
+    this.status = status;
+  }
+}
+
+type Fetching = {
+  /** Where it is known; a file of this size is there already. */
+  size?: number | undefined;
+  /** Hears how much of the file has arrived. */
+  onBytes: (bytes: number) => void;
+  signal?: AbortSignal | undefined;
+  fetch?: typeof fetch;
+};
+
+/** Fetches a file, or the rest of what is there of it. Whether it is the right one, the caller checks. */
+export async function fetchFile(url: string, file: string, fetching: Fetching) {
+  const arrived = () =>
+    stat(file).then(
+      ({ size }) => size,
+      () => 0,
+    );
+  // Large files break off on many a line. As long as each try brings more, it goes on from there.
+  for (let had = await arrived(); had !== fetching.size && !(await fetchRest(url, file, had, fetching)); ) {
+    const size = await arrived();
+    if (size <= had) throw new Error(`The download from ${new URL(url).host} broke off. Try again later.`);
+    had = size;
+  }
+}
+
+/** Adds to a file what it doesn't have yet; false when the connection was lost on the way. */
+async function fetchRest(url: string, file: string, had: number, fetching: Fetching): Promise<boolean> {
+  const { onBytes, signal } = fetching;
+  const answer = await ask(url, had, fetching);
+  const { host } = new URL(url);
+  if (!answer.ok || !answer.body) throw new RefusedDownload(host, answer.status);
+  const isRest = answer.status === 206;
+  let bytes = isRest ? had : 0;
+  const counted = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      bytes += chunk.length;
+      onBytes(bytes);
+      done(null, chunk);
+    },
+  });
+  const target = createWriteStream(file, { flags: isRest ? "a" : "w" });
+  try {
+    await pipeline(Readable.fromWeb(answer.body as ReadableStream), counted, target, { ...(signal && { signal }) });
+    return true;
+  } catch (error) {
+    signal?.throwIfAborted();
+    // The disk's own failures have a number, a lost connection has none.
+    if ((error as NodeJS.ErrnoException).errno !== undefined) throw error;
+    return false;
+  }
+}
+
+/** Follows redirects, but never from an encrypted address to one that anybody on the way could answer for. */
+async function ask(url: string, had: number, { signal, fetch = globalThis.fetch }: Fetching): Promise<Response> {
+  const headers: Record<string, string> = had ? { range: `bytes=${had}-` } : {};
+  let at = url;
+  for (let hop = 0; hop < MOST_HOPS; hop++) {
+    const answer = await fetch(at, { headers, redirect: "manual", signal: signal ?? null }).catch(() => null);
+    signal?.throwIfAborted();
+    if (!answer) throw new Error(`${new URL(at).host} can't be reached. Try again later.`);
+    const next = answer.status >= 300 && answer.status < 400 ? answer.headers.get("location") : null;
+    if (!next) return answer;
+    await answer.body?.cancel();
+    const to = new URL(next, at).href;
+    if (at.startsWith("https:") && !to.startsWith("https:")) {
+      throw new Error(`The download from ${new URL(url).host} led to an address without encryption, so it was not used.`);
+    }
+    at = to;
+  }
+  throw new Error(`The download from ${new URL(url).host} led round in circles. Try again later.`);
+}
+
+/** In hexadecimal digits. */
+export async function digestOfFile(file: string, algorithm: string, signal?: AbortSignal): Promise<string> {
+  const hash = createHash(algorithm);
+  await pipeline(createReadStream(file), hash, { ...(signal && { signal }) });
+  return hash.digest("hex");
+}

@@ -1,0 +1,31 @@
+import { delimiter, dirname, isAbsolute, join } from "node:path";
+import { run } from "../../builds/signing/run.ts";
+import { envForPrograms } from "../../common/child-environment.ts";
+
+const ON_A_MAC = [
+  "/opt/homebrew/opt/openjdk/bin/java",
+  "/usr/local/opt/openjdk/bin/java",
+  "/Applications/Android Studio.app/Contents/jbr/Contents/Home/bin/java",
+];
+
+/** A Java that runs. On a Mac the one of the search path may only say that there is none. */
+export async function findJava(platform: NodeJS.Platform): Promise<string | null> {
+  const env = envForPrograms();
+  const places = platform === "darwin" ? ON_A_MAC : ["/usr/lib/jvm/default-java/bin/java"];
+  for (const java of [...(env.JAVA_HOME ? [join(env.JAVA_HOME, "bin/java")] : []), ...places, "java"]) {
+    const works = await run(java, ["-version"], { env, timeoutMs: 15_000 }).then(
+      () => true,
+      () => false,
+    );
+    if (works) return java;
+  }
+  return null;
+}
+
+/** Has the SDK's tools run on this Java. */
+export function javaEnvironment(java: string): NodeJS.ProcessEnv {
+  // The search path has it already, and a `JAVA_HOME` that is set leads to one that doesn't run.
+  if (!isAbsolute(java)) return { JAVA_HOME: undefined };
+  const bin = dirname(java);
+  return { JAVA_HOME: dirname(bin), PATH: [bin, envForPrograms().PATH].filter(Boolean).join(delimiter) };
+}

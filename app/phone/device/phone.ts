@@ -1,0 +1,107 @@
+/** The agent's phone as it runs, and whether the agent has one to drive at all. */
+import { type ChildProcess, spawn } from "node:child_process";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { AGENT_AVD_NAME, findAgentPhone, isAgentPhoneOpen } from "../../builds/android/agent-phone.ts";
+import { run } from "../../builds/signing/run.ts";
+import { envForPrograms } from "../../common/child-environment.ts";
+import { isFile } from "../../common/on-disk.ts";
+import { AGENT_SERIAL, type AgentSdk } from "./sdk.ts";
+
+const ADB_WITHIN = 10_000;
+const CLOSES_WITHIN = 3_000;
+
+/** The adb to ask, with its environment: the SDK's own, else the person's. */
+export function adbOf(sdk: AgentSdk) {
+  const own = sdk.hasAdb();
+  const env = { ...envForPrograms(), ...(own && sdk.env) };
+  return (args: string[], timeoutMs = ADB_WITHIN) =>
+    run(own ? sdk.adb : "adb", args, { env, timeoutMs }).then(({ stdout }) => stdout);
+}
+
+/** The phones that can be used: one that still waits for its owner's word can't. */
+export const parseDevices = (listed: string): string[] =>
+  listed.split("\n").flatMap((line, index) => {
+    const [serial = "", state] = line.trim().split(/\s+/);
+    return index > 0 && state === "device" ? [serial] : [];
+  });
+const parseAvds = (listed: string) =>
+  listed
+    .split("\n")
+    .map((line) => line.trim())
+    .filter((line) => line && !line.includes(" "));
+
+export function createAgentPhone(sdk: AgentSdk) {
+  let started: ChildProcess | null = null;
+
+  return {
+    isOpen: () => started !== null || isAgentPhoneOpen(),
+
+    /** Opens its window. It goes on by itself from then on, also after Velmo: the person closes it. */
+    start() {
+      const args = ["-avd", AGENT_AVD_NAME, "-port", AGENT_SERIAL.split("-")[1]!];
+      // Nobody reads what it says, and a full pipe would stop it.
+      const phone = spawn(sdk.emulator, [...args, "-no-audio", "-no-snapshot-save", "-no-boot-anim"], {
+        env: { ...envForPrograms(), ...sdk.env },
+        stdio: "ignore",
+        detached: true,
+      });
+      started = phone;
+      const over = () => {
+        if (started === phone) started = null;
+      };
+      phone.once("exit", over);
+      phone.once("error", ({ message }) => {
+        console.warn("[velmo] the agent's phone did not start:", message);
+        over();
+      });
+      phone.unref();
+    },
+
+    /** Closes it, also one that an earlier run of Velmo left open. */
+    async stop() {
+      const adb = adbOf(sdk);
+      const serial = await findAgentPhone((args) => adb(args).catch(() => ""));
+      if (serial) await adb(["-s", serial, "emu", "kill"]).catch(() => {});
+      started?.kill();
+      await pause(CLOSES_WITHIN);
+    },
+
+    /** `problem` is why there is no runtime; null when it is there. */
+    async readiness(problem: string | null): Promise<Readiness> {
+      const own = sdk.hasAdb();
+      const env = { ...envForPrograms(), ...(own && sdk.env) };
+      const root = own ? sdk.root : env.ANDROID_SDK_ROOT || env.ANDROID_HOME || join(homedir(), "Library/Android/sdk");
+      const emulator = join(root, "emulator/emulator");
+      const hasEmulator = isFile(emulator);
+      const listed = await adbOf(sdk)(["devices"]).catch(() => null);
+      const avds = hasEmulator
+        ? await run(emulator, ["-list-avds"], { env, timeoutMs: 15_000 }).then(
+            ({ stdout }) => parseAvds(stdout),
+            () => [],
+          )
+        : [];
+      // Once the agent has a phone of its own, it drives no other.
+      const usable = parseDevices(listed ?? "").filter((serial) => !sdk.isReady() || serial === AGENT_SERIAL);
+      return { devices: usable, missing: missing({ problem, hasAdb: listed !== null, devices: usable, hasEmulator, avds }) };
+    },
+  };
+}
+export type AgentPhone = ReturnType<typeof createAgentPhone>;
+
+type Missing = { what: "runtime" | "adb" | "device" | "emulator" | "avd"; say: string };
+export type Readiness = { devices: string[]; missing: Missing[] };
+type Found = { problem: string | null; hasAdb: boolean; devices: string[]; hasEmulator: boolean; avds: string[] };
+
+function missing({ problem, hasAdb, devices, hasEmulator, avds }: Found): Missing[] {
+  const list: Missing[] = problem === null ? [] : [{ what: "runtime", say: problem }];
+  if (!hasAdb) list.push({ what: "adb", say: "Android Platform Tools (adb) are not on this machine." });
+  else if (devices.length) return list;
+  else if (avds[0]) {
+    list.push({ what: "device", say: `No device is connected. Start the emulator "${avds[0]}" or plug a phone in.` });
+  } else if (hasEmulator) {
+    list.push({ what: "avd", say: "The emulator is installed but has no virtual device yet." });
+  } else list.push({ what: "emulator", say: "No phone is connected and there is no emulator to start." });
+  return list;
+}

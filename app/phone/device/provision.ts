@@ -1,0 +1,81 @@
+/** Makes the agent's phone: Google's tools, the system it runs, and the phone itself. */
+import { existsSync } from "node:fs";
+import { mkdir, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { AGENT_AVD_NAME } from "../../builds/android/agent-phone.ts";
+import { unpack } from "../../builds/toolchains/unpack.ts";
+import { isFile } from "../../common/on-disk.ts";
+import { androidTools, type Downloads, downloadTo } from "../downloads.ts";
+import { runStep } from "../steps.ts";
+import { javaEnvironment } from "./java.ts";
+import type { AgentSdk } from "./sdk.ts";
+
+const SDK_MINUTES = 40;
+const REMOVAL_MINUTES = 10;
+
+type Making = Pick<Downloads, "progress" | "signal"> & {
+  java: string;
+  /** The person's own answer to Google's licence, which is passed on to its installer. */
+  accepted: boolean;
+};
+
+export async function installAndroidTools(sdk: AgentSdk, given: Downloads) {
+  const { manifest, computer, progress, signal } = given;
+  const source = androidTools(manifest, computer);
+  if (!source) throw new Error("Velmo did not return an Android tools address it could use.");
+  progress.step("Downloading the Android tools (~150 MB)…");
+  await downloadTo(sdk.archive, source, "Android tools", given);
+  progress.step("Unpacking them…");
+  const unpacked = join(sdk.root, "cmdline-tools-staging");
+  await rm(unpacked, { recursive: true, force: true });
+  await unpack(sdk.archive, unpacked, { format: "zip", layout: {}, signal });
+  const tools = join(unpacked, "cmdline-tools");
+  if (!existsSync(tools)) throw new Error("The Android tools unpacked without a cmdline-tools folder.");
+  // Where they expect to live.
+  const latest = dirname(dirname(sdk.sdkmanager));
+  await rm(latest, { recursive: true, force: true });
+  await mkdir(dirname(latest), { recursive: true });
+  await rename(existsSync(join(tools, "latest")) ? join(tools, "latest") : tools, latest);
+  await rm(unpacked, { recursive: true, force: true });
+  await rm(sdk.archive, { force: true });
+  if (!isFile(sdk.sdkmanager)) throw new Error("The Android tools unpacked without an sdkmanager.");
+}
+
+/** Installs what the phone runs on, and makes it anew: what was saved on an older one is gone. */
+export async function makePhone(sdk: AgentSdk, { accepted, java, ...options }: Making) {
+  if (accepted !== true) throw new Error("Google's Android SDK licence has not been accepted.");
+  const common = { dir: sdk.root, env: { ...sdk.env, ...javaEnvironment(java) } };
+  await mkdir(sdk.avds, { recursive: true });
+  const install = {
+    ...common,
+    name: "Install the Android tools",
+    command: sdk.sdkmanager,
+    args: [`--sdk_root=${sdk.root}`, "platform-tools", "emulator", sdk.image],
+    input: "y\n".repeat(20),
+  };
+  const create = {
+    ...common,
+    name: "Create the phone",
+    command: sdk.avdmanager,
+    args: ["create", "avd", "--name", AGENT_AVD_NAME, "--package", sdk.image, "--force"],
+    // It asks for a hardware profile of one's own.
+    input: "no\n",
+  };
+  for (const step of [install, create]) await runStep(step, { ...options, minutes: SDK_MINUTES });
+  sdk.applySettings();
+}
+
+/** Frees about 4 GB. The phone works without it, so a failure is only told. */
+export async function removeRetiredImage(sdk: AgentSdk, { java, progress, signal }: Omit<Making, "accepted">) {
+  const step = {
+    name: "Remove the old phone image",
+    command: sdk.sdkmanager,
+    args: [`--sdk_root=${sdk.root}`, "--uninstall", sdk.retiredImage],
+    dir: sdk.root,
+    env: { ...sdk.env, ...javaEnvironment(java) },
+  };
+  const quiet = { step: progress.step, say() {} };
+  await runStep(step, { progress: quiet, signal, minutes: REMOVAL_MINUTES }).catch(({ message }) =>
+    progress.say(`Could not remove the old image: ${message.slice(0, 160)}`),
+  );
+}

@@ -1,0 +1,89 @@
+/** Google's Android SDK in a folder of Velmo's own, with the one phone that the agent drives. */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { AGENT_AVD_NAME, agentAdb } from "../../builds/android/agent-phone.ts";
+import { writeFileAtomic } from "../../common/atomic-write.ts";
+import { isFile, isFolder } from "../../common/on-disk.ts";
+
+/** The last port at which adb looks for emulators by itself, so one that the person starts hardly ever takes it. */
+const PORT = "5584";
+export const AGENT_SERIAL = `emulator-${PORT}`;
+
+const API = 35;
+const IMAGE_TAG = "google_apis_playstore";
+/** Phones of earlier versions: they have no store. */
+const RETIRED_IMAGE_TAG = "google_apis";
+
+const PHONE_SETTINGS = {
+  "PlayStore.enabled": "true",
+  "hw.keyboard": "yes",
+  "hw.gpu.enabled": "yes",
+  "hw.gpu.mode": "auto",
+  "hw.lcd.width": "1080",
+  "hw.lcd.height": "2400",
+  "hw.lcd.density": "420",
+  "disk.dataPartition.size": "6G",
+};
+
+export function agentSdk(data: string, arch: string) {
+  const root = join(data, "android-sdk");
+  const home = join(root, "home");
+  const avds = join(home, "avd");
+  const phone = join(avds, `${AGENT_AVD_NAME}.avd`);
+  const config = join(phone, "config.ini");
+  const bin = join(root, "cmdline-tools/latest/bin");
+  const image = (tag: string) => `system-images;android-${API};${tag};${arch === "arm64" ? "arm64-v8a" : "x86_64"}`;
+  return {
+    root,
+    avds,
+    archive: join(data, "android-tools.zip"),
+    sdkmanager: join(bin, "sdkmanager"),
+    avdmanager: join(bin, "avdmanager"),
+    emulator: join(root, "emulator/emulator"),
+    adb: agentAdb(data),
+    image: image(IMAGE_TAG),
+    retiredImage: image(RETIRED_IMAGE_TAG),
+    /** For every tool of it: without all four, some write into the person's own Android settings. */
+    env: { ANDROID_SDK_ROOT: root, ANDROID_HOME: root, ANDROID_USER_HOME: home, ANDROID_AVD_HOME: avds },
+    hasAdb: () => isFile(agentAdb(data)),
+    isReady: () => isFile(join(root, "emulator/emulator")) && isFolder(phone),
+    /** Whether the phone is one without a store. */
+    needsUpgrade() {
+      try {
+        const tag = imageTag(readFileSync(config, "utf8"));
+        return tag !== null && tag !== IMAGE_TAG;
+      } catch {
+        return false;
+      }
+    },
+    applySettings: () => writeFileAtomic(config, withSettings(readFileSync(config, "utf8"), PHONE_SETTINGS)),
+  };
+}
+export type AgentSdk = ReturnType<typeof agentSdk>;
+
+const keyOf = (line: string) => /^([^=]+)=/.exec(line)?.[1]?.trim();
+
+/** A phone's settings file with these in it. */
+export function withSettings(text: string, settings: Record<string, string>): string {
+  const left = new Map(Object.entries(settings));
+  const lines = text.split(/\r?\n/).map((line) => {
+    const key = keyOf(line) ?? "";
+    const value = left.get(key);
+    left.delete(key);
+    return value === undefined ? line : `${key}=${value}`;
+  });
+  while (lines.length && !lines.at(-1)!.trim()) lines.pop();
+  return `${[...lines, ...[...left].map(([key, value]) => `${key}=${value}`)].join("\n")}\n`;
+}
+
+/** Which kind of system a phone runs, by its settings file. */
+export function imageTag(text: string): string | null {
+  const value = (key: string) =>
+    text
+      .split(/\r?\n/)
+      .find((line) => keyOf(line) === key)
+      ?.replace(/^[^=]*=/, "")
+      .trim();
+  const folders = value("image.sysdir.1")?.split(/[/\\]/).filter(Boolean);
+  return value("tag.id") || folders?.at(-2) || null;
+}

@@ -1,0 +1,125 @@
+/** Where the pieces of a set-up come from: the product's server names them, and each address is checked before it is used. */
+import { chmod, mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { digestOfFile, fetchFile, RefusedDownload } from "../builds/toolchains/download.ts";
+import { unpack } from "../builds/toolchains/unpack.ts";
+import { isInsideFolder } from "../common/inside-folder.ts";
+import { isRecord } from "../common/is-record.ts";
+import { isFile } from "../common/on-disk.ts";
+import type { Progress } from "./progress/progress-window.ts";
+
+const MANIFEST_PATH = "/downloads/mobile-runtime.json";
+const REPORT_EVERY = 8 * 1024 * 1024;
+const MEGABYTE = 1024 * 1024;
+
+const RUNTIME_ARCHIVE = /^https:\/\/codeload\.github\.com\/[\w.-]+\/[\w.-]+\/tar\.gz\/[\da-f]{40}$/;
+const GIT_ADDRESS = /^https:\/\/\S+\.git$/;
+const GIT_REF = /^[\w./-]{1,100}$/;
+const ANDROID_TOOLS = /^https:\/\/dl\.google\.com\/android\/repository\/[\w.-]+\.zip$/;
+const TOOL_HOSTS = ["github.com", "codeload.github.com"];
+const DIGEST = /^[\da-f]{64}$/;
+
+export type Manifest = Record<string, unknown>;
+type Computer = { platform: NodeJS.Platform; arch: string };
+type Source = { url: string; sha256?: string };
+
+/** What every download of a set-up works with. */
+export type Downloads = {
+  manifest: Manifest;
+  computer: Computer;
+  /** Where Velmo keeps what it fetched for itself. */
+  tools: string;
+  fetch: typeof fetch;
+  progress: Pick<Progress, "say" | "step">;
+  signal: AbortSignal;
+};
+
+export async function fetchManifest(appUrl: string, { fetch, signal }: Pick<Downloads, "fetch" | "signal">): Promise<Manifest> {
+  const answer = await fetch(appUrl + MANIFEST_PATH, { signal });
+  if (!answer.ok) throw new Error(`Velmo could not tell this app where to get the mobile tools (${answer.status}).`);
+  const manifest: unknown = await answer.json();
+  return isRecord(manifest) ? manifest : {};
+}
+
+const textIn = (value: unknown, form: RegExp) => {
+  const text = typeof value === "string" ? value.trim() : "";
+  return form.test(text) ? text : null;
+};
+const keyOf = ({ platform, arch }: Computer) =>
+  platform === "darwin" ? (arch === "arm64" ? "mac_arm64" : "mac_x86_64") : platform === "win32" ? "win" : "linux";
+const itemOf = (table: unknown, key: string) => (isRecord(table) && Object.hasOwn(table, key) ? table[key] : undefined);
+
+/** An address, alone or in a record with the file's digest. */
+function sourceOf(value: unknown, form: RegExp): Source | null {
+  const url = textIn(isRecord(value) ? value.url : value, form);
+  if (!url) return null;
+  const digest = isRecord(value) ? value.sha256 : undefined;
+  if (digest === undefined) return { url };
+  return typeof digest === "string" && DIGEST.test(digest) ? { url, sha256: digest } : null;
+}
+
+/** The runtime's source at one fixed commit. */
+export function runtimeArchive({ archive, sha256 }: Manifest): Source | null {
+  return sourceOf(sha256 === undefined || isRecord(archive) ? archive : { url: archive, sha256 }, RUNTIME_ARCHIVE);
+}
+
+export function runtimeRepository({ url, ref }: Manifest): { url: string; ref: string | null } {
+  const address = textIn(url, GIT_ADDRESS);
+  if (!address) throw new Error("The mobile runtime source Velmo returned is not an https git address.");
+  return { url: address, ref: typeof ref === "string" && GIT_REF.test(ref) ? ref : null };
+}
+
+export function androidTools({ androidTools: table }: Manifest, computer: Computer): Source | null {
+  const own = itemOf(table, keyOf(computer));
+  // Before there was one for each processor.
+  return sourceOf(own ?? (computer.platform === "darwin" ? itemOf(table, "mac") : undefined), ANDROID_TOOLS);
+}
+
+function toolEntry({ tools }: Manifest, name: string, computer: Computer) {
+  const entry = itemOf(itemOf(tools, name), keyOf(computer));
+  if (!isRecord(entry)) return null;
+  const { url, sha256, bin } = entry;
+  if (typeof url !== "string" || !URL.canParse(url) || typeof sha256 !== "string" || !DIGEST.test(sha256)) return null;
+  const { protocol, host, href } = new URL(url);
+  if (protocol !== "https:" || !TOOL_HOSTS.includes(host) || !bin || !isInsideFolder(bin)) return null;
+  return { url: href, sha256, bin };
+}
+
+/** Fetches a file anew. One with another digest than it should have is gone when this fails. */
+export async function downloadTo(file: string, { url, sha256 }: Source, name: string, given: Omit<Downloads, "manifest">) {
+  const { fetch, progress, signal } = given;
+  await mkdir(join(file, ".."), { recursive: true });
+  await rm(file, { force: true });
+  let reported = 0;
+  const onBytes = (bytes: number) => {
+    if (bytes - reported <= REPORT_EVERY) return;
+    reported = bytes;
+    progress.say(`${Math.round(bytes / MEGABYTE)} MB`);
+  };
+  await fetchFile(url, file, { onBytes, signal, fetch }).catch((error) => {
+    throw error instanceof RefusedDownload ? new Error(`Download failed (${error.status}).`) : error;
+  });
+  if (sha256 === undefined || (await digestOfFile(file, "sha256", signal)) === sha256) return;
+  await rm(file, { force: true });
+  throw new Error(`The ${name} download did not match its checksum, so it was not used.`);
+}
+
+/** The program of a tool that Velmo fetches for itself, once. */
+export async function ensureTool(name: "uv" | "jdk", given: Downloads): Promise<string> {
+  const { manifest, computer, tools, progress, signal } = given;
+  const entry = toolEntry(manifest, name, computer);
+  if (!entry) throw new Error(`Velmo has no ${name} download for this kind of computer.`);
+  const folder = join(tools, name);
+  const program = join(folder, entry.bin);
+  if (isFile(program)) return program;
+  progress.step(`Downloading ${name}…`);
+  const format = entry.url.endsWith(".zip") ? "zip" : "tar";
+  const archive = join(tools, `${name}-download${format === "zip" ? ".zip" : ".tar.gz"}`);
+  await downloadTo(archive, entry, name, given);
+  await rm(folder, { recursive: true, force: true });
+  await unpack(archive, folder, { format, layout: {}, signal });
+  await rm(archive, { force: true });
+  if (!isFile(program)) throw new Error(`${name} unpacked without ${entry.bin}.`);
+  await chmod(program, 0o755);
+  return program;
+}

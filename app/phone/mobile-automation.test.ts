@@ -1,0 +1,266 @@
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { tarOf, zipOf } from "../../tests/toolchain-lab.ts";
+import { createAgentPhone } from "./device/phone.ts";
+import { agentSdk } from "./device/sdk.ts";
+import { createMobileAutomation } from "./mobile-automation.ts";
+import { phoneSettings } from "./settings.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "velmo-mobile's own "));
+const before = { ...process.env };
+beforeAll(() => {
+  // The person has no adb, and their own settings would lie here.
+  mkdirSync(join(folder, "bin"));
+  writeFileSync(join(folder, "bin/adb"), "#!/bin/bash\nexit 127\n", { mode: 0o755 });
+  process.env.PATH = [join(folder, "bin"), before.PATH].join(delimiter);
+  process.env.HOME = folder;
+});
+afterAll(() => {
+  process.env = before;
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const UV = `#!/bin/bash
+[[ "$UV_PYTHON_PREFERENCE" == only-managed && -d "$(dirname "$UV_CACHE_DIR")" ]] || exit 1
+echo "uv $*" >&2
+[ -e broken ] && { printf 'Resolving\\n\\nNo solution found\\nfor python 3.12\\n' >&2; exit 2; }
+[ "$1" = venv ] && mkdir -p .venv/bin && touch .venv/bin/python
+true
+`;
+const EMULATOR = `#!/bin/bash
+[ "$1" = -list-avds ] && { ls "$ANDROID_AVD_HOME" | sed 's/.avd$//'; exit; }
+echo "$*" > "$ANDROID_HOME/started"
+`;
+const ADB = `#!/bin/bash
+printf 'List of devices attached\\nR58M\\tdevice\\n'
+[ -e "$ANDROID_HOME/started" ] && printf 'emulator-5584\\tdevice\\n'
+true
+`;
+const SDKMANAGER = `#!/bin/bash
+"$JAVA_HOME/bin/java" -version 2>/dev/null || java -version 2>/dev/null || exit 1
+read -r answer && [ "$answer" = y ] || { echo "Licence not accepted"; exit 1; }
+cd "$ANDROID_HOME" && mkdir -p emulator platform-tools
+printf '%s' '${EMULATOR.replaceAll("'", "'\\''")}' > emulator/emulator
+printf '%s' '${ADB.replaceAll("'", "'\\''")}' > platform-tools/adb
+chmod +x emulator/emulator platform-tools/adb
+echo "Installed \${*:2}"
+`;
+const AVDMANAGER = `#!/bin/bash
+phone="\${ANDROID_USER_HOME:-$HOME/.android}/avd/Velmo_Agent_Phone.avd"
+mkdir -p "$phone" && printf 'hw.keyboard = no\\r\\ntag.id=google_apis_playstore\\r\\nhw.keyboard=no\\r\\n\\r\\n' > "$phone/config.ini"
+`;
+
+const COMMIT = "0123456789abcdef".repeat(3).slice(0, 40);
+const RUNTIME = `https://codeload.github.com/velmo/runtime/tar.gz/${COMMIT}`;
+const UV_URL = "https://github.com/tools/uv.tar.gz";
+const ANDROID = "https://dl.google.com/android/repository/tools.zip";
+const sha256 = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest("hex");
+
+/** A Mac whose person presses the named buttons, one after the other. */
+function mac({
+  answers = [] as string[],
+  platform = "darwin" as NodeJS.Platform,
+  data = mkdtempSync(join(folder, "data ")),
+} = {}) {
+  const uv = tarOf({ "uv-1/uv": UV }, join(folder, "packing"));
+  const files: Record<string, Uint8Array | string> = {
+    [RUNTIME]: tarOf({ "runtime-1/mcp_server.py": "" }, join(folder, "packing")),
+    [UV_URL]: uv,
+    [ANDROID]: zipOf({ "cmdline-tools/bin/sdkmanager": SDKMANAGER, "cmdline-tools/bin/avdmanager": AVDMANAGER }),
+  };
+  const manifest = {
+    archive: RUNTIME,
+    tools: { uv: { mac_arm64: { url: UV_URL, sha256: sha256(uv), bin: "uv-1/uv" } } },
+    androidTools: { mac: ANDROID },
+  };
+  /** What the person saw and what was fetched, in order. */
+  const events: string[] = [];
+  const said: string[] = [];
+  const sdk = agentSdk(data, "arm64");
+  const settings = phoneSettings(join(data, "mobile-runtime.json"));
+  const spies = { show: vi.fn(), restartEngine: vi.fn(async () => {}), askAgain: vi.fn(), refreshMenu: vi.fn() };
+  const automation = createMobileAutomation({
+    ...spies,
+    data,
+    appUrl: "https://velmo.example",
+    settings,
+    sdk,
+    phone: createAgentPhone(sdk),
+    computer: { platform, arch: "arm64" },
+    signal: new AbortController().signal,
+    async fetch(url) {
+      events.push(`fetched ${url}`);
+      const file = String(url).endsWith(".json") ? JSON.stringify(manifest) : files[String(url)];
+      if (typeof file === "string" && file.startsWith("http")) return Response.redirect(file);
+      return new Response(file as string | undefined, { status: file === undefined ? 404 : 200 });
+    },
+    async ask(_window, { message, detail, buttons = [] }) {
+      events.push(`${message}`);
+      said.push(`${detail}`);
+      if (buttons.length === 1) return { response: 0, checkboxChecked: false };
+      const answer = answers.shift() ?? "nothing";
+      expect(buttons).toContain(answer);
+      return { response: buttons.indexOf(answer), checkboxChecked: true };
+    },
+    chooseFolder: async () => data,
+    openProgress: (_window, title) => {
+      events.push(title);
+      const say = (line: string) => void said.push(line);
+      return { say, step: (line) => void events.push(line), show: spies.show, close() {} };
+    },
+    openExternal: async () => {},
+  });
+  return { ...spies, data, automation, answers, events, said, manifest, files, sdk, settings };
+}
+
+test("from nothing to a phone of the agent's own, with nothing from Google before its licence is accepted", async () => {
+  const offer = ["Download it", "Set up the agent's phone", "Download and set up"];
+  const { automation, answers, events, said, data, sdk, settings, restartEngine } = mac({
+    answers: [...offer, "Cancel", "Later"],
+  });
+  await automation.setUp(null);
+  expect(events).toEqual([
+    "Let Velmo drive an Android device (beta)",
+    "Setting up mobile automation",
+    "Asking Velmo where the runtime comes from…",
+    "fetched https://velmo.example/downloads/mobile-runtime.json",
+    "Downloading uv…",
+    `fetched ${UV_URL}`,
+    "Downloading the mobile runtime…",
+    `fetched ${RUNTIME}`,
+    "Unpack the mobile runtime…",
+    "Set up Python 3.12…",
+    "Install its dependencies…",
+    "Done. The runtime is installed.",
+    "One thing left",
+    "Set up a phone for your agent (beta)",
+    "Do you accept Google's Android SDK licence?",
+    "Restart the coding engine now?",
+  ]);
+  expect(settings.home()).toBe(join(data, "mobile-runtime"));
+
+  events.length = 0;
+  answers.push("Check my device", ...offer.slice(1), "I accept", "Restart");
+  await automation.setUp(null);
+  expect(events.slice(3)).toEqual([
+    "Do you accept Google's Android SDK licence?",
+    "Setting up the agent's phone",
+    "Asking Velmo where the Android tools come from…",
+    "fetched https://velmo.example/downloads/mobile-runtime.json",
+    "Downloading the Android tools (~150 MB)…",
+    `fetched ${ANDROID}`,
+    "Unpacking them…",
+    "Install the Android tools…",
+    "Create the phone…",
+    "The phone is ready.",
+    "The agent's phone is starting",
+    "Restart the coding engine now?",
+  ]);
+  expect(said).toContain("Installed platform-tools emulator system-images;android-35;google_apis_playstore;arm64-v8a");
+  expect(restartEngine).toHaveBeenCalledOnce();
+  expect(existsSync(join(folder, ".android"))).toBe(false);
+  const config = readFileSync(join(sdk.avds, "Velmo_Agent_Phone.avd/config.ini"), "utf8");
+  expect(config).toMatch(/^hw\.keyboard=yes\ntag\.id=google_apis_playstore\nhw\.keyboard=no\nPlayStore\.enabled=true\n/);
+
+  // The person's own phone is connected too, and doesn't count.
+  await vi.waitFor(() => expect(readFileSync(join(sdk.root, "started"), "utf8")).toMatch(/^-avd Velmo_Agent_Phone -port 5584 /));
+  answers.push("Check my device");
+  await automation.setUp(null);
+  expect([events.at(-1), said.at(-1)]).toEqual(["Ready to drive a device", "Connected: emulator-5584"]);
+});
+
+test("what isn't what it should be is never run, and a working runtime outlasts a failed new one", async () => {
+  const { automation, answers, events, said, data, manifest, files, settings } = mac({ answers: ["Download it"] });
+  const failure = () => [events.at(-2), events.at(-1), said.at(-1)];
+  const message = "The mobile runtime could not be installed";
+  const { uv } = manifest.tools;
+  const { sha256 } = uv.mac_arm64;
+  uv.mac_arm64.sha256 = "0".repeat(64);
+  await automation.setUp(null);
+  const mismatch = "The uv download did not match its checksum, so it was not used.";
+  expect(failure()).toEqual(["That did not work.", message, mismatch]);
+  expect(readdirSync(join(data, "tools"))).toEqual([]);
+  expect(settings.home()).toBeNull();
+
+  uv.mac_arm64.sha256 = sha256;
+  files[UV_URL] = "http://github.com/uv.tar.gz";
+  answers.push("Download it");
+  await automation.setUp(null);
+  expect(failure()[2]).toMatch(/without encryption/);
+  expect(events.filter((event) => event.startsWith("fetched http:"))).toEqual([]);
+
+  const home = join(data, "mobile-runtime");
+  mkdirSync(join(home, ".venv/bin"), { recursive: true });
+  for (const name of [".venv/bin/python", "mcp_server.py", "mine"]) writeFileSync(join(home, name), "");
+  files[UV_URL] = tarOf({ "uv-1/uv": UV }, join(folder, "packing"));
+  uv.mac_arm64.sha256 = createHash("sha256").update(files[UV_URL]).digest("hex");
+  files[RUNTIME] = tarOf({ "runtime-1/broken": "" }, join(folder, "packing"));
+  answers.push("Download it", "Download again");
+  await automation.setUp(null);
+  expect(failure()).toEqual(["That did not work.", message, "Resolving No solution found for python 3.12"]);
+  expect(readdirSync(home).sort()).toEqual([".venv", "mcp_server.py", "mine"]);
+  expect(readdirSync(data).filter((name) => name.startsWith("mobile-runtime"))).toEqual(["mobile-runtime"]);
+
+  // What a broken set-up left behind is no runtime, whatever the person answers.
+  rmSync(join(home, "mcp_server.py"));
+  answers.push("Download it", "Use it");
+  await automation.setUp(null);
+  expect([events.at(-1), said.at(-1)]).toEqual([
+    "That folder cannot drive a device",
+    expect.stringMatching(/^mobile-runtime does not look like a mobile runtime folder: no mcp_server in it\./),
+  ]);
+  expect(settings.home()).toBeNull();
+});
+
+test("there is one set-up at a time: who wants a second one sees the first", async () => {
+  const { automation, events, show, answers } = mac({ answers: ["Download it"] });
+  const first = automation.setUp(null);
+  await vi.waitFor(() => expect(events).toContain("Setting up mobile automation"));
+  await automation.setUp(null);
+  expect(show).toHaveBeenCalledOnce();
+  answers.push("Later", "Later");
+  await first;
+  expect(events.filter((event) => event.startsWith("Setting up"))).toHaveLength(1);
+});
+
+test("a phone without a store is made anew with one, once the person agrees", async () => {
+  const { automation, answers, events, data, sdk, settings } = mac();
+  const home = join(data, "runtime");
+  const files = {
+    [join(home, ".venv/bin/python")]: "",
+    [join(home, "mcp_server.py")]: "",
+    [join(sdk.avds, "Velmo_Agent_Phone.avd/config.ini")]: "image.sysdir.1=system-images/android-35/google_apis/arm64-v8a/\n",
+    [sdk.adb]: ADB,
+    [sdk.emulator]: EMULATOR,
+    [sdk.sdkmanager]: SDKMANAGER,
+    [sdk.avdmanager]: AVDMANAGER,
+  };
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, text, { mode: 0o755 });
+  }
+  settings.setHome(home);
+  answers.push("Check my device", "Keep it as it is", "Later", "Check my device", "Upgrade the phone");
+  await automation.setUp(null);
+  expect(events).toEqual(["Mobile automation", "Add the Play Store to the agent's phone?", "One thing left"]);
+  await automation.setUp(null);
+  expect(events.slice(-2)).toEqual(["The phone now has the Play Store.", "The agent's phone is starting"]);
+  expect(sdk.needsUpgrade()).toBe(false);
+});
+
+test("the agent goes on asking until the person has agreed to the other", async () => {
+  const { automation, answers, events, settings, data, askAgain, refreshMenu } = mac({ answers: ["Cancel"] });
+  await automation.setApprovalMode("uninterrupted", null);
+  expect([settings.approvalMode(), existsSync(join(data, "mobile-runtime.json"))]).toEqual(["ask", false]);
+  expect(refreshMenu).toHaveBeenCalledOnce();
+  settings.setHome("/somewhere");
+  answers.push("Turn on uninterrupted mode");
+  await automation.setApprovalMode("uninterrupted", null);
+  settings.setHome(null);
+  expect([settings.home(), settings.approvalMode()]).toEqual([null, "uninterrupted"]);
+  await automation.setApprovalMode("ask", null);
+  expect([settings.approvalMode(), askAgain.mock.calls.length, events.length]).toEqual(["ask", 1, 2]);
+});

@@ -1,0 +1,311 @@
+/** What the person does about the agent's phone from the File menu: one question leads to the next. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import type { BaseWindow, MessageBoxOptions } from "electron";
+import { findJava } from "./device/java.ts";
+import type { AgentPhone } from "./device/phone.ts";
+import { installAndroidTools, makePhone, removeRetiredImage } from "./device/provision.ts";
+import type { AgentSdk } from "./device/sdk.ts";
+import { type Downloads, ensureTool, fetchManifest } from "./downloads.ts";
+import type { ApprovalMode } from "./policy.ts";
+import type { Progress } from "./progress/progress-window.ts";
+import { installRuntime, RUNTIME_SIZE } from "./runtime/install-runtime.ts";
+import { inspectRuntimeHome } from "./runtime/runtime-folder.ts";
+import type { PhoneSettings } from "./settings.ts";
+
+const TERMS_URL = "https://developer.android.com/studio/terms";
+const ACCEPTS = "I accept Google's Android SDK licence";
+const APP_RULES =
+  "Some apps, Instagram and WhatsApp among them, do not allow automated use and can restrict accounts that use it. Only sign in to accounts you are prepared to put at that risk.";
+const NEW_TOOLS = "Tasks on this computer gain five mobile tools once its coding engine restarts.";
+/** So that the last words can be read. */
+const LINGERS = 1_200;
+
+type Window = BaseWindow | null;
+type Answer = { response: number; checkboxChecked: boolean };
+type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
+  /** Where the application keeps its data. */
+  data: string;
+  appUrl: string;
+  settings: PhoneSettings;
+  sdk: AgentSdk;
+  phone: AgentPhone;
+  ask: (window: Window, options: MessageBoxOptions) => Promise<Answer>;
+  chooseFolder: (window: Window, options: { title: string; message: string; defaultPath?: string }) => Promise<string | null>;
+  openProgress: (window: Window, title: string) => Progress;
+  openExternal: (url: string) => Promise<unknown>;
+  restartEngine: () => Promise<void>;
+  /** The person wants to be asked again, also by tasks that run. */
+  askAgain: () => void;
+  /** The menu shows the saved mode. */
+  refreshMenu: () => void;
+};
+
+const paragraphs = (...texts: string[]) => texts.join("\n\n");
+
+export function createMobileAutomation(collaborators: Collaborators) {
+  const { data, appUrl, settings, sdk, phone, ask, chooseFolder, openExternal, computer, signal } = collaborators;
+  const managedHome = join(data, "mobile-runtime");
+  /** The set-up that runs now. */
+  let current: Progress | null = null;
+
+  const tell = (window: Window, type: "info" | "warning" | "error", message: string, detail: string) =>
+    ask(window, { type, message, detail, buttons: ["OK"] });
+  /** Gives the button's number; the last one is the way out. */
+  const choose = async (window: Window, options: MessageBoxOptions & { buttons: string[] }) =>
+    (await ask(window, { type: "question", defaultId: 0, cancelId: options.buttons.length - 1, noLink: true, ...options }))
+      .response;
+
+  type Work = Omit<Downloads, "manifest"> & { manifest: () => Promise<Downloads> };
+  /** Does a long piece of work under the person's eyes. One at a time: who wants a second one sees the first. */
+  async function withProgress(window: Window, title: string, failure: string, work: (given: Work) => Promise<void>) {
+    if (current) {
+      current.show();
+      return false;
+    }
+    const progress = collaborators.openProgress(window, title);
+    current = progress;
+    const given = { computer, fetch: collaborators.fetch, signal, progress, tools: join(data, "tools") };
+    const manifest = async () => ({ ...given, manifest: await fetchManifest(appUrl, given) });
+    try {
+      await work({ ...given, manifest });
+      await pause(LINGERS);
+      return true;
+    } catch (error) {
+      if (signal.aborted) return false;
+      const { message } = error as Error;
+      progress.step("That did not work.");
+      progress.say(message);
+      await tell(window, "error", failure, message);
+      return false;
+    } finally {
+      progress.close();
+      current = null;
+    }
+  }
+
+  async function setUp(window: Window) {
+    if (computer.platform !== "darwin") {
+      const detail = "The agent's phone is in beta, and so far it has only been made to work on a Mac. Windows is next.";
+      return void (await tell(window, "info", "Mobile automation is on Mac for now", detail));
+    }
+    if (current) return current.show();
+    const home = settings.home();
+    const picked = home === null ? await offerRuntime(window) : await changeRuntime(window, home);
+    if (!picked) return;
+    const checked = inspectRuntimeHome(picked);
+    if (!checked.ok) {
+      const about =
+        "The mobile runtime is separate open-source software, installed on this machine rather than shipped with Velmo: it needs Python, adb and a connected Android device.";
+      return void (await tell(window, "warning", "That folder cannot drive a device", paragraphs(checked.reason, about)));
+    }
+    if (!settings.setHome(picked)) return;
+    await reportReadiness(window, picked);
+    await offerRestart(window, NEW_TOOLS);
+  }
+
+  /** Gives the folder that the person wants to use from now on. */
+  async function offerRuntime(window: Window): Promise<string | null> {
+    const answer = await choose(window, {
+      message: "Let Velmo drive an Android device (beta)",
+      detail: `In tasks on this computer, Velmo can open your app on a phone or emulator, look at the screen and report what it finds. That needs a mobile runtime on this machine (${RUNTIME_SIZE}), which Velmo can download for you, and a device to drive.`,
+      buttons: ["Download it", "Choose a folder I already have…", "Cancel"],
+    });
+    if (answer === 0) return downloadRuntime(window);
+    return answer === 1 ? pickRuntime(window) : null;
+  }
+
+  async function changeRuntime(window: Window, home: string): Promise<string | null> {
+    const answer = await choose(window, {
+      message: "Mobile automation",
+      detail: paragraphs(
+        `Code drives Android through the mobile runtime in:\n${home}`,
+        "It needs a device or emulator with USB debugging on.",
+      ),
+      buttons: ["Check my device", "Choose another folder…", "Turn off", "Cancel"],
+    });
+    if (answer === 0) {
+      const hadPhone = sdk.isReady();
+      await reportReadiness(window, home);
+      // The engine still drives whatever is connected.
+      if (!hadPhone && sdk.isReady()) {
+        await offerRestart(window, "Tasks on this computer use the agent's own phone once its coding engine restarts.");
+      }
+    }
+    if (answer === 2 && settings.setHome(null)) await offerRestart(window, "Mobile automation is off.");
+    return answer === 1 ? pickRuntime(window, home) : null;
+  }
+
+  const pickRuntime = (window: Window, defaultPath?: string) =>
+    chooseFolder(window, {
+      title: "Choose your mobile runtime folder",
+      message: "Pick the mobile runtime folder to drive Android with.",
+      ...(defaultPath && { defaultPath }),
+    });
+
+  async function downloadRuntime(window: Window): Promise<string | null> {
+    if (current) {
+      current.show();
+      return null;
+    }
+    if (existsSync(managedHome)) {
+      const answer = await choose(window, {
+        message: "There is already a downloaded runtime",
+        detail: paragraphs(managedHome, "Replace it with a fresh copy, or use it as it is?"),
+        buttons: ["Use it", "Download again", "Cancel"],
+      });
+      if (answer !== 1) return answer === 0 ? managedHome : null;
+    }
+    const failure = "The mobile runtime could not be installed";
+    const done = await withProgress(window, "Setting up mobile automation", failure, async ({ manifest, progress }) => {
+      progress.step("Asking Velmo where the runtime comes from…");
+      await installRuntime(managedHome, await manifest());
+      progress.step("Done. The runtime is installed.");
+    });
+    return done ? managedHome : null;
+  }
+
+  /** Says what a task on the phone still lacks, and offers to see to it. */
+  async function reportReadiness(window: Window, home: string) {
+    if (sdk.isReady() && sdk.needsUpgrade()) {
+      const answer = await offerUpgrade(window);
+      if (answer === "upgraded") await startPhone(window);
+      if (answer !== "kept") return;
+    }
+    const runtime = inspectRuntimeHome(home);
+    const { devices, missing } = await phone.readiness(runtime.ok ? null : runtime.reason);
+    if (!missing.length) {
+      return void (await tell(window, "info", "Ready to drive a device", `Connected: ${devices.join(", ")}`));
+    }
+    const lacks = (...names: string[]) => missing.some(({ what }) => names.includes(what));
+    // Its set-up brings adb too.
+    const needed = !sdk.isReady() && lacks("adb", "emulator", "avd");
+    const canStart = sdk.isReady() && lacks("device");
+    const sentences = missing.map(({ say }) => say).join("\n");
+    const message = "One thing left";
+    if (!needed && !canStart) {
+      const wayOn = "Plug in a phone with USB debugging turned on, or start your emulator.";
+      const detail = lacks("adb", "device", "emulator", "avd") ? paragraphs(sentences, wayOn) : sentences;
+      return void (await tell(window, "info", message, detail));
+    }
+    const offer = needed
+      ? "Velmo can set up a phone for the agent on this machine, so it never touches your own."
+      : "The agent's phone is set up but not running.";
+    const buttons = [needed ? "Set up the agent's phone" : "Start it", "Later"];
+    const answer = await choose(window, { type: "info", message, detail: paragraphs(sentences, offer), buttons });
+    if (answer === 0 && (canStart || (await provisionPhone(window)))) await startPhone(window);
+  }
+
+  async function provisionPhone(window: Window): Promise<boolean> {
+    const java = await findJava(computer.platform);
+    const alsoJava = java ? "" : ", and Java to run it (about 200 MB),";
+    const first = await choose(window, {
+      message: "Set up a phone for your agent (beta)",
+      detail: paragraphs(
+        `Velmo will download Google's Android SDK (about 2 GB)${alsoJava} into its own folder and create one emulator, Velmo_Agent_Phone, for the agent to drive. Your own phone is not involved.`,
+        APP_RULES,
+        "The SDK is Google's, under Google's licence, which you accept with them -- not through Velmo.",
+      ),
+      checkboxLabel: ACCEPTS,
+      buttons: ["Read the licence", "Download and set up", "Cancel"],
+      defaultId: 1,
+    });
+    if (first === 0) await openExternal(TERMS_URL);
+    if (first !== 1) return false;
+    const second = await choose(window, {
+      message: "Do you accept Google's Android SDK licence?",
+      detail: paragraphs(TERMS_URL, "Velmo passes your answer to Google's installer; it does not answer for you."),
+      buttons: ["I accept", "Cancel"],
+    });
+    const accepted = second === 0;
+    if (!accepted) return false;
+    const failure = "The agent's phone could not be set up";
+    return withProgress(window, "Setting up the agent's phone", failure, async ({ manifest, progress }) => {
+      progress.step("Asking Velmo where the Android tools come from…");
+      const given = await manifest();
+      const runsOn = java ?? (await ensureTool("jdk", given));
+      await installAndroidTools(sdk, given);
+      await makePhone(sdk, { accepted, java: runsOn, progress, signal });
+      progress.step("The phone is ready.");
+    });
+  }
+
+  async function offerUpgrade(window: Window): Promise<"upgraded" | "kept" | "cancel"> {
+    const { response, checkboxChecked: accepted } = await ask(window, {
+      type: "question",
+      message: "Add the Play Store to the agent's phone?",
+      detail: paragraphs(
+        "The agent's phone was set up without Google Play, so apps like Instagram cannot be installed on it. Velmo can replace it with one that has the Play Store: a download of about 1.8 GB, and anything saved on the current phone is erased.",
+        `It is Google's image, under the same Android SDK licence as before: ${TERMS_URL}`,
+      ),
+      checkboxLabel: ACCEPTS,
+      buttons: ["Upgrade the phone", "Keep it as it is", "Cancel"],
+      defaultId: 0,
+      cancelId: 2,
+      noLink: true,
+    });
+    if (response !== 0) return response === 1 ? "kept" : "cancel";
+    if (!accepted) {
+      const detail = "Upgrading needs Google's licence accepted: tick the box, then choose Upgrade the phone.";
+      await tell(window, "info", "The phone was not changed", detail);
+      return "cancel";
+    }
+    const failure = "The agent's phone could not be upgraded";
+    const done = await withProgress(window, "Upgrading the agent's phone", failure, async ({ manifest, progress }) => {
+      progress.step("Closing the agent's phone…");
+      await phone.stop();
+      const java = (await findJava(computer.platform)) ?? (await ensureTool("jdk", await manifest()));
+      await makePhone(sdk, { accepted, java, progress, signal });
+      await removeRetiredImage(sdk, { java, progress, signal });
+      progress.step("The phone now has the Play Store.");
+    });
+    return done ? "upgraded" : "cancel";
+  }
+
+  async function startPhone(window: Window) {
+    if (await phone.isOpen()) {
+      const detail = "Give it a moment if it is still booting, then ask Velmo to use it in a task on this computer.";
+      return void (await tell(window, "info", "The agent's phone is already running", detail));
+    }
+    try {
+      phone.start();
+    } catch (error) {
+      return void (await tell(window, "error", "The agent's phone would not start", (error as Error).message));
+    }
+    const detail = paragraphs(
+      "Android takes a minute or so to boot the first time. To let the agent use your apps, open the Play Store on it, install them and sign in yourself, in the phone’s window. Then ask Velmo to use it in a task on this computer.",
+      "The agent asks you before it posts, sends, deletes or buys there, unless you turn that off (File → Agent Phone Approvals).",
+      APP_RULES,
+    );
+    await tell(window, "info", "The agent's phone is starting", detail);
+  }
+
+  /** The engine reads the list of its tools when it starts. */
+  async function offerRestart(window: Window, detail: string) {
+    const answer = await choose(window, { message: "Restart the coding engine now?", detail, buttons: ["Restart", "Later"] });
+    if (answer === 0) await collaborators.restartEngine();
+  }
+
+  return {
+    setUp,
+    /** Whether the agent asks before it posts, sends, deletes or buys. A task that runs follows at its next step. */
+    async setApprovalMode(mode: ApprovalMode, window: Window) {
+      const turnsOff = mode === "uninterrupted" && settings.approvalMode() !== mode;
+      const answer = turnsOff
+        ? await choose(window, {
+            type: "warning",
+            message: "Turn on uninterrupted mode?",
+            detail: paragraphs(
+              "The agent will stop asking before it posts, sends, deletes or buys on the agent's phone, and do those things as whoever is signed in there.",
+              "You can switch back from File → Agent Phone Approvals at any time. A task that is already running picks up the change at its next tap.",
+            ),
+            buttons: ["Turn on uninterrupted mode", "Cancel"],
+            defaultId: 1,
+          })
+        : 0;
+      if (answer === 0 && settings.setApprovalMode(mode) && mode === "ask") collaborators.askAgain();
+      collaborators.refreshMenu();
+    },
+  };
+}

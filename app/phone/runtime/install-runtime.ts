@@ -1,0 +1,97 @@
+/** Builds the mobile runtime in a folder of Velmo's own, so that nobody has to set one up. */
+import { existsSync } from "node:fs";
+import { rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { unpack } from "../../builds/toolchains/unpack.ts";
+import { envForPrograms } from "../../common/child-environment.ts";
+import { findProgram } from "../../programs/invocation.ts";
+import { type Downloads, downloadTo, ensureTool, runtimeArchive, runtimeRepository } from "../downloads.ts";
+import { runStep, type Step } from "../steps.ts";
+import { inspectRuntimeHome } from "./runtime-folder.ts";
+
+export const RUNTIME_SIZE = "~900 MB";
+
+const asideOf = (home: string) => `${home}.before`;
+const discardedOf = (home: string) => `${home}.discarded`;
+
+/** Puts back the runtime that a new one was to replace, also after a run that was cut off. */
+export async function putBackRuntime(home: string) {
+  if (!existsSync(asideOf(home))) return;
+  await rm(home, { recursive: true, force: true });
+  await rename(asideOf(home), home);
+}
+
+/** Builds the runtime. When that fails, the one that was there before is back. */
+export async function installRuntime(home: string, given: Downloads) {
+  const [aside, discarded] = [asideOf(home), discardedOf(home)];
+  await putBackRuntime(home);
+  // Its paths are written into it, so a new one can only be built in its own place.
+  if (existsSync(home)) await rename(home, aside);
+  try {
+    await build(home, given);
+    const built = inspectRuntimeHome(home);
+    if (!built.ok) throw new Error(built.reason);
+  } catch (error) {
+    await rm(home, { recursive: true, force: true });
+    await putBackRuntime(home);
+    throw error;
+  }
+  // At once, since one that is half deleted must never be put back.
+  await rm(discarded, { recursive: true, force: true });
+  if (existsSync(aside)) await rename(aside, discarded);
+  await rm(discarded, { recursive: true, force: true });
+}
+
+async function build(home: string, given: Downloads) {
+  const { manifest, tools, progress, signal } = given;
+  const source = runtimeArchive(manifest);
+  const run = (step: Step) => runStep(step, { progress, signal });
+  if (!source) {
+    const { git, uv } = personsTools();
+    for (const step of gitSteps(home, git, runtimeRepository(manifest))) await run(step);
+    for (const step of pythonSteps(home, uv)) await run(step);
+    return;
+  }
+  const uv = await ensureTool("uv", given);
+  progress.step("Downloading the mobile runtime…");
+  const archive = join(tools, "mobile-runtime.tar.gz");
+  await downloadTo(archive, source, "mobile runtime", given);
+  progress.step("Unpack the mobile runtime…");
+  await unpack(archive, home, { format: "tar", layout: { single: true }, signal });
+  await rm(archive, { force: true });
+  // None of it touches what the person has of uv.
+  const env = {
+    UV_PYTHON_PREFERENCE: "only-managed",
+    UV_PYTHON_INSTALL_DIR: join(tools, "python"),
+    UV_CACHE_DIR: join(tools, "uv-cache"),
+  };
+  for (const step of pythonSteps(home, uv, env)) await run(step);
+}
+
+const pythonSteps = (dir: string, command: string, env: NodeJS.ProcessEnv = {}): Step[] => [
+  { name: "Set up Python 3.12", command, args: ["venv", "--python", "3.12"], dir, env },
+  { name: "Install its dependencies", command, args: ["pip", "install", "-e", "."], dir, env },
+];
+
+function personsTools() {
+  const [git, uv] = ["git", "uv"].map((name) => findProgram(name, envForPrograms()));
+  if (!git || !uv) throw new Error("Downloading the runtime needs git and uv on this machine. On a Mac: brew install git uv");
+  return { git, uv };
+}
+
+function gitSteps(home: string, command: string, { url, ref }: { url: string; ref: string | null }): Step[] {
+  // Wherever the address leads: nothing without encryption, and no question that nobody sees.
+  const env = { GIT_ALLOW_PROTOCOL: "https", GIT_TERMINAL_PROMPT: "0" };
+  const first = { name: "Download the mobile runtime", detail: RUNTIME_SIZE, command, dir: dirname(home), env };
+  // A clone takes the names of branches and tags alone.
+  if (!ref || !/^[\da-f]{40}$/.test(ref)) {
+    return [{ ...first, args: ["clone", "--depth", "1", ...(ref ? ["--branch", ref] : []), url, home] }];
+  }
+  const inside = { command, dir: home, env };
+  return [
+    { ...first, args: ["init", "-q", home] },
+    { ...inside, name: "Point at its source", args: ["remote", "add", "origin", url] },
+    { ...inside, name: "Fetch the pinned version", args: ["fetch", "--depth", "1", "origin", ref] },
+    { ...inside, name: "Check it out", args: ["checkout", "-q", "FETCH_HEAD"] },
+  ];
+}

@@ -1,0 +1,82 @@
+/** Copies files of this computer to where the phone's apps look for them. */
+import { realpath, stat } from "node:fs/promises";
+import { basename, dirname, isAbsolute } from "node:path";
+import { findAgentPhone } from "../builds/android/agent-phone.ts";
+import { mediaTypeOf } from "../common/media-type.ts";
+import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
+import { shellQuote } from "../remote/ssh/shell-quote.ts";
+import { parseDevices } from "./device/phone.ts";
+
+const COPIES_WITHIN = 600_000;
+const FOLDERS: Record<string, string> = { image: "Pictures", video: "Movies", audio: "Music" };
+
+type Collaborators = {
+  /** Gives what adb said; fails with its last words. */
+  adb: (args: string[], timeoutMs?: number) => Promise<string>;
+  /** Fails for a folder that the person did not choose. */
+  resolveToolDir: (args: { directory: string }) => Promise<string>;
+  ask: (question: QuestionOptions) => Promise<QuestionAnswer>;
+};
+
+export function createSendFile({ adb, resolveToolDir, ask }: Collaborators) {
+  async function mayCopy(file: string): Promise<boolean> {
+    const isChosen = await resolveToolDir({ directory: dirname(file) }).then(
+      () => true,
+      () => false,
+    );
+    if (isChosen) return true;
+    const { response } = await ask({
+      type: "warning",
+      message: "Let the agent copy this file to the phone?",
+      detail: `${file}\n\nIt lies outside of the folders that you chose. Apps on the phone will be able to read it.`,
+      buttons: ["Copy it", "Don’t copy"],
+      defaultId: 1,
+      cancelId: 1,
+      noLink: true,
+      view: {
+        about: "file",
+        agreed: [{ kind: "facts", facts: [["File", file]] }],
+        details: [
+          ["Why you are asked", "It lies outside of the folders that you chose. Apps on the phone will be able to read it."],
+        ],
+      },
+    });
+    return response === 0;
+  }
+
+  async function phoneFor(device: unknown): Promise<string> {
+    if (typeof device === "string" && device) return device;
+    const serial = await findAgentPhone((args) => adb(args).catch(() => ""));
+    if (serial) return serial;
+    const others = parseDevices(await adb(["devices"]).catch(() => ""));
+    const connected = others.length ? ` Connected: ${others.join(", ")}; name one as \`device\` if the user wants that.` : "";
+    throw new Error(
+      `The agent's phone is not running. Tell the user to start it with File → Mobile Automation (Beta)….${connected}`,
+    );
+  }
+
+  /** Gives the sentence for the agent, who also reads why it failed. */
+  return async ({ path, device }: { path: unknown; device: unknown }): Promise<string> => {
+    if (typeof path !== "string" || !isAbsolute(path)) throw new Error("Pass the file's absolute path as `path`.");
+    const file = await realpath(path).catch(() => null);
+    if (!file || !(await stat(file)).isFile()) throw new Error(`There is no file at ${path}.`);
+    if (!(await mayCopy(file))) {
+      throw new Error(`The user does not want ${path} on the phone. Do not copy it there another way.`);
+    }
+    const serial = await phoneFor(device);
+    const name = basename(path);
+    const folder = `${FOLDERS[mediaTypeOf(name).split("/", 1)[0]!] ?? "Download"}/Velmo`;
+    const target = `/sdcard/${folder}/${name}`;
+    // What follows "shell" is one command line for the phone.
+    const onPhone = (...words: string[]) => adb(["-s", serial, "shell", ...words.map(shellQuote)]);
+    await onPhone("mkdir", "-p", `/sdcard/${folder}`);
+    await adb(["-s", serial, "push", file, target], COPIES_WITHIN);
+    const address = `file://${target.split("/").map(encodeURIComponent).join("/")}`;
+    const isListed = await onPhone("am", "broadcast", "-a", "android.intent.action.MEDIA_SCANNER_SCAN_FILE", "-d", address).then(
+      () => true,
+      () => false,
+    );
+    const late = isListed ? "" : " The gallery may show it only later.";
+    return `${name} is on the phone now, in ${folder}. Refer to it by this name.${late}`;
+  };
+}

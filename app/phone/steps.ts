@@ -1,0 +1,46 @@
+/** One step of a set-up: an outside program whose words the person can follow. */
+import { envForPrograms } from "../common/child-environment.ts";
+import { startProgram } from "../programs/program.ts";
+import type { Progress } from "./progress/progress-window.ts";
+
+export type Step = {
+  name: string;
+  detail?: string;
+  command: string;
+  args: string[];
+  dir: string;
+  env?: NodeJS.ProcessEnv;
+  input?: string;
+};
+type Options = { progress: Pick<Progress, "say" | "step">; signal: AbortSignal; minutes?: number };
+
+const LONGEST_LINE = 160;
+const LAST_WORDS = 3;
+
+/** Runs a step to its end. It fails with the last words that the program said, those about its errors before others. */
+export async function runStep(step: Step, { progress, signal, minutes = 20 }: Options) {
+  const { name, detail, command, args, dir, env, input } = step;
+  progress.step(`${name}${detail ? ` (${detail})` : ""}…`);
+  progress.say(`--- ${name}`);
+  const last: Record<"stdout" | "stderr", string[]> = { stdout: [], stderr: [] };
+  const timeUp = AbortSignal.timeout(minutes * 60_000);
+  const program = startProgram(command, args, {
+    dir,
+    env: { ...envForPrograms(), ...env },
+    ...(input !== undefined && { input }),
+    signal: AbortSignal.any([signal, timeUp]),
+    onLine(stream, printed) {
+      // A bar that is drawn over and over is one line.
+      const line = printed.trimEnd().split("\r").at(-1)!;
+      if (!line.trim()) return;
+      last[stream] = [...last[stream], line.trim()].slice(-LAST_WORDS);
+      progress.say(line.slice(0, LONGEST_LINE));
+    },
+  });
+  const { code } = await program.exited;
+  signal.throwIfAborted();
+  if (timeUp.aborted) throw new Error(`${name} took longer than ${minutes} minutes, so it was stopped.`);
+  if (code === 0) return;
+  const words = last.stderr.length ? last.stderr : last.stdout;
+  throw new Error(words.join(" ") || `${name} failed (${program.text().trim() || `code ${code}`})`);
+}

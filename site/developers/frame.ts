@@ -64,6 +64,10 @@ export const contents = (entries: Record<string, string>) =>
     ([to, name]) => html`<a href="${to.includes("/") ? to : `#${to}`}">${name}</a>`,
   )}</nav>`;
 
+/** The server that comes with the test flavour has no prices. */
+export const testPrices = ({ isTest }: Deployment) =>
+  isTest && html`<p class="hint">Velmo Test’s own server is simpler: there, a call costs the tokens that it really takes.</p>`;
+
 const number = (amount: number) => amount.toLocaleString("en");
 const FREE_TOKENS = 30_000_000;
 /** What the smallest call costs: as much as a message in a chat. */

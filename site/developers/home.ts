@@ -2,7 +2,7 @@ import { codeBlock } from "../code.ts";
 import { html } from "../html.ts";
 import { section } from "../page.ts";
 import * as examples from "./examples.ts";
-import { contents, KEY_STEP, type Place, PRICES, table } from "./frame.ts";
+import { contents, KEY_STEP, type Place, PRICES, table, testPrices } from "./frame.ts";
 
 const PASSED =
   "model, messages, stream, stream_options, max_tokens, temperature, top_p, stop, tools, tool_choice, response_format";
@@ -101,7 +101,7 @@ ${section(
   "Billing",
   html`<p>Calls spend the same tokens as your chats: first the plan’s monthly ones, then top-ups. A request of up to ${PRICES.message} tokens costs as much as one chat message; a larger one costs its tokens at the model’s rate.</p>
 <p>The cost is estimated and set aside before a call runs, and settled to the exact use afterwards. When your tokens can’t cover it, the answer is 402 and not half a reply.</p>
-<p>What is left stands in the Velmo app under Settings, “Usage & billing”.</p>`,
+<p>What is left stands in the Velmo app under Settings, “Usage & billing”.</p>${testPrices(site)}`,
   "billing",
 )}
 ${section(

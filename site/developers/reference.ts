@@ -3,7 +3,7 @@ import { codeBlock } from "../code.ts";
 import { html } from "../html.ts";
 import { section } from "../page.ts";
 import * as examples from "./examples.ts";
-import { contents, fields, type Place, PRICES, table } from "./frame.ts";
+import { contents, fields, type Place, PRICES, table, testPrices } from "./frame.ts";
 import { STATUSES } from "./home.ts";
 
 const FIELD = ["Field", "Type", "What it does"];
@@ -180,7 +180,7 @@ ${table(
 )}
 <p>So a short call to <code>velmo/pro</code> costs ${PRICES.message} tokens, and one of 50,000 tokens costs 50,000. The Free plan’s ${PRICES.free} tokens cover about ${PRICES.freeCalls} short calls a month.</p>
 <p>Before a call runs, its cost is estimated from the prompt (about four characters a token, images not counted) and set aside. If your tokens don’t cover that, the answer is 402. Afterwards the call is settled to its exact <code>usage</code>.</p>
-<p>A request that fails before the model answers costs nothing. A stream is settled when it ends; if you disconnect before, what was set aside stands.</p>`,
+<p>A request that fails before the model answers costs nothing. A stream is settled when it ends; if you disconnect before, what was set aside stands.</p>${testPrices(site)}`,
   "billing",
 )}
 ${section(

@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 
 const link = (name: string | RegExp) => page.getByRole("link", { name });
-const button = (name: string) => page.getByRole("button", { name, exact: true });
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
 /** Files a run on one of the person's computers, as its shell does. */
 async function report(about: Record<string, unknown>) {
@@ -69,12 +69,59 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   await page.getByRole("tab", { name: "This PC" }).click();
   await row("Roses").getByRole("link").click();
   await page.waitForURL(`**/local/${taskId}`);
+
+  // A task that is gone was still here.
+  await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Roses" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await button("More").click();
+  await page.getByRole("menuitem", { name: "Activity" }).click();
+  await until(async () => expect([await row("This PC").count(), await row("This PC").getByRole("link").count()]).toEqual([1, 0]));
 });
 
-test("Computers leads to the page of what is to be made", async () => {
+test("Activity says when the server is too old for it, and keeps its list when asking fails later", async () => {
+  let method = "listRunsOfAgents";
+  await page.routeWebSocket(/\/api$/, (socket) => {
+    const server = socket.connectToServer();
+    socket.onMessage((text) => server.send(String(text).replace("listAgentRuns", method)));
+  });
+  await page.goto("http://velmo-app.localhost/activity");
+  await page.getByText("This isn’t available yet. It arrives with the next Velmo update.").waitFor();
+  const look = () => page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  method = "listAgentRuns";
+  await look();
+  await page.getByText("Plan the party").first().waitFor();
+  method = "listRunsOfAgents";
+  const failed = page.waitForEvent("console", (message) => message.text().includes("Failed to load agent runs"));
+  await look();
+  await failed;
+  expect(await page.getByRole("list", { name: "Agent runs" }).isVisible()).toBe(true);
+  method = "listAgentRuns";
+});
+
+test("Computers leads to the page of a kind, whose examples fill the message box each time; its game can be played", async () => {
   await link("Computers").first().click();
   await link("Make a game").click();
   await page.waitForURL("**/studio/game");
+  const box = page.getByRole("combobox", { name: "Message" });
+  const example = button("Side Scroller");
+  await example.click();
+  await until(async () => expect(await box.inputValue()).not.toBe(""));
+  const written = await box.inputValue();
+  await box.fill("Something else");
+  await example.click();
+  await until(async () => expect(await box.inputValue()).toBe(written));
+  await box.fill("");
+
+  const game = page.getByRole("img", { name: /^Velmo Run/ });
+  await game.focus();
+  await page.keyboard.press("Space");
+  await button(/^SCORE [1-9]/).waitFor();
+  await button(/^GAME OVER - SCORE \d+ - CLICK TO RETRY$/).click();
+  await button(/^SCORE \d$/).waitFor();
+
+  await page.goto("http://velmo-app.localhost/studio/nothing");
+  await page.waitForURL("http://velmo-app.localhost/");
 });
 
 test("a channel runs as the agent that was made and chosen for it", async () => {

@@ -17,6 +17,9 @@ export type ListedTask = LocalTask & { pinned: boolean };
 export const MAX_LOCAL_TASKS = 50;
 const TASKS_KEY = "velmo:local-tasks";
 const PINS_KEY = "velmo:local-task-pins";
+const DELETED_KEY = "velmo:deleted-local-tasks";
+/** Of so many deleted tasks it is known that they were on this computer. */
+const MOST_DELETED = 500;
 /** Fired on the window whenever the list or the pins were written. */
 export const LOCAL_TASKS_CHANGED_EVENT = "velmo:local-tasks-changed";
 /** One listing for a burst of the engine's events. */
@@ -73,10 +76,14 @@ export async function renameLocalTask(task: LocalTask, title: string) {
   rememberLocalTask({ ...task, title });
 }
 
+/** The ids of tasks that the engine no longer knows, though they were on this computer. */
+export const readDeletedTasks = () => new Set(readList(DELETED_KEY));
+
 /** Deletes the task and its chat, never the folder's files. Rejects with a sentence, and then changes nothing. */
 export async function deleteLocalTask({ id, directory }: LocalTask) {
   await callLocalEngine(requireLocalBridge(), "DELETE", `/session/${id}`, { directory });
   setLocalTaskPin(id, false);
+  localStore.set(DELETED_KEY, JSON.stringify([id, ...readList(DELETED_KEY)].slice(0, MOST_DELETED)));
   writeLocalTasks(readLocalTasks().filter((task) => task.id !== id));
 }
 

@@ -1,25 +1,7 @@
 /** What each kind of output looks like, as somebody would sketch it. */
 import { memo, type ReactNode } from "react";
-import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import { type Drawing, drawingOf, styleOf } from "../studio/output-badge.tsx";
 import "./library.css";
-
-type Drawing = "window" | "page" | "table" | "slides" | "picture" | "board" | "building";
-const HUES: Record<Drawing, number> = { window: 290, page: 255, table: 160, slides: 70, picture: 350, board: 200, building: 25 };
-const DRAWINGS: Record<string, Drawing> = {
-  fileText: "page",
-  notebook: "page",
-  gridNine: "table",
-  table: "table",
-  presentation: "slides",
-  image: "picture",
-  video: "picture",
-  flowArrow: "board",
-  kanban: "board",
-  listChecks: "board",
-  buildings: "building",
-};
-const drawingOf = (icon: string): Drawing => DRAWINGS[icon] ?? "window";
-const styleOf = (icon: string, hue = HUES[drawingOf(icon)]) => ({ "--hue": hue }) as React.CSSProperties;
 
 /** Rectangles as "x y width height radius". */
 const boxes = (...given: string[]) =>
@@ -118,12 +100,3 @@ export const OutputFormatThumbnail = ({ icon, hue }: { icon: string; hue?: numbe
     <Sheet drawing={drawingOf(icon)} />
   </span>
 );
-
-export function OutputFormatBadge({ icon }: { icon: string }) {
-  const Sign = outputFormatIcon(icon);
-  return (
-    <span className="output-badge" style={styleOf(icon)}>
-      <Sign />
-    </span>
-  );
-}

@@ -3,8 +3,9 @@ import { memo, useState } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import { OutputFormatBadge } from "../studio/output-badge.tsx";
 import { Button, Clock, Ellipsis, LayoutGrid, Menu, MenuItem, MenuSeparator, Pencil, Trash2 } from "../ui/index.ts";
-import { OutputFormatBadge, OutputFormatThumbnail } from "./output-drawing.tsx";
+import { OutputFormatThumbnail } from "./output-drawing.tsx";
 import { canChangeOutput, resolveOutputFormat } from "./output-kinds.ts";
 
 type Deed = "rename" | "remove";

@@ -3,11 +3,13 @@ import type { BrimloSummary } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { Button, Ellipsis, EmptyState, Folder, LayoutGrid, Menu, Row } from "../ui/index.ts";
+import { Button, Ellipsis, EmptyState, Folder, LayoutGrid, Menu } from "../ui/index.ts";
 import { HomeComposer } from "./home/home-composer.tsx";
+import { OutputFormatBadge } from "./output-badge.tsx";
 import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
 import { CloudTasksFailed } from "./sidebar/cloud-tasks-failed.tsx";
 import { ProjectMenuItems } from "./sidebar/project-menu-items.tsx";
+import { taskIcon, useTaskKinds } from "./task-kinds.ts";
 import { StudioTopBar } from "./top-bar.tsx";
 import { useSidebarWorkspaces } from "./workspaces.tsx";
 import "./home/home.css";
@@ -77,6 +79,7 @@ function ProjectHeader({ project }: { project: StudioProject }) {
 
 function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
   const { favorites, recent, brimlosLoading, brimlosFailed } = useSidebarWorkspaces();
+  const kinds = useTaskKinds();
   const known = new Map([...favorites, ...recent].map((workspace) => [workspace.id, workspace]));
   const tasks = taskIds.flatMap((id) => known.get(id) ?? []);
   // Until the list has come, a project with tasks must not look empty.
@@ -87,10 +90,10 @@ function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
         Tasks
       </h2>
       {tasks.length > 0 ? (
-        <ul className="-mx-2.25">
+        <ul className="divide-y divide-line overflow-hidden rounded-card border border-line bg-surface">
           {tasks.map((task) => (
             <li key={task.id}>
-              <TaskLink task={task} />
+              <TaskLink task={task} kind={kinds.get(task.id)} />
             </li>
           ))}
         </ul>
@@ -108,16 +111,25 @@ function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
   );
 }
 
-function TaskLink({ task: { id, title, lastActive } }: { task: BrimloSummary }) {
+/** Its title stands under the project's name. */
+function TaskLink({ task: { id, title, lastActive }, kind }: { task: BrimloSummary; kind?: { id: string; icon: string } }) {
   return (
-    <Row asChild>
-      <Link to="/workspace/$id" params={{ id }}>
-        <LayoutGrid />
-        <span className="ui-row-label" dir="auto">
-          {title || "Untitled task"}
+    <Link
+      to="/workspace/$id"
+      params={{ id }}
+      className="flex h-12 items-center gap-4 pr-4 pl-2.75 text-inherit no-underline hover:bg-tint focus-visible:-outline-offset-2"
+    >
+      {kind ? (
+        <OutputFormatBadge icon={kind.icon} sign={taskIcon(kind.id)} />
+      ) : (
+        <span className="grid size-7 flex-none place-content-center rounded-control bg-sunken text-ink-soft">
+          <LayoutGrid className="size-3.5" />
         </span>
-        <span className="flex-none text-small text-ink-faint tabular-nums">{formatTimeAgo(lastActive)}</span>
-      </Link>
-    </Row>
+      )}
+      <span className={`min-w-0 flex-1 truncate ${title ? "font-medium" : "text-ink-soft"}`} dir="auto">
+        {title || "Untitled task"}
+      </span>
+      <span className="flex-none text-ink-soft tabular-nums">{formatTimeAgo(lastActive)}</span>
+    </Link>
   );
 }

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { AgentRun } from "../../../server-api/index.ts";
 import { localTaskTitle } from "../../common/local-task-title.ts";
 import { hasLocalBridge } from "../engine/engine-client.ts";
-import { type LocalTask, useEveryLocalTask } from "../engine/task-list.ts";
+import { type LocalTask, readDeletedTasks, useEveryLocalTask } from "../engine/task-list.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
@@ -39,6 +39,9 @@ function AgentRuns() {
   const shown = runs?.filter(({ runtime }) => filter === "all" || runtime === filter) ?? [];
   const { tasks, loading } = useEveryLocalTask(runs?.some(({ runtime }) => runtime === "local") ?? false);
   const taskOf = new Map(tasks.map((task) => [task.id, task]));
+  const deleted = readDeletedTasks();
+  const isElsewhere = ({ runtime, contextId: id }: AgentRun) =>
+    runtime === "local" && id !== undefined && !loading && !taskOf.has(id) && !deleted.has(id);
   const nothing = !failed
     ? "No agent runs yet"
     : isMissingMethodError(error)
@@ -62,11 +65,7 @@ function AgentRuns() {
           <ul aria-label="Agent runs" className="overflow-hidden rounded-card border border-line bg-surface">
             {shown.map((run) => (
               <li key={`${run.runtime}:${run.runId}`} className="border-line not-first:border-t">
-                <AgentRunRow
-                  run={run}
-                  task={taskOf.get(run.contextId ?? "")}
-                  isElsewhere={!loading && !taskOf.has(run.contextId ?? "")}
-                />
+                <AgentRunRow run={run} task={taskOf.get(run.contextId ?? "")} isElsewhere={isElsewhere(run)} />
               </li>
             ))}
           </ul>
@@ -87,13 +86,13 @@ function AgentRuns() {
   );
 }
 
-/** `task` is the one on this computer that a local run worked for; without one it ran on another of the person's computers. */
+/** `task` is the one on this computer that a local run worked for. */
 function AgentRunRow({ run, task, isElsewhere }: { run: AgentRun; task: LocalTask | undefined; isElsewhere: boolean }) {
   const { runtime, agentName, status, error, startedAt } = run;
   const Sign = SIGNS[runtime];
   const { label, dot, text } = RUN_STATUSES[status];
   const title = run.contextTitle || (task && localTaskTitle(task.title));
-  const place = runtime === "local" && run.contextId && isElsewhere ? "Another computer" : runtimeLabel(runtime);
+  const place = isElsewhere ? "Another computer" : runtimeLabel(runtime);
   return (
     <RunLink run={run} isHere={task !== undefined}>
       <span className="grid size-8 flex-none place-content-center rounded-control bg-sunken text-ink-soft">

@@ -1,68 +1,27 @@
 import { useRouterState } from "@tanstack/react-router";
-import { Fragment, memo, useEffect, useMemo, useRef, useState } from "react";
+import { Fragment, memo, useEffect, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
-import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import {
-  AppWindow,
-  Building2,
-  FileText,
   Folder,
   FolderInput,
-  Globe,
-  type Icon,
-  ImageIcon,
-  LayoutGrid,
   MenuItem,
   MenuSeparator,
   MenuSub,
   Pencil,
   Pin,
   PinOff,
-  Presentation,
-  Table2,
   Trash2,
   Undo2,
   UserPlus,
-  Workflow,
 } from "../../ui/index.ts";
-import { useOutputs } from "../outputs.ts";
 import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "../projects.ts";
+import { taskIcon, useKindsOfNewTasks, useTaskKinds } from "../task-kinds.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
 import { useLocalTaskRows } from "./sidebar-local-tasks.tsx";
 import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 import { orderTasks } from "./task-order.ts";
-
-const KIND_ICONS: Record<string, Icon> = {
-  site: Globe,
-  document: FileText,
-  spreadsheet: Table2,
-  presentation: Presentation,
-  diagram: Workflow,
-  design: ImageIcon,
-  building: Building2,
-  app: AppWindow,
-};
-
-const NONE: never[] = [];
-
-/** What each workspace made last, by the id of its kind. Asked for again when the number of workspaces changes. */
-function useOutputKinds(workspaces: number): ReadonlyMap<string, string> {
-  const { authenticatedApi } = useAuthenticatedApi();
-  const { outputs = NONE, reload } = useOutputs(authenticatedApi);
-  const counted = useRef(workspaces);
-  useEffect(() => {
-    if (counted.current === workspaces) return;
-    counted.current = workspaces;
-    reload();
-  }, [workspaces, reload]);
-  return useMemo(() => {
-    // The newest comes last and stays.
-    const oldestFirst = outputs.toSorted((a, b) => Number(a.lastActive) - Number(b.lastActive));
-    return new Map(oldestFirst.map(({ workspaceId, output }) => [workspaceId, output?.id ?? "app"]));
-  }, [outputs]);
-}
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
@@ -70,7 +29,8 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const projects = useStudioProjects();
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const kinds = useOutputKinds(favorites.length + recent.length);
+  const kinds = useTaskKinds();
+  useKindsOfNewTasks(favorites.length + recent.length);
   const cloud = [...favorites, ...recent].map((workspace) => ({
     id: workspace.id,
     pinned: workspace.pinned,
@@ -78,7 +38,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
     row: (
       <SidebarCloudTaskRow
         workspace={workspace}
-        kind={kinds.get(workspace.id)}
+        kind={kinds.get(workspace.id)?.id}
         active={path === `/workspace/${workspace.id}`}
         projects={projects}
       />
@@ -132,7 +92,7 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
   const { id, title, pinned, role } = workspace;
   const holder = projectOfTask(projects, id);
   const others = projects.filter((project) => project !== holder);
-  const KindIcon = pinned ? Pin : (KIND_ICONS[kind] ?? LayoutGrid);
+  const KindIcon = pinned ? Pin : taskIcon(kind);
 
   async function rename() {
     const name = await askForName({

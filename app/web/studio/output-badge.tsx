@@ -1,0 +1,32 @@
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import type { Icon } from "../ui/index.ts";
+import "./studio.css";
+
+/** How things of one kind are drawn. */
+export type Drawing = "window" | "page" | "table" | "slides" | "picture" | "board" | "building";
+const HUES: Record<Drawing, number> = { window: 290, page: 255, table: 160, slides: 70, picture: 350, board: 200, building: 25 };
+const DRAWINGS: Record<string, Drawing> = {
+  fileText: "page",
+  notebook: "page",
+  gridNine: "table",
+  table: "table",
+  presentation: "slides",
+  image: "picture",
+  video: "picture",
+  flowArrow: "board",
+  kanban: "board",
+  listChecks: "board",
+  buildings: "building",
+};
+export const drawingOf = (icon: string): Drawing => DRAWINGS[icon] ?? "window";
+/** The colour of its kind. */
+export const styleOf = (icon: string, hue = HUES[drawingOf(icon)]) => ({ "--hue": hue }) as React.CSSProperties;
+
+/** The sign of a kind of output, in its colour. */
+export function OutputFormatBadge({ icon, sign: Sign = outputFormatIcon(icon) }: { icon: string; sign?: Icon }) {
+  return (
+    <span className="output-badge" style={styleOf(icon)}>
+      <Sign />
+    </span>
+  );
+}

@@ -56,13 +56,14 @@ const promptPreload = (name: string): Record<string, Library> => {
     [`${name}-preload-host`]: { entry, file: `${name}-preload.host.js`, format: "iife", host: "host/renderer/index.ts" },
   };
 };
+const buildValues = { GITHUB_CLIENT_ID: JSON.stringify(process.env.VELMO_GITHUB_CLIENT_ID ?? "") };
 const programs: Record<string, Library> = {
-  shell: { entry: "app/main.ts", file: "main.js", define: { PRELOAD_FILE: '"preload.cjs"' } },
+  shell: { entry: "app/main.ts", file: "main.js", define: { ...buildValues, PRELOAD_FILE: '"preload.cjs"' } },
   "shell-host": {
     entry: "app/main.ts",
     file: "main.host.js",
     host: "host/index.ts",
-    define: { PRELOAD_FILE: '"preload.host.js"' },
+    define: { ...buildValues, PRELOAD_FILE: '"preload.host.js"' },
   },
   preload: { entry: "app/preload.ts", file: "preload.cjs", format: "cjs" },
   "preload-host": { entry: "app/preload.ts", file: "preload.host.js", format: "iife", host: "host/renderer/index.ts" },

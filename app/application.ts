@@ -11,6 +11,7 @@ import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { setUpEngineBridge } from "./engine/studio/set-up.ts";
 import type { Flavor } from "./flavor.ts";
+import { setUpGithub } from "./github/set-up.ts";
 import { createBridge } from "./handlers/bridge.ts";
 import { registerShellIpc } from "./handlers/index.ts";
 import { answerForMissingServices } from "./handlers/not-there-yet.ts";
@@ -140,6 +141,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     serverTools,
     liveSites,
     signing,
+    github: setUpGithub({ windows, flavor }),
     browser,
     preview: setUpPreview({ windows, openFromPreview, serverPage: liveSites.shownPage }),
     bringForward: () => bringForward(windows.mainAppWindow()),
@@ -154,6 +156,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     questions,
     appUrl,
     servers: () => services.servers.list().map(({ name }) => name),
+    resolveToolDir: workspace.resolveToolDir,
     async showOnServer(url) {
       const server = serverTools.siteFor(url)?.name;
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };

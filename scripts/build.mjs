@@ -77,7 +77,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       name: `shell-${host}`,
       sources: ["app", "server-api", "host"],
       without: ["app/web"],
-      settings: { host },
+      settings: { host, githubClient: process.env.VELMO_GITHUB_CLIENT_ID },
       output: join(out, host === "electron" ? "main.js" : "main.host.js"),
       make: async () => {
         const modes =

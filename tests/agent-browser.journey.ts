@@ -163,6 +163,20 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   expect(asked()).toEqual([]);
 });
 
+test("the repository's page at GitHub opens where the person sees it, and a missing one says why", async () => {
+  expect(await call("github_page", { page: "repo" })).toBe("FAILED This repository has no remote.");
+  const repo = page("<title>acme/tea</title>");
+  person.repository = { ok: true, remote: "origin", pages: { repo, pulls: page("", "elsewhere.localhost") } };
+  expect(await call("github_page", { page: "repo" })).toMatch(
+    /^Showing repo in tab agent-[\w-]+: "acme\/tea" http.*sign in to GitHub/,
+  );
+  expect(await call("github_page", { page: "commit" })).toBe(
+    'FAILED This repository has no "commit" page (it has no commit yet).',
+  );
+  expect(await call("github_page", { page: "pulls" })).toBe("FAILED Not this one.");
+  expect(await call("github_page", { page: "settings" })).toMatch(/^FAILED page must be one of: repo, commit, /);
+});
+
 test("what changed while the person was asked is not pressed", async () => {
   const { id, click, read } = await open("<button onclick='document.title = 1'>Send</button>");
   person.agrees = true;

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { app, BaseWindow, WebContentsView } from "electron";
+import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
@@ -26,6 +27,8 @@ export async function startAgentBrowser() {
     /** What they say. */
     agrees: false,
     whileAsked: async () => {},
+    /** Where the pages of their repository are. */
+    repository: { ok: false, message: "This repository has no remote." } as GithubPagesAnswer,
     /** The task whose agent calls. */
     task: "task",
   };
@@ -72,6 +75,7 @@ export async function startAgentBrowser() {
       await person.whileAsked();
       return { ok: person.agrees };
     },
+    githubPages: async () => person.repository,
     taskOf: async () => person.task,
   });
   const call = async (name: string, args: Record<string, unknown> = {}) => {

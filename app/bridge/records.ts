@@ -98,11 +98,26 @@ export type ElementPick = {
 /** How a pick ended; it has no `pick` when the person thought better of it. */
 export type Picked = { ok: true; pick: ElementPick | null; source: "local" | "remote" } | { ok: false; error: string };
 
-export type GithubStatus = Record<string, unknown>;
-export type GithubSignIn = {
-  phase: "starting" | "code" | "done" | "error" | "cancelled" | "missing" | "unconfigured";
-  [field: string]: unknown;
+export type GithubStatus = {
+  /** Whether `gh`, GitHub's own client, is there. */
+  installed: boolean;
+  signedIn: boolean;
+  /** The name at GitHub. */
+  user: string | null;
+  host: string;
+  checkedAt: number;
+  /** Where `gh` is to be had, when it isn't installed. */
+  installUrl?: string;
 };
+/** How far a sign-in to GitHub is; all but the first two end it. No token is ever in it. */
+export type GithubSignIn =
+  | { phase: "starting" }
+  | { phase: "code"; code: string; url: string }
+  | { phase: "done"; status: GithubStatus }
+  | { phase: "error"; message: string }
+  | { phase: "cancelled" }
+  | { phase: "missing"; installUrl: string }
+  | { phase: "unconfigured"; message: string };
 
 export type BrowserCommand = "back" | "forward" | "reload" | "stop" | "close" | "takeover" | "handback";
 export type TabState = {

@@ -125,6 +125,12 @@ export type GitAnswer = {
 };
 export type GitBranches = { ok: true; current: string | null; branches: string[] };
 
+export type GithubPageName = "repo" | "commit" | "commits" | "branch" | "branches" | "pulls" | "compare";
+/** The addresses of a repository's pages at GitHub; some need a branch or a commit. */
+export type GithubPages = Partial<Record<GithubPageName, string>> & { repo: string };
+export type GithubPagesAnswer =
+  { ok: true; remote: string; branch?: string; sha?: string; pages: GithubPages } | { ok: false; message: string };
+
 /** A task whose request broke off with the connection. */
 export type ResumeOffer = {
   sessionId: string;

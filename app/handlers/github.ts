@@ -1,12 +1,11 @@
 import type { Bridge } from "./bridge.ts";
+import type { ShellServices } from "./services.ts";
 
-/** This version signs nobody in to GitHub, and a page that may not ask hears the same. */
-export function registerGithubIpc({ handleFromStudio }: Bridge) {
+export function registerGithubIpc({ handleFromStudio }: Bridge, { github }: Pick<ShellServices, "github">) {
   const refused = { ok: false };
-  const notReady = { ready: false };
-  handleFromStudio("github:status", () => null, null);
-  handleFromStudio("github:signin", () => refused, refused);
-  handleFromStudio("github:ensure", () => notReady, notReady);
-  handleFromStudio("github:cancel", () => refused, refused);
-  handleFromStudio("github:signout", () => null, null);
+  handleFromStudio("github:status", (_message, { force }) => github.get({ force: force === true }), null);
+  handleFromStudio("github:signin", () => github.signIn(), refused);
+  handleFromStudio("github:ensure", () => github.ensure(), { ready: false });
+  handleFromStudio("github:cancel", () => github.cancel(), refused);
+  handleFromStudio("github:signout", () => github.signOut(), null);
 }

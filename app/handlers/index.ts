@@ -30,7 +30,7 @@ export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerPreviewIpc(bridge, services);
   registerBrowserIpc(bridge, services);
   registerActivityIpc(bridge, services);
-  registerGithubIpc(bridge);
+  registerGithubIpc(bridge, services);
   registerQuestionIpc(bridge, services);
   registerServerIpc(bridge, services);
   registerServerSiteIpc(bridge, services);

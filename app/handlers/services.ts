@@ -5,6 +5,7 @@ import type { Signing } from "../builds/signing/set-up.ts";
 import type { ActivityStore } from "../engine/activity/store.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { EngineBridge } from "../engine/studio/engine-bridge.ts";
+import type { GithubAuth } from "../github/sign-in.ts";
 import type { QuestionRelay } from "../questions/question-relay.ts";
 import type { ServerTools } from "../remote/agent-tools/set-up.ts";
 import type { Servers } from "../remote/set-up.ts";
@@ -33,5 +34,6 @@ export type ShellServices = {
   serverTools: ServerTools;
   liveSites: LiveSites;
   builds: Pick<Builds, "buildFor" | "isKnown" | "latestIn" | "linesOf" | "phoneInstall">;
+  github: GithubAuth;
   signing: Pick<Signing, "exportKeyInteractive">;
 };

@@ -1,6 +1,7 @@
 /** The agent's tools to read other repositories beside its project. Only adding one asks the person. */
 import { basename } from "node:path";
 import { isRecord } from "../common/is-record.ts";
+import { GITHUB } from "../github/links.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal } from "../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
@@ -8,7 +9,7 @@ import { DIRECTORY_INPUT, type ResolveToolDir } from "../workspace/tools/tool-fo
 import type { WorkspaceStore } from "../workspace/workspace-state.ts";
 import type { References } from "./copies.ts";
 import { FETCH_APPROVED, FETCH_NOT_APPROVED_TEXT, fetchQuestion } from "./fetch-question.ts";
-import { GITHUB, isReference, parseRepo, type Reference, referenceName, validRef } from "./reference.ts";
+import { isReference, parseRepo, type Reference, referenceName, validRef } from "./reference.ts";
 
 const REPO_INPUT = {
   repo: {

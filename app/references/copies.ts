@@ -6,10 +6,11 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
+import { GITHUB } from "../github/links.ts";
 import { type FetchFailure, fetchFailure } from "./fetch-failures.ts";
 import { execGit } from "./git.ts";
 import { readCopy } from "./read-copy.ts";
-import { GITHUB, type Reference, referenceName } from "./reference.ts";
+import { type Reference, referenceName } from "./reference.ts";
 import { searchCopy } from "./search-copy.ts";
 
 const FETCH_STEP_MS = 300_000;

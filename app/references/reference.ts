@@ -1,8 +1,6 @@
 /** A repository at GitHub that the agent may read beside the project; `ref` null means its default branch. */
 export type Reference = { owner: string; repo: string; ref: string | null };
 
-export const GITHUB = "github.com";
-
 const OWNER = /^(?=.{1,39}$)[a-z\d]+(?:-[a-z\d]+)*$/i;
 const NAME = /^[a-z\d_][\w.-]{0,99}$/i;
 const REF = /^[a-z\d][\w./-]{0,199}$/i;

@@ -1,6 +1,8 @@
 /** The agent's way into the side panel's browser: it works in the very tabs that the person sees, by the person's rules. */
 import { isTabId } from "../../bridge/page-input.ts";
+import type { GithubPageName, GithubPagesAnswer } from "../../bridge/workspace-records.ts";
 import { redact } from "../../common/redact.ts";
+import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import { connectTo } from "../page-connection.ts";
@@ -23,6 +25,12 @@ import { askBeforeLosing, type Confirm, LEAVE } from "./unsent-words.ts";
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
 
+const WHY_NO_PAGE: Partial<Record<GithubPageName, string>> = {
+  commit: " (it has no commit yet)",
+  branch: " (HEAD is not on a branch)",
+  compare: " (HEAD is not on a branch)",
+};
+
 export type Collaborators = {
   /** The tabs of the window in which the agent works; null while none is open. */
   tabs: () => AgentTabs | null;
@@ -33,6 +41,8 @@ export type Collaborators = {
   /** Shows a website of one of the person's own servers in the Preview; null for any other address. */
   showOnServer: (url: string) => Promise<{ server: string; result: ToolResult } | null>;
   confirm: Confirm;
+  /** The GitHub pages of a folder's repository; without a folder, of the task's. */
+  githubPages: (directory: string | undefined, task: string | null) => Promise<GithubPagesAnswer>;
   /** The task whose agent makes a call, where that can be told. */
   taskOf: (tool: string, args: ToolArguments) => Promise<string | null>;
 };
@@ -46,7 +56,15 @@ function agentUrl(input: unknown): string | null {
   return isSignedInVelmoAppUrl(full) ? new URL(full).href : null;
 }
 
-export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm, taskOf, showOnServer }: Collaborators) {
+export function createBrowserAgent({
+  tabs: currentTabs,
+  permit,
+  access,
+  confirm,
+  taskOf,
+  showOnServer,
+  githubPages,
+}: Collaborators) {
   const elements = createSeenElements();
   const act = createActing({ permit, access, confirm });
   /** The tab that each task used last: it stays there, whatever the person looks at. */
@@ -129,10 +147,30 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     return url ? arrival(tabs, id, done) : { text: `${done}: ${describeTab(tabs.state(id))}` };
   }
 
+  /** In front of the person, who is to see it. */
+  async function showGithubPage(tabs: AgentTabs, { page, directory }: ToolArguments, task: string | null): Promise<ToolResult> {
+    const name = GITHUB_PAGE_NAMES.find((known) => known === page);
+    if (!name) return failure(`page must be one of: ${GITHUB_PAGE_NAMES.join(", ")}.`);
+    const answer = await githubPages(typeof directory === "string" && directory ? directory : undefined, task);
+    if (!answer.ok) return failure(answer.message);
+    const url = answer.pages[name];
+    if (!url) return failure(`This repository has no "${name}" page${WHY_NO_PAGE[name] ?? ""}.`);
+    const refused = await refusal(url);
+    if (refused) return refused;
+    const id = tabs.create(url, { background: false, person: false });
+    lastTabs.set(task, id);
+    drive(tabs, id, task);
+    const contents = tabs.inspect(id)?.contents;
+    if (contents) await waitForLoad(contents);
+    const shown = arrival(tabs, id, `Showing ${name} in tab ${id}`);
+    if (shown.isError) return shown;
+    return { text: `${shown.text}. If it asks the user to sign in to GitHub, they can do that in the panel.` };
+  }
+
   async function closeTab(tabs: AgentTabs, { tab_id }: ToolArguments): Promise<ToolResult> {
     const id = tabNamed(tabs, tab_id);
     if (!id.startsWith("agent-")) {
-      return failure("That tab is the user's own. Only tabs you opened with tabs_create can be closed.");
+      return failure("That tab is the user's own. Only tabs you opened with tabs_create or github_page can be closed.");
     }
     const { contents: page, visit } = tabs.inspect(id) ?? {};
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
@@ -261,6 +299,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     }
     const task = await taskOf(name, args);
     if (name === "tabs_create") return createTab(tabs, args, task);
+    if (name === "github_page") return showGithubPage(tabs, args, task);
     if (name === "tabs_close") return closeTab(tabs, args);
     const tab = await chooseTab(tabs, args, task);
     if (name === "navigate") return navigate(tab, args);

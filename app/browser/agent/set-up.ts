@@ -3,8 +3,10 @@ import { app } from "electron";
 import { JsonFile } from "../../common/json-file.ts";
 import { createCallers } from "../../engine/events/callers.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
+import { githubPagesFor } from "../../github/repository-pages.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { callStopped } from "../../tools/call-context.ts";
+import type { ToolArguments } from "../../tools/tool-server.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { capture } from "../capture/capture.ts";
 import { CAPTURE_TOOL, createCaptureTool } from "../capture/capture-tool.ts";
@@ -27,10 +29,21 @@ type Collaborators = {
   /** The names of the person's saved servers. */
   servers: () => string[];
   showOnServer: Parameters<typeof createBrowserAgent>[0]["showOnServer"];
+  /** The project folder that a call means. Fails with a sentence when it may not be used. */
+  resolveToolDir: (args: ToolArguments) => Promise<string>;
 };
 
 /** Lends the agent the browser of the window that it works in. */
-export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl, servers, showOnServer }: Collaborators) {
+export function setUpBrowserAgent({
+  windows,
+  browser,
+  engine,
+  questions,
+  appUrl,
+  servers,
+  showOnServer,
+  resolveToolDir,
+}: Collaborators) {
   const consent = createSiteConsent({
     appUrl,
     servers,
@@ -53,6 +66,10 @@ export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl,
       const question = { type: "warning" as const, buttons, defaultId: 1, cancelId: 1, noLink: true, ...words };
       const { response } = await questions.askOneAtATime(question);
       return { ok: response === 0 && !callStopped() };
+    },
+    async githubPages(named, task) {
+      const directory = named ?? (task === null ? undefined : engine.feed.turns.folders.folderOf(task));
+      return githubPagesFor(await resolveToolDir({ directory }));
     },
     taskOf: createCallers(engine.feed, "velmo_browser_"),
   });

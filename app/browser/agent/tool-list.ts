@@ -1,4 +1,5 @@
 /** The browser tools as the agent's model reads them. */
+import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import type { ToolDescriptor } from "../../tools/tool-server.ts";
 
 const text = (description?: string) => ({ type: "string", ...(description && { description }) });
@@ -39,6 +40,19 @@ const READING_TOOLS: readonly ToolDescriptor[] = [
     `Go to a web address in a tab (search words become a Google search), or "back" or "forward" in its history. Waits for the page to load. The user is asked the first time a site is opened. ${OWN_SERVERS}`,
     { tab_id, url: text('A web address, search words, "back" or "forward".') },
     ["url"],
+  ),
+  tool(
+    "github_page",
+    "Show a GitHub page of the project's repository in the side panel, in front of the user: the repository, the commit just made, its branch, branches, commits, pull requests, or the page to open a pull request. Use it after a push succeeds, or when the user asks to see the repository. It works out the address from the folder's git remote, so do not guess one.",
+    {
+      page: {
+        type: "string",
+        enum: GITHUB_PAGE_NAMES,
+        description: 'Which page; "commit" is the latest commit on the current branch.',
+      },
+      directory: text("The project folder. Leave it out for the folder of the current task."),
+    },
+    ["page"],
   ),
   tool(
     "read_page",

@@ -2,15 +2,18 @@ import { useParams } from "@tanstack/react-router";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
-import { baseName } from "../../engine/paths.ts";
+import { baseName, samePath } from "../../engine/paths.ts";
 import { noteTaskSeen } from "../../engine/task-marks.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { notifyTaskFinished } from "../../foundation/notify-finished.ts";
 import { PAGE_MIN_WIDTH, useRoomForOwnPanel } from "../../studio/room.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
-import { IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
+import { addToast, IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
 import { useFastOpen } from "../fast-open/use-fast-open.ts";
+import { GitHubSignInCard } from "../github/github-sign-in-card.tsx";
+import { isGithubRemote } from "../github/needs-github.ts";
+import { useGitHubSignInAssist } from "../github/use-sign-in-assist.ts";
 import { MIN_TASK_PANEL_WIDTH } from "../panel/panel-width.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
@@ -21,7 +24,7 @@ import { tellFailure } from "../tell-failure.ts";
 import { isReminder } from "../timeline.ts";
 import { countChanges } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
-import { useLocalWorkspace } from "../use-local-workspace.ts";
+import { type LocalWorkspace, useLocalWorkspace } from "../use-local-workspace.ts";
 import { messageBoxOf } from "./left-behind.ts";
 import { TaskComposer } from "./task-composer.tsx";
 import { Transcript } from "./transcript.tsx";
@@ -78,6 +81,15 @@ export function LocalTaskPage({ id }: { id: string }) {
     },
     [sendToEngine],
   );
+
+  const github = useGitHubSignInAssist({
+    sessionId: id,
+    busy,
+    stopped: status === "stopped",
+    repoOnGitHub: isOnGitHub(workspace, folder),
+    send: (text) => send(text).catch((error) => tellFailure("Could not send", error)),
+    onFallback: (title) => void addToast({ title, variant: "error" }),
+  });
 
   const fastOpen = useFastOpen({ id, busy, messages });
   const { takeBack: takeFromEngine } = task;
@@ -147,6 +159,11 @@ export function LocalTaskPage({ id }: { id: string }) {
           fastOpen={fastOpen}
           onOpenChange={session ? panel.showChange : null}
           takeBack={takeBack}
+          signIn={
+            github.card && (
+              <GitHubSignInCard state={github.card} onCancel={github.cancel} onDismiss={github.dismiss} onAgain={github.again} />
+            )
+          }
         />
         {!deleted && (
           // As wide as the transcript, which keeps room for a scroll bar.
@@ -158,6 +175,7 @@ export function LocalTaskPage({ id }: { id: string }) {
                 busy={busy}
                 onSend={async (text, parts) => {
                   if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
+                  github.message(text);
                   await send(text, parts).catch((error) => {
                     tellFailure("Could not send", error);
                     throw error;
@@ -191,6 +209,11 @@ export function LocalTaskPage({ id }: { id: string }) {
       )}
     </div>
   );
+}
+
+function isOnGitHub({ state }: LocalWorkspace, folder: string | null): boolean {
+  const git = state && samePath(state.folder?.dir, folder) ? state.git : null;
+  return Boolean(git?.ok && git.repo && git.remotes.some(({ url }) => isGithubRemote(url)));
 }
 
 /** A task that ends while the person looks elsewhere says so. One that had ended before doesn't. */

@@ -1,5 +1,5 @@
 import { Link, useNavigate } from "@tanstack/react-router";
-import { Fragment, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { Fragment, type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
@@ -47,11 +47,13 @@ type Props = {
   fastOpen: FastOpen;
   onOpenChange: ((path: string) => void) | null;
   takeBack: (messageId: string) => void;
+  /** The card of a sign-in that the task waits for. */
+  signIn: ReactNode;
 };
 
 /** What was asked, done and said; then what waits for the person, and what the agent does now. */
 export function Transcript(props: Props) {
-  const { id, task, workspace, asksOfShell, status, send, sentAt, follow, fastOpen, onOpenChange, takeBack } = props;
+  const { id, task, workspace, asksOfShell, status, send, sentAt, follow, fastOpen, onOpenChange, takeBack, signIn } = props;
   const { phase, chat, session } = task;
   const { messages } = chat;
   const busy = chat.status !== "idle";
@@ -198,6 +200,7 @@ export function Transcript(props: Props) {
               <QuietNotice chat={chat} waits={first !== null} />
             </div>
           )}
+          {live && signIn}
           {live && <BuildActions busy={busy} lastShown={lastBuild} />}
         </div>
       </div>

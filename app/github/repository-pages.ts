@@ -1,0 +1,26 @@
+import type { GithubPagesAnswer } from "../bridge/workspace-records.ts";
+import { runGit } from "../git/run-git.ts";
+import { GITHUB, githubPages, parseGithubRemote } from "./links.ts";
+
+/** The GitHub pages of the repository that a folder belongs to. */
+export async function githubPagesFor(dir: string): Promise<GithubPagesAnswer> {
+  /** What Git answers; undefined when it has no answer. */
+  const ask = async (...args: string[]) => {
+    const { code, stdout } = await runGit(dir, args);
+    return code === 0 ? stdout.trim() : undefined;
+  };
+  const listed = await ask("remote");
+  if (listed === undefined) return { ok: false, message: "This folder is not a Git repository." };
+  const remotes = listed.split("\n").filter(Boolean);
+  const remote = remotes.includes("origin") ? "origin" : remotes[0];
+  if (!remote) return { ok: false, message: "This repository has no remote." };
+  const [address, branch, sha] = await Promise.all([
+    // As it is written there: where Git is led elsewhere from it, people still open its own pages.
+    ask("config", "--get", `remote.${remote}.url`),
+    ask("symbolic-ref", "--short", "-q", "HEAD"),
+    ask("rev-parse", "--verify", "-q", "HEAD"),
+  ]);
+  const repository = parseGithubRemote(address);
+  if (!repository) return { ok: false, message: `The remote is not a ${GITHUB} repository.` };
+  return { ok: true, remote, ...(branch && { branch }), ...(sha && { sha }), pages: githubPages(repository, { branch, sha }) };
+}

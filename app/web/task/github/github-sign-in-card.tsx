@@ -1,0 +1,138 @@
+import type { MouseEvent, ReactNode } from "react";
+import { copyToClipboard } from "../../foundation/clipboard.ts";
+import { addToast, Button, Copy, IconButton, Spinner, X } from "../../ui/index.ts";
+import type { SignInCardState } from "./sign-in-assist.ts";
+
+type Props = { state: SignInCardState; onCancel: () => void; onDismiss: () => void; onAgain: () => void };
+
+/** Where a sign-in to GitHub stands, and what the person does next for it. */
+export function GitHubSignInCard({ state, onCancel, onDismiss, onAgain }: Props) {
+  const isUnderWay = state.phase === "starting" || state.phase === "code";
+  return (
+    <section aria-label="GitHub sign-in" className="ui-card relative grid animate-[ui-fade_var(--calm)] gap-3 p-4">
+      <h3 className="pr-8 text-read leading-5">{HEADINGS[state.phase] ?? "Connect GitHub to continue"}</h3>
+      {!isUnderWay && (
+        <div className="absolute top-2.5 right-2.5">
+          <IconButton label="Dismiss" size="small" onClick={onDismiss}>
+            <X />
+          </IconButton>
+        </div>
+      )}
+      <Body state={state} onCancel={onCancel} onAgain={onAgain} />
+    </section>
+  );
+}
+
+const HEADINGS: Partial<Record<SignInCardState["phase"], string>> = {
+  done: "Connected to GitHub",
+  offered: "Connect GitHub",
+};
+
+function Body({ state, onCancel, onAgain }: Omit<Props, "onDismiss">) {
+  const cancel = <Button onClick={onCancel}>Cancel</Button>;
+  switch (state.phase) {
+    case "offered":
+      return (
+        <>
+          <p className="text-ink-soft">
+            This may need GitHub, and nobody is signed in there. You get a code to enter on its page.
+          </p>
+          <div>
+            <Button variant="primary" onClick={onAgain}>
+              Connect GitHub
+            </Button>
+          </div>
+        </>
+      );
+    case "starting":
+      return (
+        <div className="flex flex-wrap items-center justify-between gap-3">
+          <p role="status" className="flex items-center gap-2 text-ink-soft">
+            <Spinner /> Starting the GitHub sign-in…
+          </p>
+          {cancel}
+        </div>
+      );
+    case "code":
+      return (
+        <>
+          <p className="text-ink-soft">
+            Enter this code on GitHub (the page was opened for you), then approve. Velmo carries on by itself.
+          </p>
+          <div className="flex flex-wrap items-center gap-3 rounded-control bg-sunken py-2 pr-2 pl-4">
+            <code className="flex-1 font-mono text-[22px] leading-8 font-semibold tracking-[0.16em] select-all">
+              {state.code}
+            </code>
+            <Button variant="primary" onClick={() => void copyCode(state.code)}>
+              <Copy /> Copy
+            </Button>
+          </div>
+          <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+            <p role="status" className="flex flex-1 items-center gap-2 whitespace-nowrap text-ink-soft">
+              <Spinner /> Waiting for you to approve…
+            </p>
+            <OutsideLink url={state.url}>Open GitHub again</OutsideLink>
+            {cancel}
+          </div>
+        </>
+      );
+    case "done":
+      return (
+        <p role="status" className="text-ink-soft">
+          Signed in{state.status.user && ` as @${state.status.user}`}. Carrying on.
+        </p>
+      );
+    case "error":
+      return (
+        <>
+          <p role="alert" className="text-bad">
+            {state.message}
+          </p>
+          <div>
+            <Button onClick={onAgain}>Try again</Button>
+          </div>
+        </>
+      );
+    case "cancelled":
+      return (
+        <p role="status" className="text-ink-soft">
+          Sign-in cancelled. <AgainLink onPress={onAgain}>Connect again</AgainLink>
+        </p>
+      );
+    case "missing":
+      return (
+        <p className="text-ink-soft">
+          Velmo signs in to GitHub through the GitHub CLI (<code className="font-mono">gh</code>), which is not installed on this
+          computer. <OutsideLink url={state.installUrl}>Install the GitHub CLI</OutsideLink>
+        </p>
+      );
+    case "unconfigured":
+      return <p className="text-ink-soft">{state.message}</p>;
+  }
+}
+
+async function copyCode(code: string) {
+  if (await copyToClipboard(code)) addToast({ title: "Copied the code", variant: "success" });
+  else addToast({ title: "Could not copy the code", variant: "error" });
+}
+
+const LINK = "text-link underline decoration-current/35 underline-offset-3 hover:decoration-current";
+
+const AgainLink = ({ onPress, children }: { onPress: () => void; children: ReactNode }) => (
+  <button type="button" className={`font-medium ${LINK}`} onClick={onPress}>
+    {children}
+  </button>
+);
+
+/** Opens in the person's own browser, where they are signed in, and not beside the chat like its other links. */
+function OutsideLink({ url, children }: { url: string; children: ReactNode }) {
+  function open(event: MouseEvent) {
+    event.preventDefault();
+    window.open(url, "_blank", "noopener,noreferrer");
+  }
+  return (
+    <a className={LINK} href={url} onClick={open}>
+      {children}
+    </a>
+  );
+}

@@ -1,0 +1,80 @@
+import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from "react";
+import { getActivityBridge, useActivityEntries } from "../activity-entries.ts";
+import { getGithubBridge } from "./github-bridge.ts";
+import { createSignInAssist, type SignInAssist } from "./sign-in-assist.ts";
+
+/** What the Git menu fires when an action of it needs a sign-in. */
+export const GITHUB_NEEDED = "velmo:github-needed";
+export type GithubNeeded = {
+  /** The task. */
+  sessionId: string;
+  retry?: () => void;
+  /** Told when no sign-in can help. */
+  fallbackMessage?: string;
+};
+
+/** Tasks whose page is away while something waits for the person. */
+const kept = new Map<string, SignInAssist>();
+
+function assistFor(task: string): SignInAssist {
+  const outputOf = async (entry: string) => {
+    const { output = {} } = (await getActivityBridge()?.snapshot(task)) ?? {};
+    return (output[entry] ?? []).map(({ text }) => text).join("");
+  };
+  const assist = kept.get(task) ?? createSignInAssist({ github: getGithubBridge(), outputOf });
+  kept.set(task, assist);
+  return assist;
+}
+
+type Task = {
+  sessionId: string;
+  busy: boolean;
+  /** The person ended its last turn. */
+  stopped: boolean;
+  repoOnGitHub: boolean;
+  /** Says something to the agent in the person's name. */
+  send: (text: string) => Promise<unknown>;
+  onFallback: (message: string) => void;
+};
+
+/** The sign-in to GitHub as a task's page shows it. */
+export function useGitHubSignInAssist({ sessionId, busy, stopped, ...rest }: Task) {
+  const assist = useMemo(() => assistFor(sessionId), [sessionId]);
+  const card = useSyncExternalStore(assist.subscribe, assist.card);
+  const latest = useRef(rest);
+  latest.current = rest;
+
+  useActivityEntries(sessionId, (entry) => {
+    if (entry.sessionId === sessionId) void assist.heard(entry, latest.current);
+  });
+  useEffect(() => {
+    function onNeeded({ detail }: CustomEvent<GithubNeeded>) {
+      if (detail.sessionId !== sessionId) return;
+      const { retry = null, fallbackMessage } = detail;
+      void assist.needed(retry, () => fallbackMessage && latest.current.onFallback(fallbackMessage));
+    }
+    window.addEventListener(GITHUB_NEEDED, onNeeded as EventListener);
+    return () => {
+      window.removeEventListener(GITHUB_NEEDED, onNeeded as EventListener);
+      if (!assist.card()) kept.delete(sessionId);
+    };
+  }, [assist, sessionId]);
+  useEffect(() => {
+    assist.settle({ busy, stopped }, (text) => void inOneWindow(sessionId, () => latest.current.send(text)));
+  }, [assist, sessionId, busy, stopped, card]);
+
+  const message = useCallback((text: string) => void assist.said(text, latest.current), [assist]);
+  return useMemo(
+    () => ({ card, message, dismiss: assist.dismiss, cancel: assist.cancel, again: () => void assist.begin() }),
+    [assist, card, message],
+  );
+}
+
+/** Each window that shows the task hears of the sign-in at the same moment, and one is to speak. */
+async function inOneWindow(task: string, work: () => Promise<unknown>) {
+  await navigator.locks.request(`velmo:github-retry:${task}`, { ifAvailable: true }, async (lock) => {
+    if (!lock) return;
+    await work();
+    await new Promise((resolve) => setTimeout(resolve, 2_000));
+  });
+}

@@ -1,0 +1,73 @@
+/** GitHub refuses the agent: the person signs in by a code, and the agent goes on. */
+import { execFileSync } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { launchForAda } from "./accounts.ts";
+import { startGitHub } from "./git-hub.ts";
+import { makeGh, startCodePages, TOKEN } from "./github-sign-in.ts";
+import { answer, until } from "./launch.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+test("a push that GitHub refuses leads to the code, and once the person has approved it the agent tries again", async () => {
+  const [git, github] = await Promise.all([startGitHub(), startCodePages()]);
+  const gh = makeGh();
+  vi.stubEnv("GIT_CONFIG_GLOBAL", git.settings);
+  vi.stubEnv("PATH", gh.path);
+  // A login shell would have a path of its own.
+  vi.stubEnv("SHELL", "/bin/false");
+  vi.stubEnv("VELMO_TEST_GITHUB_BASE", github.base);
+  vi.stubEnv("VELMO_GITHUB_CLIENT_ID", "client-1234");
+  const { model, app } = await launchForAda();
+  const { page } = app;
+  const { id, folder } = await page.evaluate(async () => {
+    const directory = (await velmoDesktop.local.newTaskFolder("Tea shop")) as string;
+    await velmoDesktop.local.start();
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return { id: (made.data as { id: string }).id, folder: directory };
+  });
+  const run = (...args: string[]) => execFileSync("git", ["-C", folder, ...args], { stdio: "pipe" });
+  run("init", "-q", "-b", "main");
+  run("remote", "add", "origin", "https://github.com/acme/private.git");
+  run("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "--allow-empty", "-m", "Tea");
+
+  const push = "git push https://github.com/acme/private.git main";
+  model.say(
+    { calls: [{ name: "bash", args: { command: push, description: "Pushes" } }] },
+    { text: "GitHub did not let me in." },
+    { calls: [{ name: "velmo_browser_github_page", args: { page: "commit" } }] },
+    { text: "It is there now." },
+  );
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  const box = page.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  await box.fill("Put it online");
+  await box.press("Enter");
+  const allow = page.getByRole("button", { name: "Allow once" });
+  await allow.waitFor({ timeout: 60_000 });
+  await answer(allow);
+
+  const card = page.getByRole("region", { name: "GitHub sign-in" });
+  await card.getByText("TEAP-0T42").waitFor({ timeout: 60_000 });
+  await page.getByText("GitHub did not let me in.").waitFor({ timeout: 60_000 });
+  expect(app.opened()).toEqual([`${github.base}/login/device`]);
+  await card.getByRole("link", { name: "Open GitHub again" }).click();
+  await until(() => expect(app.opened()).toHaveLength(2));
+  github.approve();
+
+  const site = await app.dialog("Let Velmo Code use github.com?");
+  await site.getByRole("button", { name: "Don’t allow" }).click();
+  await page.getByText("It is there now.").waitFor({ timeout: 60_000 });
+  expect(await page.getByText("GitHub is connected now. Please retry").count()).toBe(1);
+  expect(model.work().at(-1)!.results.at(-1)).toMatch(/^The user did not allow Velmo Code to use github\.com/);
+  expect(gh.read("token").trim()).toBe(TOKEN);
+
+  // The token is sealed, and nowhere else.
+  const data = join(app.home, "config/Velmo Test");
+  const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(files.map(({ name }) => name)).toContain("github-token.json");
+  const spilled = files.filter(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(TOKEN));
+  expect([spilled.map(({ name }) => name), app.output().includes(TOKEN)]).toEqual([[], false]);
+});

@@ -74,6 +74,7 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Roses" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await page.waitForURL("http://velmo-app.localhost/");
   await button("More").click();
   await page.getByRole("menuitem", { name: "Activity" }).click();
   await until(async () => expect([await row("This PC").count(), await row("This PC").getByRole("link").count()]).toEqual([1, 0]));

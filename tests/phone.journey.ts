@@ -10,6 +10,7 @@ import { askInWindow } from "../app/phone/approval-window.ts";
 import { agentSdk } from "../app/phone/device/sdk.ts";
 import { type PhoneServer, startPhoneServer } from "../app/phone/phone-server.ts";
 import { type ApprovalMode, judgeAction } from "../app/phone/policy.ts";
+import { openProgressWindow } from "../app/phone/progress/progress-window.ts";
 import { runtimeEntry } from "../app/phone/runtime/runtime-entry.ts";
 import { setUpPhone } from "../app/phone/set-up.ts";
 import { closeBrowsers } from "../host/browsers.ts";
@@ -283,6 +284,24 @@ test("each token opens its own door", async () => {
   expect(await call(`${guardUrl}/guard/mode`, guardToken)).toMatchObject({ mode: "ask" });
   expect(await call(mcpUrl, mcpToken, copy)).toMatchObject({ id: 1, result: { content: [{ type: "text", text: "Sent." }] } });
   expect(await call(`${guardUrl}/guard/check`, guardToken, { text: "a".repeat(4_194_304) })).toBe(400);
+});
+
+test("who closed the window of a set-up finds all of it in the next one", async () => {
+  const progress = openProgressWindow(null, "Setting up");
+  progress.say("<b>1</b>");
+  const read = () => {
+    const [window] = questions();
+    return window?.webContents.executeJavaScript("document.body.innerText.trim().split(/\\s+/).join(' ')");
+  };
+  await until(async () => expect(await read()).toBe("Starting… <b>1</b>"));
+  questions()[0]!.close();
+  await until(() => expect(questions()).toEqual([]));
+  progress.step("Unpack");
+  progress.say("2");
+  progress.show();
+  progress.say("3");
+  await until(async () => expect(await read()).toBe("Unpack <b>1</b> 2 3"));
+  progress.close();
 });
 
 test("the engine gets the phone with the guard before it, and waits for the person", async () => {

@@ -59,9 +59,7 @@ function sourceOf(value: unknown, form: RegExp): Source | null {
 }
 
 /** The runtime's source at one fixed commit. */
-export function runtimeArchive({ archive, sha256 }: Manifest): Source | null {
-  return sourceOf(sha256 === undefined || isRecord(archive) ? archive : { url: archive, sha256 }, RUNTIME_ARCHIVE);
-}
+export const runtimeArchive = ({ archive }: Manifest) => sourceOf(archive, RUNTIME_ARCHIVE);
 
 export function runtimeRepository({ url, ref }: Manifest): { url: string; ref: string | null } {
   const address = textIn(url, GIT_ADDRESS);

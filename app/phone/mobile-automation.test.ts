@@ -1,9 +1,12 @@
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { tarOf, zipOf } from "../../tests/toolchain-lab.ts";
+import { findProgram } from "../programs/invocation.ts";
 import { createAgentPhone } from "./device/phone.ts";
 import { agentSdk } from "./device/sdk.ts";
 import { createMobileAutomation } from "./mobile-automation.ts";
@@ -23,13 +26,15 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const UV = `#!/bin/bash
-[[ "$UV_PYTHON_PREFERENCE" == only-managed && -d "$(dirname "$UV_CACHE_DIR")" ]] || exit 1
+const PERSONS_UV = `#!/bin/bash
 echo "uv $*" >&2
 [ -e broken ] && { printf 'Resolving\\n\\nNo solution found\\nfor python 3.12\\n' >&2; exit 2; }
 [ "$1" = venv ] && mkdir -p .venv/bin && touch .venv/bin/python
 true
 `;
+const UV = `#!/bin/bash
+[[ "$UV_PYTHON_PREFERENCE" == only-managed && -d "$(dirname "$UV_CACHE_DIR")" ]] || exit 1
+${PERSONS_UV}`;
 const EMULATOR = `#!/bin/bash
 [ "$1" = -list-avds ] && { ls "$ANDROID_AVD_HOME" | sed 's/.avd$//'; exit; }
 echo "$*" > "$ANDROID_HOME/started"
@@ -213,6 +218,32 @@ test("what isn't what it should be is never run, and a working runtime outlasts 
     expect.stringMatching(/^mobile-runtime does not look like a mobile runtime folder: no mcp_server in it\./),
   ]);
   expect(settings.home()).toBeNull();
+});
+
+test("a server that names no archive has Git bring the one version that it means", async () => {
+  const git = (...args: string[]) => execFileSync("git", ["-C", join(folder, "source"), ...args], { encoding: "utf8" }).trim();
+  mkdirSync(join(folder, "source"));
+  git("init", "-q");
+  for (const name of ["mcp_server.py", "later"]) {
+    writeFileSync(join(folder, "source", name), "");
+    git("add", ".");
+    git("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-qm", name);
+  }
+  const { automation, answers, data, manifest, settings } = mac({ answers: ["Download it"] });
+  const url = "https://example.com/runtime.git";
+  Object.assign(manifest, { archive: `${RUNTIME}0`, url, ref: git("rev-parse", "HEAD~1") });
+  // Stands where the address leads.
+  const instead = `-c url.'${pathToFileURL(join(folder, "source")).href.replaceAll("'", "%27")}'.insteadOf=${url}`;
+  writeFileSync(
+    join(folder, "bin/git"),
+    `#!/bin/bash\n[ "$GIT_ALLOW_PROTOCOL" = https ] && GIT_ALLOW_PROTOCOL=file exec ${findProgram("git", before)} ${instead} "$@"`,
+    { mode: 0o755 },
+  );
+  writeFileSync(join(folder, "bin/uv"), PERSONS_UV, { mode: 0o755 });
+  answers.push("Later", "Later");
+  await automation.setUp(null);
+  expect(settings.home()).toBe(join(data, "mobile-runtime"));
+  expect(readdirSync(join(data, "mobile-runtime")).sort()).toEqual([".git", ".venv", "mcp_server.py"]);
 });
 
 test("there is one set-up at a time: who wants a second one sees the first", async () => {

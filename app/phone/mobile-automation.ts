@@ -269,7 +269,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
       return void (await tell(window, "info", "The agent's phone is already running", detail));
     }
     try {
-      phone.start();
+      await phone.start();
     } catch (error) {
       return void (await tell(window, "error", "The agent's phone would not start", (error as Error).message));
     }

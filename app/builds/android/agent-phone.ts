@@ -10,7 +10,7 @@ export const agentAdb = (dataFolder: string) =>
 
 /** Whether its window is open, also where it still starts. */
 export const isAgentPhoneOpen = async (): Promise<boolean> =>
-  (await listProcesses()).some(({ cmd }) => cmd.includes(`-avd ${AGENT_AVD_NAME}`));
+  (await listProcesses()).some(({ cmd }) => cmd.includes(AGENT_AVD_NAME));
 
 /** The running phone's name for adb. `ask` calls adb and gives what it said, nothing when it failed. */
 export async function findAgentPhone(ask: (args: string[]) => Promise<string>): Promise<string | null> {

@@ -1,5 +1,6 @@
 /** The agent's phone as it runs, and whether the agent has one to drive at all. */
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -11,6 +12,8 @@ import { AGENT_SERIAL, type AgentSdk } from "./sdk.ts";
 
 const ADB_WITHIN = 10_000;
 const CLOSES_WITHIN = 3_000;
+/** An emulator that lacks something says so at once. */
+const FAILS_WITHIN = 2_000;
 
 /** The adb to ask, with its environment: the SDK's own, else the person's. */
 export function adbOf(sdk: AgentSdk) {
@@ -39,7 +42,7 @@ export function createAgentPhone(sdk: AgentSdk) {
     isOpen: () => started !== null || isAgentPhoneOpen(),
 
     /** Opens its window. It goes on by itself from then on, also after Velmo: the person closes it. */
-    start() {
+    async start() {
       const args = ["-avd", AGENT_AVD_NAME, "-port", AGENT_SERIAL.split("-")[1]!];
       // Nobody reads what it says, and a full pipe would stop it.
       const phone = spawn(sdk.emulator, [...args, "-no-audio", "-no-snapshot-save", "-no-boot-anim"], {
@@ -47,16 +50,14 @@ export function createAgentPhone(sdk: AgentSdk) {
         stdio: "ignore",
         detached: true,
       });
+      await once(phone, "spawn");
       started = phone;
-      const over = () => {
-        if (started === phone) started = null;
-      };
-      phone.once("exit", over);
-      phone.once("error", ({ message }) => {
-        console.warn("[velmo] the agent's phone did not start:", message);
-        over();
-      });
       phone.unref();
+      const ended = once(phone, "exit").finally(() => {
+        if (started === phone) started = null;
+      });
+      const [code] = (await Promise.race([ended, pause(FAILS_WITHIN, [])])) as [number?];
+      if (code) throw new Error("It closed again at once. Free some disk space and memory, then start it again.");
     },
 
     /** Closes it, also one that an earlier run of Velmo left open. */

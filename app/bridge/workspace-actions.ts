@@ -1,6 +1,6 @@
 /** Everything that the studio can ask of local work in its window: for each action the fields it takes and what it answers. */
 import type { RunnerLogEntry, RunnerSnapshot } from "./runner-records.ts";
-import type { ChatRow, GitAnswer, GitBranches, GitStatus, PreviewDevice } from "./workspace-records.ts";
+import type { ChatRow, GitAnswer, GitBranches, GithubPagesAnswer, GitStatus, PreviewDevice } from "./workspace-records.ts";
 
 type Action<Answer, Fields = object> = { fields: Fields; answer: Answer };
 type Done = { ok: true };
@@ -73,7 +73,7 @@ export type WorkspaceActions = {
   "git:create-github": Action<GitAnswer, { name: string; visibility: string }>;
   "git:push": Action<GitAnswer>;
   "git:pull": Action<GitAnswer>;
-  "git:github": Action<Refused>;
+  "git:github": Action<GithubPagesAnswer | Refused>;
 };
 
 export type ActionName = keyof WorkspaceActions;

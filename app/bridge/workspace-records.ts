@@ -122,6 +122,10 @@ export type GitAnswer = {
   current?: string;
   upToDate?: boolean;
   ahead?: number;
+  /** Where the push landed, when that is at GitHub. */
+  github?: GithubPages;
+  /** The person goes on by themselves, in their browser. */
+  manual?: true;
 };
 export type GitBranches = { ok: true; current: string | null; branches: string[] };
 

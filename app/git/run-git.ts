@@ -1,4 +1,4 @@
-/** Runs Git, or the client of GitHub, on this computer: directly, never through a shell, and without ever waiting for words in a terminal. */
+/** Runs Git on this computer: directly, never through a shell, and without ever waiting for words in a terminal. */
 import { killTree } from "../programs/kill-tree.ts";
 import { startProcess } from "../programs/program.ts";
 
@@ -18,7 +18,7 @@ export const envForGit = (): NodeJS.ProcessEnv =>
 export type GitRun = {
   /** -1 when it didn't end by itself. */
   code: number;
-  /** The program isn't installed. */
+  /** Git isn't installed. */
   missing: boolean;
   stdout: string;
   /** What the program said, or else why it didn't run. */
@@ -33,11 +33,11 @@ type Options = {
 };
 
 /** Never fails: whatever happened is in the answer. */
-export function runTool(program: "git" | "gh", dir: string, args: string[], options: Options = {}): Promise<GitRun> {
+export function runGit(dir: string, args: string[], options: Options = {}): Promise<GitRun> {
   const { quietMs, signal } = options;
   const limit = quietMs ?? (options.timeoutMs === undefined ? TIMEOUT : options.timeoutMs);
   return new Promise((resolve) => {
-    const { child, run } = startProcess(program, args, { dir, env: { ...envForGit(), ...GIT_ENV }, shell: false });
+    const { child, run } = startProcess("git", args, { dir, env: { ...envForGit(), ...GIT_ENV }, shell: false });
     const said = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     const sizes = { stdout: 0, stderr: 0 };
     let why = "";
@@ -90,5 +90,3 @@ export function runTool(program: "git" | "gh", dir: string, args: string[], opti
     child.once("exit", (code) => setTimeout(() => settle(code), 1_000).unref());
   });
 }
-
-export const runGit = (dir: string, args: string[], options?: Options) => runTool("git", dir, args, options);

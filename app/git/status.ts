@@ -1,5 +1,6 @@
 import { existsSync, realpathSync } from "node:fs";
-import { resolve } from "node:path";
+import { readFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import type { GitAnswer, GitCounts, GitRepository, GitStatus } from "../bridge/workspace-records.ts";
 import { failure, redactUrl, refusal } from "./failures.ts";
 import { runGit } from "./run-git.ts";
@@ -12,6 +13,9 @@ const READING = ["--no-optional-locks", "-c", "core.fsmonitor=false", "-c", "log
  * have been downloaded, is set back to them.
  */
 async function withoutOwnFilters(dir: string): Promise<string[]> {
+  // Almost no folder has any, and a look at its settings is quicker than to ask Git.
+  const settings = await readFile(join(dir, ".git/config"), "utf8").catch(() => null);
+  if (settings !== null && !/filter|include|worktreeConfig/i.test(settings)) return [];
   const { code, stdout } = await runGit(dir, [..."config --show-scope --null --get-regexp".split(" "), "^filter\\."]);
   if (code !== 0) return [];
   const persons = new Map<string, string>();
@@ -39,23 +43,25 @@ const real = (dir: string) => {
 /** How the folder stands. Never fails. */
 export async function gitStatus(dir: string): Promise<GitStatus> {
   if (!existsSync(dir)) return { ok: false, category: "missing-folder", message: "The folder does not exist." };
-  const [top, filters] = await Promise.all([runGit(dir, ["rev-parse", "--show-toplevel"]), withoutOwnFilters(dir)]);
-  if (top.missing) return { ok: false, category: "git-missing", message: "Git is not installed." };
-  if (top.code !== 0) {
-    const failed = failure("status", top);
-    return failed.category === "not-repo" ? { ok: true, repo: false } : (failed as GitStatus);
-  }
-  const [status, remotes, last] = await Promise.all([
+  // Nothing else that reads the files may start before this is known.
+  const filters = await withoutOwnFilters(dir);
+  const [status, top, remotes, last] = await Promise.all([
     runGit(dir, [
       ...READING,
       ...filters,
       // What changed inside another repository can't be committed here, and looking there would heed that one's settings.
       ..."status --porcelain=v1 -z -b --untracked-files=all --ignore-submodules=dirty".split(" "),
     ]),
+    runGit(dir, ["rev-parse", "--show-toplevel"]),
     runGit(dir, ["remote", "-v"]),
     runGit(dir, [...READING, "log", "-1", "--format=%h %s"]),
   ]);
-  if (status.code !== 0) return failure("status", status) as GitStatus;
+  if (top.missing) return { ok: false, category: "git-missing", message: "Git is not installed." };
+  const failed = [top, status].find(({ code }) => code !== 0);
+  if (failed) {
+    const answer = failure("status", failed);
+    return answer.category === "not-repo" ? { ok: true, repo: false } : (answer as GitStatus);
+  }
   const root = resolve(dir, top.stdout.replace(/\r?\n$/, ""));
   const read = parsePorcelain(status.stdout);
   const changes = Object.values(read.counts).reduce((sum, count) => sum + count, 0);

@@ -9,7 +9,6 @@ import type { Chats } from "./chats.ts";
 import type { Folders } from "./folders.ts";
 import type { WorkspaceGit } from "./git.ts";
 import type { NetworkWatch } from "./network-watch.ts";
-import { missingActions } from "./not-there-yet.ts";
 import { fixRequest } from "./project/failures.ts";
 import type { Runners } from "./project/runners.ts";
 import type { Resume } from "./resume.ts";
@@ -66,7 +65,6 @@ export const createActions = (collaborators: Collaborators): Actions => ({
   ...chatActions(collaborators),
   ...runActions(collaborators),
   ...collaborators.git.actions,
-  ...missingActions,
 });
 
 function folderActions({ store, windows, folders, showFolder }: Collaborators): Of<"folder"> {

@@ -131,7 +131,14 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     sendToStudio: options.sendToStudio,
     onFolder: (dir) => git.look(dir),
   });
-  const git = createGit({ store, windows, turns, ask: options.dialogs.ask, onRepo: options.onRepo });
+  const git = createGit({
+    store,
+    windows,
+    turns,
+    ask: options.dialogs.ask,
+    openExternal: options.openExternal,
+    onRepo: options.onRepo,
+  });
   const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
   const turnEnd = createTurnEnd({
     folders: turns.folders,

@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from "node:child_process";
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import type { MessageBoxOptions } from "electron";
@@ -21,6 +21,7 @@ async function open() {
   const working: string[] = [];
   const asked: string[] = [];
   const reports: unknown[] = [];
+  const opened: string[] = [];
   const answers: (() => number)[] = [];
   const store = new WorkspaceStore(join(dir, "..", `${Math.random()}.json`));
   const git = createGit({
@@ -31,6 +32,7 @@ async function open() {
       asked.push(message);
       return answers.shift()?.() ?? 1;
     },
+    openExternal: async (url) => void opened.push(url),
     onRepo: (state) => reports.push(state),
   });
   const act = (type: keyof typeof git.actions, fields: object = {}, folder = dir) =>
@@ -44,7 +46,7 @@ async function open() {
   await act("git:remote", { url: `file://${remote}` });
   const pushed = () => execFileSync("git", ["branch", "--format=%(refname:short)"], { cwd: remote, encoding: "utf8" }).trim();
   const run = (...args: string[]) => execFileSync("git", args, { cwd: dir, stdio: "pipe" });
-  return { dir, remote, store, git, act, asked, answers, working, reports, pushed, run };
+  return { dir, remote, store, git, act, asked, answers, working, reports, opened, pushed, run };
 }
 
 let at: Awaited<ReturnType<typeof open>>;
@@ -137,4 +139,13 @@ test("nothing of others comes in while a task works there, and a repository is r
   const refused = { ok: false, message: expect.stringContaining("A task is working") };
   expect(await at.act("git:pull")).toMatchObject(refused);
   expect(await at.act("git:switch", { name: "main" })).toMatchObject(refused);
+});
+
+test("without the client of GitHub the person makes the repository in their browser", async () => {
+  const programs = mkdtempSync(join(home, "programs-"));
+  symlinkSync(execFileSync("which", ["git"], { encoding: "utf8" }).trim(), join(programs, "git"));
+  vi.stubEnv("PATH", programs);
+  const answer = { ok: false, category: "gh-missing", manual: true, message: expect.stringContaining("paste its URL below") };
+  expect(await at.act("git:create-github", { name: " Tea & cake!" })).toMatchObject(answer);
+  expect(at.opened).toEqual(["https://github.com/new?name=Tea-cake"]);
 });

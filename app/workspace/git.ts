@@ -1,14 +1,18 @@
 /** The Git of each folder: how it stands, the one action that runs there, and the pushes that wait for the network. */
 import { existsSync } from "node:fs";
 import type { BaseWindow } from "electron";
+import type { ActionName } from "../bridge/workspace-actions.ts";
 import type { GitAnswer, GitOutcome, GitStatus } from "../bridge/workspace-records.ts";
-import { folderKey, sameFolder } from "../common/folders.ts";
+import { folderKey, folderName, sameFolder } from "../common/folders.ts";
 import type { RepositoryState } from "../engine/activity/normalizer.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { gitBranches, gitCreateBranch, gitSwitchBranch } from "../git/branches.ts";
 import { gitCommit, gitInit, readIdentity } from "../git/commit.ts";
 import { gitPull, gitPush, gitSetRemote, planPush } from "../git/remotes.ts";
-import { gitStatus } from "../git/status.ts";
+import { gitStatus, ownRepository } from "../git/status.ts";
+import { createGithubRepo, githubCli, githubRepoName } from "../github/create-repository.ts";
+import { GITHUB } from "../github/links.ts";
+import { githubPagesFor } from "../github/repository-pages.ts";
 import { type Actions, CHOOSE_FOLDER } from "./actions.ts";
 import type { Dialogs } from "./folders.ts";
 import type { WorkspaceWindows } from "./windows.ts";
@@ -23,11 +27,12 @@ type Collaborators = {
   windows: Pick<WorkspaceWindows, "broadcast" | "taskFolders">;
   turns: Pick<Turns, "working" | "folders">;
   ask: Dialogs["ask"];
+  openExternal: (url: string) => Promise<unknown>;
   /** Hears of a folder's repository whenever something about it has changed. */
   onRepo: (state: RepositoryState) => void;
 };
 
-export function createGit({ store, windows, turns, ask, onRepo }: Collaborators) {
+export function createGit({ store, windows, turns, ask, openExternal, onRepo }: Collaborators) {
   const statuses = new Map<string, GitStatus>();
   const running = new Map<string, string>();
   const outcomes = new Map<string, GitOutcome>();
@@ -119,7 +124,11 @@ export function createGit({ store, windows, turns, ask, onRepo }: Collaborators)
 
   async function pushAgreed(dir: string, branch: string, address: string): Promise<GitAnswer> {
     const pushed = await gitPush(dir, branch);
-    if (pushed.ok) store.setPendingPush(dir, null);
+    if (pushed.ok) {
+      store.setPendingPush(dir, null);
+      const pages = pushed.upToDate ? null : await githubPagesFor(dir);
+      return pages?.ok ? { ...pushed, github: pages.pages } : pushed;
+    }
     if (pushed.category !== "network") return pushed;
     const attempts = (store.pendingPush(dir)?.attempts ?? 0) + 1;
     store.setPendingPush(dir, { attempts, branch, address });
@@ -149,6 +158,20 @@ export function createGit({ store, windows, turns, ask, onRepo }: Collaborators)
     }
   }
 
+  async function createGithub(dir: string, asked: unknown, visibility: unknown): Promise<GitAnswer> {
+    const own = await ownRepository(dir, "create-github");
+    if (!own.ok) return own;
+    const name = githubRepoName(asked || folderName(dir));
+    const { installed, authed } = await githubCli();
+    if (!installed || !authed) {
+      await openExternal(`https://${GITHUB}/new?name=${encodeURIComponent(name)}`);
+      const message = "GitHub opened in your browser. Create the repository there (leave it empty), then paste its URL below.";
+      return { ok: false, category: installed ? "gh-auth" : "gh-missing", manual: true, message };
+    }
+    const made = await createGithubRepo(dir, name, { visibility: visibility === "public" ? "public" : "private" });
+    return made.ok ? { ok: true, message: `Created ${made.url ?? made.repo} and set it as origin.` } : made;
+  }
+
   const actions = {
     "git:refresh": ({ state }) => refresh(state.folder),
     "git:init": ({ state }) =>
@@ -170,13 +193,16 @@ export function createGit({ store, windows, turns, ask, onRepo }: Collaborators)
         const set = await gitSetRemote(dir, url, { replace: Boolean(replace) });
         return set.ok ? { ...set, message: set.already ? "Remote already set." : "Remote configured." } : set;
       }),
+    "git:create-github": ({ state }, { name, visibility }) =>
+      run(state.folder, "create-github", (dir) => createGithub(dir, name, visibility)),
+    "git:github": ({ state }) => (state.folder ? githubPagesFor(state.folder) : CHOOSE_FOLDER),
     "git:push": ({ window, state }) => run(state.folder, "push", (dir) => push(window, dir)),
     "git:pull": ({ state }) =>
       run(state.folder, "pull", async (dir) => {
         const why = whyNotNow(dir);
         return why ? { ok: false, message: why } : gitPull(dir, () => whyNotNow(dir));
       }),
-  } satisfies Partial<Actions>;
+  } satisfies Pick<Actions, Extract<ActionName, `git:${string}`>>;
 
   return {
     actions,

@@ -58,6 +58,8 @@ export {
   FolderOpen,
   FolderPlus,
   GitBranch,
+  GitBranchPlus,
+  GitCommitHorizontal as GitCommit,
   GitFork,
   Globe,
   Hammer,

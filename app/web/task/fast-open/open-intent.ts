@@ -97,18 +97,19 @@ export function parseOpenIntent(message: string, offers: readonly SiteOffer[], l
   const address = written ?? BARE_ADDRESS.exec(text)?.[0];
   const rest = words.replace(written ? WEB_ADDRESS : BARE_ADDRESS, ` ${ADDRESS} `).trim();
   const opens = OPEN_VERBS.test(rest);
+  // Without a verb it may be what the agent has just asked for.
+  const mayAnswer = !opens && latestReply.trim() !== "";
 
   const clean = address?.replace(/[),.;!?]+$/, "");
   const page = clean ? readAddress(written ? clean : `https://${clean}`) : null;
   if (page) {
-    // An address alone may be what the agent has just asked for.
     const named = `(?:${oneOf(PAGES)} (?:(?:at|of) )?|(?:url|link|address) )?${ADDRESS}(?: ${oneOf(PAGES)})?`;
-    if (!onlyOpens(rest, named) || (!opens && latestReply.includes("?"))) return null;
+    if (!onlyOpens(rest, named) || mayAnswer) return null;
     const offer = offers.find(({ url }) => siteKey(url) === siteKey(page.href));
     return offer ? { kind: "site", offer } : { kind: "url", url: page.href, label: siteKey(page.href) };
   }
   const service = KNOWN_SIGN_IN_SERVICES.find(({ word }) => wordsOf(word).test(rest));
-  if (service) return openService(service, rest, opens);
+  if (service) return mayAnswer ? null : openService(service, rest, opens);
   const names = offers.flatMap(({ url }) => siteKey(url).split(".").slice(0, -1)).flatMap((name) => [name, ...name.split("-")]);
   const isAsked =
     opens &&

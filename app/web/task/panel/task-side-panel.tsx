@@ -8,6 +8,7 @@ import { useSetting } from "../../foundation/setting.ts";
 import { Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
+import { GitMenu } from "../git/git-menu.tsx";
 import { PublishSiteButton } from "../publish/publish-site-button.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
@@ -147,6 +148,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
             />
           ))}
         </TabList>
+        <GitMenu sessionId={sessionId} folder={folder} workspace={workspace} onFilesChanged={noteFilesChanged} />
         <PublishSiteButton folder={folder} workspace={workspace} />
       </header>
       <TabPanel value="preview" className="flex-1">

@@ -6,8 +6,6 @@ import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
-/** In a narrow panel the tabs keep their words, and these two are signs. */
-const WORDS = "hidden max-w-40 truncate @min-[640px]:inline";
 
 /** Makes the task's folder a public website, and leads to it. */
 export function PublishSiteButton({ folder, workspace: { state, act } }: { folder: string; workspace: LocalWorkspace }) {
@@ -37,7 +35,7 @@ export function PublishSiteButton({ folder, workspace: { state, act } }: { folde
         <Tooltip label={`Open ${url}`}>
           <Button asChild variant="quiet" className="px-2">
             <a href={url} target="_blank" rel="noopener noreferrer" aria-label={`Open ${hostOf(url)}`}>
-              <span className={WORDS}>{hostOf(url)}</span>
+              <span className="hidden max-w-40 truncate @min-[800px]:inline">{hostOf(url)}</span>
               <ArrowUpRight />
             </a>
           </Button>
@@ -46,13 +44,13 @@ export function PublishSiteButton({ folder, workspace: { state, act } }: { folde
       <Tooltip label={progress ? label : does}>
         <Button
           aria-label={label}
-          className="px-2 @min-[640px]:px-3"
+          className="px-2 @min-[440px]:px-3"
           busy={isBusy}
           disabled={!isWindows}
           onClick={() => void publish(authenticatedApi, folder)}
         >
           {!isBusy && <Upload />}
-          <span className={`tabular-nums ${WORDS}`}>{label}</span>
+          <span className="hidden max-w-40 truncate tabular-nums @min-[440px]:inline">{label}</span>
         </Button>
       </Tooltip>
     </>

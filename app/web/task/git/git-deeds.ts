@@ -1,0 +1,70 @@
+/** What the Git menu does: it asks what is missing, has the shell act in the window's folder, and tells how that ended. */
+import type { GitAnswer, GithubPageName, WorkspaceAction } from "../../../bridge/records.ts";
+import { askForName } from "../../foundation/dialogs.tsx";
+import { addToast } from "../../ui/index.ts";
+import { GITHUB_NEEDED, type GithubNeeded } from "../github/use-sign-in-assist.ts";
+import type { LocalWorkspace } from "../use-local-workspace.ts";
+
+type GitAction = Extract<WorkspaceAction, { type: `git:${string}` }>;
+
+export type GitPlace = {
+  /** The task whose folder it is. */
+  sessionId: string;
+  act: LocalWorkspace["act"];
+  onGithub: boolean;
+  onFilesChanged: () => void;
+  /** Opens a page beside the chat; null where it has no place. */
+  openPage: ((url: string) => void) | null;
+};
+
+const REASON_LINES = 4;
+/** Git's own last words, where no sentence of ours says why. */
+const reasonOf = ({ category, detail }: GitAnswer) =>
+  category === "unknown" && detail ? detail.split("\n").slice(-REASON_LINES).join("\n") : undefined;
+
+/** Does one thing, named by `label` for when there is nothing else to say. */
+export async function runGitAction(place: GitPlace, action: GitAction, label: string): Promise<void> {
+  const answer = (await place.act(action).catch(({ message }: Error) => ({ ok: false, message }))) as GitAnswer | null;
+  if (!answer || answer.cancelled) return;
+  const { ok, category } = answer;
+  if (action.type === "git:commit" && category === "identity") {
+    const identity = await askWhoCommits();
+    if (identity) await runGitAction(place, { ...action, ...identity }, label);
+    return;
+  }
+  if (!ok && category === "auth" && (place.onGithub || action.type === "git:create-github")) {
+    const detail: GithubNeeded = {
+      sessionId: place.sessionId,
+      retry: () => void runGitAction(place, action, label),
+      fallbackMessage: answer.message || `${label} failed`,
+    };
+    window.dispatchEvent(new CustomEvent(GITHUB_NEEDED, { detail }));
+    return;
+  }
+  if (ok && (action.type === "git:switch" || action.type === "git:branch-create" || action.type === "git:pull")) {
+    place.onFilesChanged();
+  }
+  if (answer.github) place.openPage?.(answer.github.commit ?? answer.github.repo);
+  const description = ok ? undefined : reasonOf(answer);
+  addToast({
+    title: answer.message || `${label} ${ok ? "done" : "failed"}`,
+    variant: ok ? "success" : "error",
+    ...(description && { description }),
+  });
+}
+
+/** Git keeps with each commit who made it, and on a new computer nobody has said so yet. */
+async function askWhoCommits(): Promise<{ name: string; email: string } | null> {
+  const title = "Who commits here?";
+  const name = await askForName({ title, label: "Your name, as others will read it", confirmLabel: "Next", icon: "rename" });
+  if (!name) return null;
+  const email = await askForName({ title, label: "Your e-mail address", confirmLabel: "Commit", icon: "rename" });
+  return email ? { name, email } : null;
+}
+
+export async function openGithubPage({ act, openPage }: GitPlace, page: GithubPageName): Promise<void> {
+  const answer = await act({ type: "git:github" }).catch(() => null);
+  const url = answer?.ok ? answer.pages[page] : undefined;
+  if (url) openPage?.(url);
+  else addToast({ title: (!answer?.ok && answer?.message) || "Could not work out the GitHub address.", variant: "error" });
+}

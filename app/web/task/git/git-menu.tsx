@@ -1,0 +1,222 @@
+import { type ReactNode, useState } from "react";
+import type { GithubPageName, GitRepository, GitStatus } from "../../../bridge/records.ts";
+import { howMany } from "../../../common/how-many.ts";
+import { samePath } from "../../engine/paths.ts";
+import { askForName } from "../../foundation/dialogs.tsx";
+import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
+import {
+  ArrowDown,
+  ArrowUp,
+  ArrowUpRight,
+  Button,
+  ChevronDown,
+  Count,
+  FolderPlus,
+  GitBranch,
+  GitBranchPlus,
+  GitCommit,
+  Globe,
+  Link,
+  LogOut,
+  Menu,
+  MenuItem,
+  MenuSeparator,
+  Spinner,
+} from "../../ui/index.ts";
+import { isGithubRemote } from "../github/needs-github.ts";
+import { useGithubStatus } from "../github/use-github-status.ts";
+import type { LocalWorkspace } from "../use-local-workspace.ts";
+import { type GitPlace, openGithubPage, runGitAction } from "./git-deeds.ts";
+
+const MOST_BRANCHES = 12;
+const GITHUB_PAGES: readonly [page: GithubPageName, label: string][] = [
+  ["repo", "View repository on GitHub"],
+  ["commits", "View commits on GitHub"],
+  ["branches", "View branches on GitHub"],
+  ["pulls", "View pull requests on GitHub"],
+];
+const remoteOf = ({ remotes }: GitRepository) => (remotes.find(({ name }) => name === "origin") ?? remotes[0])?.url;
+
+type Props = {
+  sessionId: string;
+  /** The task's; the menu works while the window shows the same. */
+  folder: string;
+  workspace: Pick<LocalWorkspace, "state" | "act">;
+  onFilesChanged: () => void;
+};
+
+/** The Git of the task's folder: how it stands, and what people do with it every day. */
+export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesChanged }: Props) {
+  const [branches, setBranches] = useState<readonly string[]>([]);
+  const workbench = useMaybeWorkbench();
+  const github = useGithubStatus();
+  const isWindows = samePath(state?.folder?.dir, folder);
+  const git = isWindows ? (state?.git ?? null) : null;
+  const busy = isWindows ? (state?.gitBusy ?? null) : null;
+  const repository = git?.ok && git.repo ? git : null;
+  const remote = repository ? remoteOf(repository) : undefined;
+  const onGithub = remote !== undefined && isGithubRemote(remote);
+  const changes = repository?.changes ?? 0;
+  const openPage = workbench && getBrowserBridge() ? workbench.openPage : null;
+  const place: GitPlace = { sessionId, act, onGithub, onFilesChanged, openPage };
+
+  function opened(isOpen: boolean) {
+    if (!isOpen) return;
+    if (onGithub) void github.refresh().catch(() => {});
+    void act({ type: "git:refresh" }).catch(() => {});
+    act({ type: "git:branches" }).then(
+      (answer) => setBranches(answer?.ok && "branches" in answer ? answer.branches : []),
+      () => setBranches([]),
+    );
+  }
+
+  const does = (icon: ReactNode, label: string, work: () => unknown, disabled = false) => (
+    <MenuItem key={label} icon={icon} disabled={busy !== null || disabled} onSelect={() => void work()}>
+      {label}
+    </MenuItem>
+  );
+  const start = does(<FolderPlus />, "Start a Git repository", () => runGitAction(place, { type: "git:init" }, "Git"));
+
+  const name = git ? (repository ? repository.branch || "Git" : "No Git") : "Git";
+  const label = busy ? `${name} · ${busy}…` : name;
+  return (
+    <Menu
+      align="end"
+      className="min-w-[250px]"
+      onOpenChange={opened}
+      trigger={
+        <Button
+          variant="quiet"
+          className="px-2"
+          disabled={!isWindows}
+          aria-label={changes ? `${label}, ${howMany(changes, "change")}` : label}
+          title={label}
+        >
+          {busy ? <Spinner /> : <GitBranch />}
+          <span className="hidden max-w-32 truncate @min-[440px]:inline">{label}</span>
+          {changes > 0 && <Count>{changes}</Count>}
+          <ChevronDown className="text-ink-faint" />
+        </Button>
+      }
+    >
+      <GitHead git={git} remote={remote} />
+      <MenuSeparator />
+      {git?.ok && (!repository || repository.nested) && start}
+      {repository && !repository.nested && (
+        <>
+          {does(<GitCommit />, "Commit changes…", () => askAndCommit(place), changes === 0)}
+          {does(<GitBranchPlus />, "New branch…", () => askAndBranch(place))}
+          {branches
+            .filter((branch) => branch !== repository.branch)
+            .slice(0, MOST_BRANCHES)
+            .map((branch) =>
+              does(<GitBranch />, `Switch to ${branch}`, () =>
+                runGitAction(place, { type: "git:switch", name: branch }, "Switch"),
+              ),
+            )}
+          <MenuSeparator />
+          {remote === undefined
+            ? does(<Globe />, "Create a GitHub repository…", () => askAndCreate(place, folder))
+            : [
+                does(<ArrowUp />, "Push", () => runGitAction(place, { type: "git:push" }, "Push")),
+                does(<ArrowDown />, "Pull", () => runGitAction(place, { type: "git:pull" }, "Pull")),
+              ]}
+          {onGithub && (
+            <>
+              <MenuSeparator />
+              {github.status?.installed && github.status.signedIn && (
+                <MenuItem icon={<LogOut />} onSelect={() => void github.signOut()}>
+                  Sign out of GitHub (@{github.status.user})
+                </MenuItem>
+              )}
+              {openPage &&
+                GITHUB_PAGES.map(([page, words]) => (
+                  <MenuItem
+                    key={page}
+                    icon={<span className="size-4 flex-none" />}
+                    onSelect={() => void openGithubPage(place, page)}
+                  >
+                    <span className="flex items-center justify-between gap-3">
+                      {words}
+                      <ArrowUpRight className="text-ink-faint" />
+                    </span>
+                  </MenuItem>
+                ))}
+            </>
+          )}
+          <MenuSeparator />
+          {does(<Link />, remote === undefined ? "Connect an existing repository…" : "Change the repository URL…", () =>
+            askAndConnect(place),
+          )}
+        </>
+      )}
+    </Menu>
+  );
+}
+
+/** How the folder stands, above everything that can be done. */
+function GitHead({ git, remote }: { git: GitStatus | null; remote: string | undefined }) {
+  const line = (text: ReactNode) => <div className="max-w-[320px] px-[9px] py-1.5 text-small text-ink-soft">{text}</div>;
+  if (!git) return line("Reading Git…");
+  if (!git.ok) return line(git.message || "Git is not available.");
+  if (!git.repo) return line("This folder is not a Git repository yet.");
+  const { branch, changes, ahead, behind } = git;
+  const standing = [
+    changes ? howMany(changes, "change") : "nothing to commit",
+    ...(ahead ? [`${ahead} to push`] : []),
+    ...(behind ? [`${behind} to pull`] : []),
+  ];
+  return line(
+    <>
+      <p className="text-base text-ink">
+        <strong className="font-semibold">{branch || "No branch"}</strong> · {standing.join(" · ")}
+      </p>
+      <p className="break-words">{remote ?? "No remote repository"}</p>
+      {git.nested && <p>Inside a bigger repository. Start one of its own first.</p>}
+    </>,
+  );
+}
+
+async function askAndCommit(place: GitPlace) {
+  const message = await askForName({
+    title: "Commit changes",
+    label: "What changed",
+    placeholder: "Describe the change",
+    confirmLabel: "Commit",
+    icon: "rename",
+  });
+  if (message) await runGitAction(place, { type: "git:commit", message }, "Commit");
+}
+
+async function askAndBranch(place: GitPlace) {
+  const name = await askForName({
+    title: "New branch",
+    label: "Branch name",
+    placeholder: "velmo/hero-section",
+    confirmLabel: "Create",
+    icon: "rename",
+  });
+  if (name) await runGitAction(place, { type: "git:branch-create", name }, "Branch");
+}
+
+async function askAndCreate(place: GitPlace, folder: string) {
+  const name = await askForName({
+    title: "Create a GitHub repository",
+    label: "Repository name",
+    initial: folder.split(/[\\/]/).findLast(Boolean) ?? "",
+    confirmLabel: "Create",
+    icon: "project",
+  });
+  if (name) await runGitAction(place, { type: "git:create-github", name, visibility: "private" }, "GitHub");
+}
+
+async function askAndConnect(place: GitPlace) {
+  const url = await askForName({
+    title: "Connect a repository",
+    label: "Repository URL",
+    placeholder: "https://github.com/you/project.git",
+    confirmLabel: "Connect",
+    icon: "project",
+  });
+  if (url) await runGitAction(place, { type: "git:remote", url, replace: true }, "Remote");
+}

@@ -1,0 +1,18 @@
+import { useCallback, useEffect, useState } from "react";
+import type { GithubStatus } from "../../../bridge/records.ts";
+import { getGithubBridge } from "./github-bridge.ts";
+
+/** Who is signed in to GitHub, while the view is there. Null until somebody asks by `refresh`, or it changes. */
+export function useGithubStatus() {
+  const [status, setStatus] = useState<GithubStatus | null>(null);
+  useEffect(() => getGithubBridge()?.onStatus(setStatus), []);
+  const refresh = useCallback(async () => {
+    const now = await getGithubBridge()?.status();
+    if (now) setStatus(now);
+  }, []);
+  const signOut = useCallback(async () => {
+    const now = await getGithubBridge()?.signOut();
+    if (now) setStatus(now);
+  }, []);
+  return { available: getGithubBridge() !== null, status, refresh, signOut };
+}

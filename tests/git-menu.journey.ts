@@ -1,0 +1,72 @@
+/** A person keeps their work in Git from the menu beside the task, on a computer where Git has never been used. */
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { launchForAda } from "./accounts.ts";
+import { until } from "./launch.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+test("a new project is committed, connected and pushed, and what can't be done says why", async () => {
+  const remote = mkdtempSync(join(tmpdir(), "velmo-remote-"));
+  execFileSync("git", ["init", "-q", "--bare", "-b", "main", remote]);
+  const settings = join(remote, "settings");
+  writeFileSync(settings, "[user]\n\tuseConfigOnly = true\n");
+  vi.stubEnv("GIT_CONFIG_GLOBAL", settings);
+  const { app } = await launchForAda();
+  const { page } = app;
+  const { id, folder } = await page.evaluate(async () => {
+    const directory = (await velmoDesktop.local.newTaskFolder("Tide clock")) as string;
+    await velmoDesktop.local.start();
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return { id: (made.data as { id: string }).id, folder: directory };
+  });
+  writeFileSync(join(folder, "clock.txt"), "high water\n");
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  await page.getByRole("button", { name: "Show the panel" }).click();
+
+  const menu = page.getByRole("menu");
+  async function choose(item: string) {
+    await page.getByRole("button", { name: /^(?:No Git|main|Git\b|tides)/ }).click();
+    await menu.getByRole("menuitem", { name: item }).click();
+  }
+  async function say(label: string, text: string) {
+    const box = page.getByRole("textbox", { name: label });
+    await box.fill(text);
+    await box.press("Enter");
+  }
+  const told = (text: string | RegExp) => page.getByRole("region", { name: "Notifications" }).getByText(text).waitFor();
+
+  await choose("Start a Git repository");
+  await told("Git repository created.");
+  await choose("Commit changes…");
+  await say("What changed", "The first tide");
+  await say("Your name, as others will read it", "Ada");
+  await say("Your e-mail address", "ada@example.com");
+  await told("Committed 2 file(s).");
+  expect(execFileSync("git", ["log", "--format=%an: %s"], { cwd: folder, encoding: "utf8" })).toBe("Ada: The first tide\n");
+
+  await choose("Connect an existing repository…");
+  await say("Repository URL", `file://${remote}`);
+  await told("Remote configured.");
+  await choose("Push");
+  const question = await app.dialog(`Push main to file://${remote}?`);
+  await question.getByRole("button", { name: "Push" }).click();
+  await told("Pushed main to origin.");
+
+  await choose("New branch…");
+  await say("Branch name", "tides");
+  await told("On a new branch, tides.");
+  writeFileSync(join(folder, "clock.txt"), "low water\n");
+  writeFileSync(join(folder, ".git/hooks/pre-commit"), "#!/bin/sh\necho 'No tide today.'\nexit 1\n", { mode: 0o755 });
+  await until(async () => {
+    await page.getByRole("button", { name: /^tides/ }).click();
+    await menu.getByText("tides · 1 change").waitFor({ timeout: 3_000 });
+  });
+  await menu.getByRole("menuitem", { name: "Commit changes…" }).click();
+  await say("What changed", "Low water");
+  await told("No tide today.");
+});

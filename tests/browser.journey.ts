@@ -63,6 +63,16 @@ test("a first message is answered, though it was sent before the models were kno
   await page.getByText("Who shall see it?").waitFor();
 });
 
+test("a link that names what to make, and says it, begins with both", async () => {
+  const page = await visit(ada);
+  await page.goto(`${app.server}/?prompt=Our%20year&format=format.slides`);
+  await page.getByRole("heading", { name: "Slides" }).waitFor();
+  const box = page.getByRole("combobox", { name: "Message" });
+  await until(async () => expect(await box.inputValue()).toMatch(/Slide.*Our year$/s));
+  expect(page.url()).toBe(`${app.server}/?format=format.slides`);
+  await box.fill("");
+});
+
 test("what somebody writes in a conversation that a colleague deletes waits in the next message box", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();

@@ -99,7 +99,9 @@ export function useHomeSeed(prompt: string | undefined): ComposerSeed {
     }
     setSeed(({ nonce }) => ({ text, nonce: nonce + 1 }));
     // The address no longer asks for it: coming back to the home doesn't write it again.
-    if (prompt) history.replace(window.location.pathname);
+    const { pathname, searchParams } = new URL(window.location.href);
+    searchParams.delete("prompt");
+    if (prompt) history.replace(searchParams.size ? `${pathname}?${searchParams}` : pathname);
   }, [prompt, history]);
   return seed;
 }

@@ -98,7 +98,8 @@ function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: T
     if (!sure) return;
     await attempt(async () => {
       await deleteLocalTask(task);
-      if (active) void navigate({ to: "/" });
+      // Whoever went on to something else meanwhile stays there.
+      if (window.location.pathname === `/local/${task.id}`) void navigate({ to: "/" });
     }, "The task could not be deleted.");
   }
   const folderItem = (icon: ReactNode, label: string, show: NonNullable<typeof files>["open"]) => (

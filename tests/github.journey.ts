@@ -2,7 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { launchForAda } from "./accounts.ts";
 import { startGitHub } from "./git-hub.ts";
@@ -11,18 +11,23 @@ import { answer, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-test("a push that GitHub refuses leads to the code, and once the person has approved it the agent tries again", async () => {
-  const [git, github] = await Promise.all([startGitHub(), startCodePages()]);
-  const gh = makeGh();
+let github: Awaited<ReturnType<typeof startCodePages>>;
+let gh: ReturnType<typeof makeGh>;
+let app: Awaited<ReturnType<typeof launchForAda>>["app"];
+let model: Awaited<ReturnType<typeof launchForAda>>["model"];
+
+beforeAll(async () => {
+  const git = await startGitHub();
+  github = await startCodePages();
+  gh = makeGh();
   vi.stubEnv("GIT_CONFIG_GLOBAL", git.settings);
   vi.stubEnv("PATH", gh.path);
   // A login shell would have a path of its own.
   vi.stubEnv("SHELL", "/bin/false");
   vi.stubEnv("VELMO_TEST_GITHUB_BASE", github.base);
   vi.stubEnv("VELMO_GITHUB_CLIENT_ID", "client-1234");
-  const { model, app } = await launchForAda();
-  const { page } = app;
-  const { id, folder } = await page.evaluate(async () => {
+  ({ app, model } = await launchForAda());
+  const { id, folder } = await app.page.evaluate(async () => {
     const directory = (await velmoDesktop.local.newTaskFolder("Tea shop")) as string;
     await velmoDesktop.local.start();
     const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
@@ -32,15 +37,17 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
   run("init", "-q", "-b", "main");
   run("remote", "add", "origin", "https://github.com/acme/private.git");
   run("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "--allow-empty", "-m", "Tea");
+  await app.page.goto(`http://velmo-app.localhost/local/${id}`);
+});
 
-  const push = "git push https://github.com/acme/private.git main";
-  model.say(
-    { calls: [{ name: "bash", args: { command: push, description: "Pushes" } }] },
-    { text: "GitHub did not let me in." },
-    { calls: [{ name: "velmo_browser_github_page", args: { page: "commit" } }] },
-    { text: "It is there now." },
-  );
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
+const push = {
+  calls: [{ name: "bash", args: { command: "git push https://github.com/acme/private.git main", description: "Pushes" } }],
+};
+const card = () => app.page.getByRole("region", { name: "GitHub sign-in" });
+
+/** Asks for it, lets the agent push, and waits for the code that follows. */
+async function askForPush() {
+  const { page } = app;
   const box = page.getByRole("textbox", { name: "Message" });
   await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
   await box.fill("Put it online");
@@ -48,13 +55,38 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
   const allow = page.getByRole("button", { name: "Allow once" });
   await allow.waitFor({ timeout: 60_000 });
   await answer(allow);
+  await card().getByText("TEAP-0T42").waitFor({ timeout: 60_000 });
+}
 
-  const card = page.getByRole("region", { name: "GitHub sign-in" });
-  await card.getByText("TEAP-0T42").waitFor({ timeout: 60_000 });
+test("a push that the person stopped stays undone when they have signed in", async () => {
+  model.say(push, { text: "One moment.", until: new Promise(() => {}) });
+  await askForPush();
+  await app.page.getByText("One moment.").waitFor();
+  await app.page.getByRole("button", { name: "Stop", exact: true }).click();
+  await app.page.getByText("Stopped", { exact: true }).first().waitFor();
+  github.approve();
+  await expect.poll(() => gh.read("account")).toBe("ada\n");
+  // The card goes or says so; either way nothing is asked of the agent.
+  await until(async () => expect(await card().getByText("TEAP-0T42").count()).toBe(0));
+  expect(await app.page.getByText("GitHub is connected now").count()).toBe(0);
+  expect(await app.page.evaluate(() => velmoDesktop.github.signOut())).toMatchObject({ installed: true, signedIn: false });
+});
+
+test("a push that GitHub refuses leads to the code, and once the person has approved it the agent tries again", async () => {
+  const { page } = app;
+  github.answers = [{ error: "authorization_pending" }];
+  model.say(
+    push,
+    { text: "GitHub did not let me in." },
+    { calls: [{ name: "velmo_browser_github_page", args: { page: "commit" } }] },
+    { text: "It is there now." },
+  );
+  const opened = app.opened().length;
+  await askForPush();
   await page.getByText("GitHub did not let me in.").waitFor({ timeout: 60_000 });
-  expect(app.opened()).toEqual([`${github.base}/login/device`]);
-  await card.getByRole("link", { name: "Open GitHub again" }).click();
-  await until(() => expect(app.opened()).toHaveLength(2));
+  await card().getByRole("link", { name: "Open GitHub again" }).click();
+  const codePage = `${github.base}/login/device`;
+  await until(() => expect(app.opened().slice(opened)).toEqual([codePage, codePage]));
   github.approve();
 
   const site = await app.dialog("Let Velmo Code use github.com?");

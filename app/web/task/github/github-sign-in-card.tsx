@@ -25,7 +25,7 @@ export function GitHubSignInCard({ state, onCancel, onDismiss, onAgain }: Props)
 
 const HEADINGS: Partial<Record<SignInCardState["phase"], string>> = {
   done: "Connected to GitHub",
-  offered: "Connect GitHub",
+  offered: "GitHub isn’t connected yet",
 };
 
 function Body({ state, onCancel, onAgain }: Omit<Props, "onDismiss">) {
@@ -34,9 +34,7 @@ function Body({ state, onCancel, onAgain }: Omit<Props, "onDismiss">) {
     case "offered":
       return (
         <>
-          <p className="text-ink-soft">
-            This may need GitHub, and nobody is signed in there. You get a code to enter on its page.
-          </p>
+          <p className="text-ink-soft">Velmo may need it for this. You get a code to enter on GitHub’s page.</p>
           <div>
             <Button variant="primary" onClick={onAgain}>
               Connect GitHub

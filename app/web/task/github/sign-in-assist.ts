@@ -82,8 +82,6 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
   return {
     card: () => card,
-    /** Whether there is anything to come back to. */
-    isOpen: () => card !== null,
     subscribe(listener: () => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
@@ -133,7 +131,10 @@ export function createSignInAssist({ github, outputOf }: Given) {
         drop();
         action?.();
         if (tells) tellAgent(RETRY);
-      } else if (ended && (card?.phase === "done" || (card?.phase === "offered" && !card.asked)) && !retry && !nudge) show(null);
+        return;
+      }
+      const isOver = card?.phase === "done" || (card?.phase === "offered" && !card.asked);
+      if (ended && isOver && !retry && !nudge) show(null);
     },
 
     async begin() {

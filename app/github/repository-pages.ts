@@ -1,4 +1,5 @@
 import type { GithubPagesAnswer } from "../bridge/workspace-records.ts";
+import { failure } from "../git/failures.ts";
 import { runGit } from "../git/run-git.ts";
 import { GITHUB, githubPages, parseGithubRemote } from "./links.ts";
 
@@ -9,9 +10,12 @@ export async function githubPagesFor(dir: string): Promise<GithubPagesAnswer> {
     const { code, stdout } = await runGit(dir, args);
     return code === 0 ? stdout.trim() : undefined;
   };
-  const listed = await ask("remote");
-  if (listed === undefined) return { ok: false, message: "This folder is not a Git repository." };
-  const remotes = listed.split("\n").filter(Boolean);
+  const listed = await runGit(dir, ["remote"]);
+  if (listed.code !== 0) {
+    const { category, message = "" } = failure("remote", listed);
+    return { ok: false, message: category === "not-repo" ? "This folder is not a Git repository." : message };
+  }
+  const remotes = listed.stdout.split("\n").filter(Boolean);
   const remote = remotes.includes("origin") ? "origin" : remotes[0];
   if (!remote) return { ok: false, message: "This repository has no remote." };
   const [address, branch, sha] = await Promise.all([

@@ -38,7 +38,6 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   });
   const run = { phase: "start", agentName: "Velmo Code" };
   await report({ ...run, runId: "elsewhere", contextId: "ses_elsewhere", startedAt: Date.now() - 600_000 });
-  await report({ phase: "end", runId: "elsewhere", status: "failed", error: "Velmo Code hit an error and stopped." });
   await report({ ...run, runId: "here", contextId: taskId, startedAt: Date.now() });
   model.say({ text: "Balloons." });
   await person.account.newBrimlo().newChat("Plan the party", "velmo/pro");
@@ -48,6 +47,8 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   const rows = page.getByRole("list", { name: "Agent runs" }).getByRole("listitem");
   const row = (text: string) => rows.filter({ hasText: text });
   await row("Plan the party").getByText("Done").waitFor();
+  await row("Another computer").getByText("Running").waitFor();
+  await report({ phase: "end", runId: "elsewhere", status: "failed", error: "Velmo Code hit an error and stopped." });
   await row("Another computer · Velmo Code hit an error").getByText("Failed").waitFor();
   expect(await row("Another computer").getByRole("link").count()).toBe(0);
   await row("Roses").getByText("Running").waitFor();

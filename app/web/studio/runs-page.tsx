@@ -113,7 +113,7 @@ function AgentRunRow({ run, task, isElsewhere }: { run: AgentRun; task: LocalTas
           )}
         </span>
       </span>
-      <span className={`flex w-20 flex-none items-center gap-2 self-start pt-2.5 ${text}`}>
+      <span className={`flex w-24 flex-none items-center gap-2 self-start pt-2.5 ${text}`}>
         <span className={`size-1.75 flex-none rounded-full ${dot}`} aria-hidden="true" />
         {label}
       </span>
@@ -127,7 +127,7 @@ function AgentRunRow({ run, task, isElsewhere }: { run: AgentRun; task: LocalTas
 
 /** Leads to where the run happened, when that can be opened here. */
 function RunLink({ run: { runtime, contextId: id }, isHere, children }: { run: AgentRun; isHere: boolean; children: ReactNode }) {
-  const look = "flex min-h-14 w-full items-center gap-3 px-3";
+  const look = "flex min-h-14 w-full items-center gap-3 pr-5 pl-3";
   const link = `${look} text-inherit no-underline hover:bg-tint focus-visible:-outline-offset-2`;
   if (runtime === "coworker") {
     return (

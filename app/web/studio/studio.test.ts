@@ -6,6 +6,7 @@ import { clampChatWidth, clampSidebarWidth, defaultChatWidth } from "../foundati
 import { isSendKeyEvent, PREFERENCES_KEY, readPreferences } from "../foundation/look/preferences.ts";
 import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../foundation/selected-model.ts";
 import { Settings } from "../ui/index.ts";
+import { runDuration } from "./agent-runs.ts";
 import { fuzzyScore, splitHighlightMatches } from "./palette/matching.ts";
 import { paletteGroups } from "./palette/palette-items.ts";
 import { createStudioProject, moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
@@ -226,3 +227,8 @@ test.each([
   ["x".repeat(301), "Later."],
   [{ message: "no error" }, "Later."],
 ])("%s is told as a sentence", (error, text) => expect(friendlyErrorMessage(error, "Later.")).toBe(text));
+
+test("how long an agent worked is told in the few letters that a row has", () => {
+  const lengths = [-1, 0.4, 59.4, 90, 3_599, 11_100].map((seconds) => runDuration({ startedAt: 0, endedAt: seconds * 1_000 }));
+  expect(lengths).toEqual(["0s", "0s", "59s", "2m", "1h 0m", "3h 5m"]);
+});

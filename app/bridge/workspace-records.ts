@@ -70,6 +70,7 @@ export type GitRepository = {
   ahead: number;
   behind: number;
   counts: GitCounts;
+  /** All of them in the answer to `git:refresh`, the first ones in what a window shows. */
   files: { path: string; code: string }[];
   remotes: { name: string; url: string }[];
   lastCommit: string | null;

@@ -6,7 +6,7 @@ import { runGit } from "./run-git.ts";
 import { ownRepository } from "./status.ts";
 
 /** A change of branch never runs code that the repository carries. */
-const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
+export const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
 /** A change that is cut off leaves files of two branches. */
 const WHOLE = { timeoutMs: null };
 

@@ -76,6 +76,17 @@ test("reading starts no program that the folder names, and disturbs nobody", asy
   expect(readFileSync(join(at, ".git/index")).equals(before)).toBe(true);
 });
 
+test("a folder that Git doesn't trust is not taken for one without a repository", async () => {
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  try {
+    const refused = { ok: false, category: "permission", message: expect.stringContaining("safe.directory") };
+    expect(await gitStatus(at)).toMatchObject(refused);
+    expect(await gitInit(at)).toMatchObject(refused);
+  } finally {
+    vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", undefined);
+  }
+});
+
 test("inside a bigger repository only a new one can be made", async () => {
   await commit({ "a.txt": "one" });
   git("branch", "other");
@@ -207,6 +218,29 @@ describe("with a remote", () => {
     expect(await gitPull(at, () => "A task works.")).toMatchObject({ ok: false, message: "A task works." });
     expect(await gitPull(at)).toMatchObject({ ok: true, upToDate: false, message: "Pulled the latest changes." });
     expect(read("a.txt")).toBe("two");
+
+    write({ ".env": "theirs" }, mate);
+    execFileSync("git", ["add", "-f", ".env"], { cwd: mate });
+    execFileSync("git", ["commit", "-qm", "Leaked"], { cwd: mate });
+    await gitPush(mate, "main");
+    write({ ".env": "the only one" });
+    expect(await gitPull(at)).toMatchObject({ ok: false, message: expect.stringContaining("nothing is lost") });
+    const shop = at;
+    at = mkdtempSync(join(home, "empty-"));
+    git("clone", "-q", "--no-checkout", mate, ".");
+    git("switch", "-q", "--orphan", "main-again");
+    git("branch", "-qD", "main");
+    git("symbolic-ref", "HEAD", "refs/heads/main");
+    write({ ".env": "the only one", ".git/info/exclude": ".env" });
+    expect(await gitPull(at)).toMatchObject({ ok: false, message: expect.stringContaining("nothing is lost") });
+    expect(read(".env")).toBe("the only one");
+    rmSync(join(at, ".env"));
+    expect(await gitPull(at)).toMatchObject({ ok: true });
+    expect([git("status", "--short"), read("a.txt")]).toEqual(["", "two"]);
+    at = shop;
+    expect(read(".env")).toBe("the only one");
+    rmSync(join(at, ".env"));
+    expect(await gitPull(at)).toMatchObject({ ok: true });
 
     await commit({ "b.txt": "theirs" }, mate);
     await gitPush(mate, "main");

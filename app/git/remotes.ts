@@ -1,5 +1,6 @@
 /** Where a repository's commits go, and where others' come from. */
 import type { GitAnswer } from "../bridge/workspace-records.ts";
+import { NO_HOOKS } from "./branches.ts";
 import { failure, redactUrl, refusal } from "./failures.ts";
 import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
@@ -100,7 +101,9 @@ export async function gitPull(dir: string, whyNot: () => string | null = () => n
   if (fetched.code !== 0) return failure("pull", fetched);
   const busy = whyNot();
   if (busy) return refusal("pull", "busy", busy);
-  const merged = await runGit(dir, ["merge", "--ff-only", "--no-overwrite-ignore", "FETCH_HEAD"], { timeoutMs: null });
+  // Where nothing is committed yet, a merge would write over ignored files.
+  const bring = status.lastCommit ? ["merge", "--ff-only"] : [...NO_HOOKS, "switch", "-C", status.branch ?? "main"];
+  const merged = await runGit(dir, [...bring, "--no-overwrite-ignore", "FETCH_HEAD"], { timeoutMs: null });
   if (merged.code !== 0) return failure("pull", merged);
   if (!source.tracks)
     await runGit(dir, ["branch", `--set-upstream-to=${source.remote}/${source.branch.replace("refs/heads/", "")}`]);

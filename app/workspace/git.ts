@@ -18,6 +18,7 @@ import type { Dialogs } from "./folders.ts";
 import type { WorkspaceWindows } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 
+const MOST_NAMES = 200;
 const MOST_TRIES = 3;
 /** Between two tries while the network seems to be there all along. */
 const PAUSE = 60_000;
@@ -222,7 +223,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       if (!dir) return { git: null, gitBusy: null, lastGitOp: null, pending: null };
       const key = folderKey(dir);
       return {
-        git: statuses.get(key) ?? null,
+        git: shortened(statuses.get(key) ?? null),
         gitBusy: running.get(key) ?? null,
         lastGitOp: outcomes.get(key) ?? store.project(dir).lastGitOp ?? null,
         pending: store.pendingPush(dir),
@@ -230,5 +231,11 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
     },
   };
 }
+
+/** Every window hears it with each change: nobody there reads thousands of names. */
+const shortened = (status: GitStatus | null): GitStatus | null =>
+  status?.ok && status.repo && status.files.length > MOST_NAMES
+    ? { ...status, files: status.files.slice(0, MOST_NAMES) }
+    : status;
 
 export type WorkspaceGit = ReturnType<typeof createGit>;

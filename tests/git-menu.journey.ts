@@ -47,6 +47,7 @@ test("a new project is committed, connected and pushed, and what can't be done s
   await say("Your name, as others will read it", "Ada");
   await say("Your e-mail address", "ada@example.com");
   await told("Committed 2 file(s).");
+  expect(await page.evaluate(() => document.activeElement?.getAttribute("aria-haspopup"))).toBe("menu");
   expect(execFileSync("git", ["log", "--format=%an: %s"], { cwd: folder, encoding: "utf8" })).toBe("Ada: The first tide\n");
 
   await choose("Connect an existing repository…");

@@ -181,7 +181,11 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
         return made.ok ? { ...made, message: made.already ? "Already a Git repository." : "Git repository created." } : made;
       }),
     "git:commit": ({ state }, { message, name, email }) =>
-      run(state.folder, "commit", (dir) => gitCommit(dir, message, readIdentity(name, email))),
+      run(state.folder, "commit", async (dir) => {
+        const identity = readIdentity(name, email);
+        if (email && !identity) return { ok: false, message: "Not committed: that is no name with an e-mail address." };
+        return gitCommit(dir, message, identity);
+      }),
     "git:branches": ({ state }) => (state.folder ? gitBranches(state.folder) : CHOOSE_FOLDER),
     "git:branch-create": ({ state }, { name }) => run(state.folder, "branch", (dir) => gitCreateBranch(dir, name)),
     "git:switch": ({ state }, { name }) =>

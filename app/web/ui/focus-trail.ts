@@ -7,7 +7,7 @@ let trail: HTMLElement[] = [];
 /** Follows the focus, and keeps it when its control goes away under a key, for as long as there is a page. */
 export function followFocus(): () => void {
   const follow = ({ target }: FocusEvent) => {
-    if (target instanceof HTMLElement) trail = [...trail.filter((element) => element.isConnected && element !== target), target];
+    if (target instanceof HTMLElement) noteFocus(target);
   };
   document.addEventListener("focusin", follow);
   const stopKeeping = keepKeyboard();
@@ -105,9 +105,14 @@ function keepKeyboard(): () => void {
   };
 }
 
+/** Counts as if the element had the focus, which a press of the mouse doesn't give to every control. */
+export function noteFocus(element: HTMLElement): void {
+  trail = [...trail.filter((other) => other.isConnected && other !== element), element];
+}
+
 /** What has the focus now, such as a dialog, gives it to this element when it closes; where nothing has it, it comes at once. */
 export function focusNext(element: HTMLElement): void {
-  trail = [...trail.filter((other) => other !== element), element];
+  noteFocus(element);
   focusIfLost(() => element);
 }
 

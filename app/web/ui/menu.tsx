@@ -1,5 +1,6 @@
 import { DropdownMenu as AtControl, ContextMenu as AtPointer } from "radix-ui";
-import { type ComponentProps, createContext, type ReactNode, useContext } from "react";
+import { type ComponentProps, createContext, type ReactNode, useContext, useRef } from "react";
+import { noteFocus } from "./focus-trail.ts";
 import { Check, ChevronRight } from "./icons.ts";
 import { keyLabel } from "./keys.ts";
 import { Kbd } from "./status.tsx";
@@ -28,9 +29,17 @@ export function Menu({
   className?: string;
   children: ReactNode;
 }) {
+  const control = useRef<HTMLButtonElement>(null);
+  function follow(isOpen: boolean) {
+    // A dialog that an item opens comes back to it.
+    if (isOpen && control.current) noteFocus(control.current);
+    onOpenChange?.(isOpen);
+  }
   return (
-    <AtControl.Root open={open} onOpenChange={onOpenChange} modal={false}>
-      <AtControl.Trigger asChild>{trigger}</AtControl.Trigger>
+    <AtControl.Root open={open} onOpenChange={follow} modal={false}>
+      <AtControl.Trigger ref={control} asChild>
+        {trigger}
+      </AtControl.Trigger>
       <AtControl.Portal>
         <AtControl.Content
           className={`ui-menu ${className}`}

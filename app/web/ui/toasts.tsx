@@ -75,7 +75,7 @@ function ToastRow({ toast }: { toast: Shown }) {
       <Sign />
       <div className="min-w-0 flex-1 py-px [overflow-wrap:anywhere]">
         <strong className="font-medium">{toast.title}</strong>
-        {toast.description && <p className="text-ink-soft">{toast.description}</p>}
+        {toast.description && <p className="whitespace-pre-line break-words text-ink-soft">{toast.description}</p>}
       </div>
       {toast.action && (
         <Button

@@ -15,7 +15,8 @@ export async function startGitHub() {
   const requests: string[] = [];
 
   const server = createServer((request, response) => {
-    const { url = "/" } = request;
+    // Whole where it came as to a proxy.
+    const url = request.url!.replace("http://github.com", "");
     requests.push(`${request.method} ${url}`);
     if (url.startsWith("/acme/private")) {
       response.writeHead(401, { "www-authenticate": 'Basic realm="GitHub"' }).end();
@@ -68,6 +69,8 @@ export async function startGitHub() {
 
   return {
     home,
+    /** For `http.proxy`: leads to here where a remote must keep its real address, which begins with "http:" then. */
+    proxy: `http://127.0.0.1:${port}`,
     requests,
     /** For `GIT_CONFIG_GLOBAL`: a person's settings that lead to here. */
     settings,

@@ -66,6 +66,8 @@ case "$*" in
     echo "github.com  Logged in to github.com as $(cat account) (hosts.yml)" >&2 ;;
   "auth login"*) cat > token; [ ! -e refuses ] && echo ada > account ;;
   "auth logout"*) rm -f account ;;
+  "repo create taken"*) echo "GraphQL: Name already exists on this account (createRepository)" >&2; exit 1 ;;
+  "repo create"*) echo "https://github.com/ada/$3" ;;
 esac
 `,
   );

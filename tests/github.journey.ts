@@ -11,13 +11,15 @@ import { answer, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
+let git: Awaited<ReturnType<typeof startGitHub>>;
 let github: Awaited<ReturnType<typeof startCodePages>>;
 let gh: ReturnType<typeof makeGh>;
 let app: Awaited<ReturnType<typeof launchForAda>>["app"];
+let folder: string;
 let model: Awaited<ReturnType<typeof launchForAda>>["model"];
 
 beforeAll(async () => {
-  const git = await startGitHub();
+  git = await startGitHub();
   github = await startCodePages();
   gh = makeGh();
   vi.stubEnv("GIT_CONFIG_GLOBAL", git.settings);
@@ -27,19 +29,19 @@ beforeAll(async () => {
   vi.stubEnv("VELMO_TEST_GITHUB_BASE", github.base);
   vi.stubEnv("VELMO_GITHUB_CLIENT_ID", "client-1234");
   ({ app, model } = await launchForAda());
-  const { id, folder } = await app.page.evaluate(async () => {
-    const directory = (await velmoDesktop.local.newTaskFolder("Tea shop")) as string;
+  folder = (await app.page.evaluate(() => velmoDesktop.local.newTaskFolder("Tea shop"))) as string;
+  const id = await app.page.evaluate(async (directory) => {
     await velmoDesktop.local.start();
     const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return { id: (made.data as { id: string }).id, folder: directory };
-  });
-  const run = (...args: string[]) => execFileSync("git", ["-C", folder, ...args], { stdio: "pipe" });
+    return (made.data as { id: string }).id;
+  }, folder);
   run("init", "-q", "-b", "main");
   run("remote", "add", "origin", "https://github.com/acme/private.git");
   run("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "--allow-empty", "-m", "Tea");
   await app.page.goto(`http://velmo-app.localhost/local/${id}`);
 });
 
+const run = (...args: string[]) => execFileSync("git", ["-C", folder, ...args], { stdio: "pipe" });
 const push = {
   calls: [{ name: "bash", args: { command: "git push https://github.com/acme/private.git main", description: "Pushes" } }],
 };
@@ -102,4 +104,22 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
   expect(files.map(({ name }) => name)).toContain("github-token.json");
   const spilled = files.filter(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(TOKEN));
   expect([spilled.map(({ name }) => name), app.output().includes(TOKEN)]).toEqual([[], false]);
+});
+
+test("a push from the menu that GitHub refuses is asked about again after the sign-in", async () => {
+  const { page } = app;
+  await page.evaluate(() => velmoDesktop.github.signOut());
+  run("remote", "set-url", "origin", "http://github.com/acme/private.git");
+  run("config", "http.proxy", git.proxy);
+  github.answers = [{ error: "authorization_pending" }];
+  const panel = page.getByRole("button", { name: "Show the panel" });
+  if (await panel.count()) await panel.click();
+  await page.getByRole("button", { name: /^main/ }).click();
+  await page.getByRole("menuitem", { name: "Push", exact: true }).click();
+  const asked = "Push main to http://github.com/acme/private.git?";
+  await (await app.dialog(asked)).getByRole("button", { name: "Push" }).click();
+  await card().getByText("TEAP-0T42").waitFor({ timeout: 60_000 });
+  github.approve();
+  await (await app.dialog(asked)).getByRole("button", { name: "Cancel" }).click();
+  await card().getByText("Signed in as @ada").waitFor();
 });

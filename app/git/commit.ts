@@ -11,6 +11,8 @@ import { gitStatus, ownRepository } from "./status.ts";
 const MOST_READ = 1_000_000;
 /** A command line holds only so many names. */
 const NAMES_AT_ONCE = 500;
+/** A first commit may hold gigabytes, and a hook may run all tests of a project. */
+const LONG = { timeoutMs: 600_000 };
 const LINK_TO_REPOSITORY = "160000";
 
 /** The files that look like a credential, by their names or by what they hold now. */
@@ -141,7 +143,7 @@ export async function gitCommit(dir: string, message: unknown, identity: Identit
 export const isDetached = async (dir: string) => (await runGit(dir, ["symbolic-ref", "-q", "HEAD"])).code === 1;
 
 async function commitAll(dir: string, message: string, identity: Identity | null, onNoBranch: boolean): Promise<GitAnswer> {
-  const added = await runGit(dir, ["add", "-A"]);
+  const added = await runGit(dir, ["add", "-A"], LONG);
   const empty = /'(.+?)\/?' does not have a commit checked out/.exec(added.stderr)?.[1];
   if (empty) return refuseRepositories([empty]);
   if (added.code !== 0) return failure("commit", added);
@@ -174,7 +176,7 @@ async function commitAll(dir: string, message: string, identity: Identity | null
     await runGit(dir, ["config", "user.name", identity.name]);
     await runGit(dir, ["config", "user.email", identity.email]);
   }
-  const committed = await runGit(dir, ["commit", "-m", message]);
+  const committed = await runGit(dir, ["commit", "-m", message], LONG);
   // Git's own failures end otherwise, and a hook may print anything.
   if (committed.code === 1) {
     const why = "Not committed: the project’s own check (a Git hook) turned it down.";

@@ -1,5 +1,7 @@
-import { EventEmitter } from "node:events";
+import { execFileSync } from "node:child_process";
+import { EventEmitter, once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as settled } from "node:timers/promises";
@@ -63,12 +65,12 @@ function open() {
   const answers: (number | string | null)[] = [];
   const runners = new Map<string, ToldRunner>();
   const nothing = async () => false;
-  const start = () =>
+  const start = (probeUrl = "http://127.0.0.1:9/") =>
     createCodeWorkspace({
       dataFolder,
       version: "1.2.3",
       defaultFolder: folder("Velmo Code"),
-      probeUrl: "http://127.0.0.1:9/",
+      probeUrl,
       systemOnline: () => true,
       engine: client,
       feed: createEngineFeed({ client }),
@@ -275,6 +277,25 @@ test.each([
   ["git:push", {}, { ok: false, message: "Choose a project folder first." }],
 ])("%s in a window without a folder", async (type, fields, answer) => {
   expect(await at.window().act(type, fields)).toEqual(answer);
+});
+
+test("a push that waited for the network goes out after a restart", async () => {
+  const project = at.folder("shop");
+  const remote = at.folder("remote");
+  const git = (dir: string, ...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], { cwd: dir, encoding: "utf8" }).trim();
+  git(remote, "init", "-q", "--bare");
+  git(project, "init", "-q", "-b", "main");
+  git(project, "commit", "-q", "--allow-empty", "-m", "One");
+  git(project, "remote", "add", "origin", `file://${remote}`);
+  at.workspace.store.setPendingPush(project, { attempts: 1, branch: "main", address: `file://${remote}` });
+  const server = createServer((_request, response) => response.end()).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const next = at.start(`http://127.0.0.1:${(server.address() as { port: number }).port}/`);
+  started.push(next);
+  await vi.waitFor(() => expect(next.store.pendingPush(project)).toBeNull(), 10_000);
+  expect(git(remote, "log", "main", "--format=%s")).toBe("One");
+  server.close();
 });
 
 test("pinned chats stay in the list while the engine is away", async () => {

@@ -243,7 +243,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     async shutdown() {
       timers.forEach(clearInterval);
       // The tasks that the engine's end cut off still get their last look.
-      await Promise.all([runners.stopAll(), changes.settled()]);
+      await Promise.all([runners.stopAll(), changes.settled(), git.settled()]);
     },
   };
 

@@ -39,6 +39,8 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
   const outcomes = new Map<string, GitOutcome>();
   const reported = new Map<string, string>();
   const reading = new Set<string>();
+  /** What must not be cut off: it may be in the middle of the person's files. */
+  const changing = new Set<Promise<unknown>>();
 
   async function refresh(dir: string | null): Promise<GitStatus | null> {
     if (!dir) return null;
@@ -82,9 +84,12 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
     running.set(key, label);
     windows.broadcast();
     let answer: GitAnswer;
+    const working = work(dir);
+    if (label !== "push") changing.add(working);
     try {
-      answer = await work(dir);
+      answer = await working;
     } finally {
+      changing.delete(working);
       running.delete(key);
       windows.broadcast();
     }
@@ -222,6 +227,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       );
       await Promise.all(due.map(({ dir }) => pushAgain(dir)));
     },
+    settled: () => Promise.allSettled(changing),
     /** What a window shows of its folder's Git. */
     view(dir: string | null) {
       if (!dir) return { git: null, gitBusy: null, lastGitOp: null, pending: null };

@@ -1,22 +1,28 @@
+import { Preventable } from "./app.ts";
 import type { EventOf } from "./devtools.ts";
 import { dialog } from "./dialog.ts";
 import type { WebContents } from "./web-contents.ts";
 
 /** The questions that a page's own script asks: `alert`, `confirm` and whether to leave. */
 export class PageDialogs {
-  readonly #page: Pick<WebContents, "cdp" | "getURL" | "preferences">;
+  readonly #page: Pick<WebContents, "cdp" | "emit" | "getURL" | "preferences">;
   #open: AbortController | null = null;
   /** How often each site has asked here. */
   readonly #asked = new Map<string, number>();
 
-  constructor(page: Pick<WebContents, "cdp" | "getURL" | "preferences">) {
+  constructor(page: Pick<WebContents, "cdp" | "emit" | "getURL" | "preferences">) {
     this.#page = page;
   }
 
   async opened({ type, message }: EventOf<"Page.javascriptDialogOpening">) {
     const { preload, disableDialogs, safeDialogs } = this.#page.preferences;
     const answer = (accept: boolean) => void this.#page.cdp("Page.handleJavaScriptDialog", { accept }).catch(() => {});
-    if (type === "beforeunload" || disableDialogs) return answer(type === "beforeunload");
+    if (type === "beforeunload") {
+      const event = new Preventable();
+      // Nobody who could say no: the page goes.
+      return answer(!this.#page.emit("will-prevent-unload", event) || event.defaultPrevented);
+    }
+    if (disableDialogs) return answer(false);
     const { host } = new URL(this.#page.getURL() || "about:blank");
     const asked = this.#asked.get(host) ?? 0;
     if (asked === Number.POSITIVE_INFINITY) return answer(false);

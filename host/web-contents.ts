@@ -76,6 +76,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   readonly #worlds = new Map<string, number>();
   #destroyed = false;
   #crashed = false;
+  #isKeyKept = false;
   #loading = false;
   /** How many loads have begun. */
   #loads = 0;
@@ -198,6 +199,10 @@ export class WebContents extends EventEmitter implements PageOwner {
     const mouse = ({ mouseDown: "mousePressed", mouseUp: "mouseReleased", mouseMove: "mouseMoved" } as const)[
       type as "mouseDown"
     ];
+    // As for keys that a person presses: the letter of one that the shell keeps is kept, too.
+    const held = { shift: false, control: false, alt: false, meta: false };
+    if (type === "keyDown") this.#isKeyKept = this.keepsKey({ type, key: keyCode, code: "", ...held });
+    if (!mouse && this.#isKeyKept) return;
     const sent = mouse
       ? this.cdp("Input.dispatchMouseEvent", { type: mouse, x, y, button, clickCount })
       : this.cdp("Input.dispatchKeyEvent", {
@@ -225,8 +230,10 @@ export class WebContents extends EventEmitter implements PageOwner {
   toggleDevTools = () =>
     console.log("[velmo] Developer tools: start with --remote-debugging-port=9333 and open that port in a browser.");
 
-  close = () => {
+  /** With `waitForBeforeUnload`, its page may want the person to be asked first: "will-prevent-unload". */
+  close = ({ waitForBeforeUnload = false } = {}) => {
     if (this.#destroyed) return;
+    if (waitForBeforeUnload) return void this.cdp("Page.close").catch(() => {});
     const { browser } = this;
     void this.#page.then(({ targetId }) => browser?.closePage(targetId)).catch(() => {});
     this.gone();

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { app, BaseWindow, WebContentsView } from "electron";
 import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
+import { describeLost, PAGE_ASKS } from "../app/browser/lost-words.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browsers.ts";
@@ -50,6 +51,12 @@ export async function startAgentBrowser() {
     tellOpened: ignore,
     openMenu: ignore,
     mayRepeat: async () => person.agrees,
+    async mayLose(lost) {
+      person.questions.push("Leave this page?");
+      person.detail = lost().length ? describeLost(lost()) : PAGE_ASKS;
+      await person.whileAsked();
+      return person.agrees;
+    },
     tellSelected: ignore,
     tellClosed: ignore,
   });

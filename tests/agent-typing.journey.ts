@@ -1,6 +1,6 @@
-/** What the agent types on real pages, and the caret that it shares with the person. */
+/** What the agent types on real pages, and whose tab it is. */
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "./agent-browser.ts";
 
 type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
@@ -13,6 +13,25 @@ let asked: Started["asked"];
 beforeAll(async () => {
   ({ tabs, person, call, open, asked } = await startAgentBrowser());
 });
+
+/** What the person does on a page with their own keys and pointer. */
+function handsOn(id: string) {
+  const { contents } = tabs.inspect(id)!;
+  return {
+    press(text: string) {
+      for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
+    },
+    /** Clicks on a field, and leaves the caret where some code puts it. */
+    async clickOn(field: string, caret = "") {
+      const place = `(({ x, y }) => ({ x: x + 9, y: y + 9 }))(${field}.getBoundingClientRect())`;
+      const { x, y } = await contents.executeJavaScript(place);
+      for (const type of ["mouseDown", "mouseUp"] as const)
+        contents.sendInputEvent({ type, x, y, button: "left", clickCount: 1 });
+      await pause(200);
+      await contents.executeJavaScript(caret);
+    },
+  };
+}
 
 test("text goes where it belongs, and never into secret fields", async () => {
   const { type, read, find, click } =
@@ -146,40 +165,44 @@ test("the agent goes on where text was last entered in a letter, by the person o
     <div contenteditable role="textbox" aria-label="Mail" id="mail">${signed}</div>
     <textarea aria-label="Note" id="note">\n\nAnna, Tea Ltd</textarea>
     <textarea aria-label="List" id="list">Call the plumer.</textarea>`);
-  const { contents } = tabs.inspect(id)!;
+  const { press, clickOn } = handsOn(id);
   const write = async (text: string) => {
-    for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
-    await pause(2_100);
+    press(text);
+    await pause(200);
+    tabs.handBack(id);
   };
-  await read("mail.focus(); getSelection().collapse(mail.firstChild, 0)");
+  await clickOn("mail", "getSelection().collapse(mail.firstChild, 0)");
   await write("Hi Bob,");
   expect(await type("Mail", " at five.")).toMatch(/^Typed/);
   expect(await type("To", "bob")).toMatch(/^Typed/);
   expect(await call("type", { ref: await find("Mail"), text: " Or six." })).toMatch(/^Typed/);
   expect(await read("mail.innerText")).toMatch(/^Hi Bob, at five\. Or six\.\n+Anna, Tea Ltd\n+When\?/);
-  await read("note.focus(); note.setSelectionRange(0, 0)");
+  await clickOn("note", "note.setSelectionRange(0, 0)");
   await write("Hi");
   expect(await type("To", "by")).toMatch(/^Typed/);
   expect(await type("Note", " Bob")).toMatch(/^Typed/);
   expect(await read("note.value")).toBe("Hi Bob\nAnna, Tea Ltd");
   // Whoever only mends a word there doesn't go on with it.
-  await read("list.focus(); list.setSelectionRange(13, 13)");
+  await clickOn("list", "list.setSelectionRange(13, 13)");
   await write("b");
   expect(await type("To", "ob")).toMatch(/^Typed/);
   expect(await type("List", " Order tiles.")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Call the plumber. Order tiles.");
   // Nor does it matter where in a line the word stands.
+  person.agrees = true;
   expect(await type("List", "Red aples\nbread", { clear: true })).toMatch(/^Typed/);
-  await read("list.focus(); list.setSelectionRange(6, 6)");
+  await clickOn("list", "list.setSelectionRange(6, 6)");
   await write("p");
   expect(await type("To", "ob")).toMatch(/^Typed/);
   expect(await type("List", "\nhoney")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Red apples\nbread\nhoney");
-  await read("list.focus(); list.setRangeText('\\n', 10, 10, 'end')");
+  await clickOn("list", "list.setRangeText('\\n', 10, 10, 'end')");
   await write("figs");
   expect(await type("To", "by")).toMatch(/^Typed/);
   expect(await type("List", "\nsalt")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Red apples\nfigs\nbread\nhoney\nsalt");
+  person.agrees = false;
+  expect(asked()).toHaveLength(1);
 });
 
 test("a field that makes something else of the text is told of", async () => {
@@ -194,57 +217,45 @@ test("a field that makes something else of the text is told of", async () => {
   expect(await click("Save")).toMatch(/^FAILED That element is disabled/);
 });
 
-test("the agent leaves the caret to the person, who writes on where they were", async () => {
-  const { id, read, find, click, type } = await open(`<html lang="en"><input aria-label="Card number" id="card">
-    <input aria-label="Town" id="town"><textarea aria-label="Note" id="note"></textarea>
-    <input role="combobox" aria-label="City" id="city" onblur="if (!value.includes(',')) value = ''">
-    <p role="option" style="position: absolute; bottom: 0" onmousedown="event.preventDefault()" onclick="city.value = 'Bath, UK'">Suggested</p><div contenteditable id="letter" style="white-space: pre-wrap">Dear </div>
-    <button onclick="this.value = Number(this.value) + 1" id="pay">Pay now</button>`);
-  const { contents } = tabs.inspect(id)!;
-  const write = async (text: string) => {
-    for (const keyCode of text) {
-      for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
-      await pause(60);
-    }
-  };
-  /** What the person pressed arrives when the page has time for it. */
-  const holds = (code: string, ...values: string[]) => expect.poll(() => read(code)).toEqual(values);
+test("who types has the tab, and their words land where their own caret was", async () => {
+  const { id, read, find, click, type } = await open(`<html lang="en"><input aria-label="Town" id="town">
+    <textarea aria-label="Note" id="note"></textarea><div contenteditable id="letter">Dear you</div><button onclick="this.value++" id="go">Next</button>`);
+  const { press, clickOn } = handsOn(id);
+  const sign = () => tabs.state(id)?.agent;
   const town = await find("Town");
-  await read("note.focus()");
-  const typed = write("Ring the bell");
-  await pause(150);
-  expect(await call("type", { ref: town, text: "Bath" })).toMatch(/^Typed 4/);
-  await typed;
-  person.agrees = true;
-  expect(await click("Pay now")).toMatch(/^Clicked/);
-  person.agrees = false;
-  expect(asked()).toHaveLength(1);
-  await write(" at my door");
-  await holds("[note.value, town.value, pay.value]", "Ring the bell at my door", "Bath", "1");
+  // Whoever reads and clicks about takes nothing.
+  await clickOn("go");
+  expect(await type("Town", "Ba")).toMatch(/^Typed/);
 
-  await read("letter.focus(); getSelection().collapse(letter.firstChild, 5)");
-  await write("Bo");
-  // What the agent clicked is where it types next, and not in the person's letter.
-  expect(await call("click", { ref: town })).toMatch(/^Clicked/);
-  expect(await call("type", { text: "Wells", clear: true })).toMatch(/^Typed 5/);
-  await write("b");
-  await holds("[letter.textContent.trim(), town.value]", "Dear Bob", "Wells");
+  await clickOn("note");
+  expect(sign()).toBe("working");
+  expect(await type("Town", "th")).toMatch(/^FAILED The user has taken over this tab: read on here/);
+  expect([sign(), await read("town.value")]).toEqual(["paused", "Ba"]);
+  expect(await call("wait_for", { seconds: 0 })).toMatch(/^Waited/);
 
-  await read("card.focus()");
-  await write("49291234");
-  await pause(2_100);
-  expect(await type("Town", "Bath")).toMatch(/^FAILED The user is filling in a password, code or card field/);
-  expect(await click("Town")).toMatch(/^Clicked/);
-  await write("56781234");
-  await holds("[card.value, town.value]", "4929123456781234", "Wells");
-
-  // Once they have long been done, suggestions stay open until the agent has chosen.
-  const now = vi.spyOn(Date, "now").mockImplementation(() => performance.timeOrigin + performance.now() + 60_000);
-  expect(await type("City", "Bath")).toMatch(/^Typed/);
-  expect(await read("city.value + document.activeElement.id")).toBe("Bathcity");
-  expect(await click("Suggested")).toMatch(/^Clicked/);
-  now.mockRestore();
-  expect(await read("city.value + document.activeElement.id")).toBe("Bath, UKcard");
+  // They have written to the agent, and write on just as it begins.
+  for (const [field, before, written] of [
+    ["note", "note.setSelectionRange(0, 0)", "See you at eight"],
+    ["letter", "getSelection().collapse(letter.firstChild, 5)", "Bob and "],
+  ]) {
+    await clickOn(field!, before);
+    press(written![0]!);
+    await pause(200);
+    for (const wait of [0, 20, 60, 150]) {
+      tabs.handBack(id);
+      const typed = call("type", { ref: town, text: "Wells", clear: true });
+      await pause(wait);
+      press(written!.slice(1));
+      expect(await typed).toMatch(/^Typed 5|^FAILED The user has taken over this tab/);
+      await expect.poll(() => read(`${field}.value ?? ${field}.textContent`)).toContain(written);
+      expect(await read("town.value")).toMatch(/^(?:Ba|Wells)$/);
+      expect(await click("Next")).toMatch(/^FAILED The user has taken over/);
+      await read(`${field}.focus(); for (let at = 1; at < ${written!.length}; at++) document.execCommand("delete")`);
+    }
+  }
+  tabs.handBack(id);
+  expect(await click("Next")).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
 });
 
 test("before something is sent, the person reads what", async () => {

@@ -28,8 +28,12 @@ const labelled = (label: string) => `document.querySelector("[aria-label=${label
 
 async function open(html: string) {
   const url = page(html);
+  const { agrees, questions } = person;
+  // What was written before is given up.
+  Object.assign(person, { agrees: true, questions: [] });
   running.tabs.navigate(TAB, url);
-  await expect.poll(() => running.tabs.state(TAB), { timeout: 60_000 }).toMatchObject({ url, loading: false });
+  await expect.poll(() => running.tabs.state(TAB), { timeout: 10_000 }).toMatchObject({ url, loading: false });
+  Object.assign(person, { agrees, questions });
   return url;
 }
 
@@ -38,6 +42,8 @@ function press(...keys: string[]) {
   for (const keyCode of keys) for (const type of ["keyDown", "char"] as const) mine().sendInputEvent({ type, keyCode });
 }
 async function write(field: string, text: string) {
+  // As a click there does, it ends what the agent did with the caret.
+  mine().emit("input-event", {}, { type: "mouseDown" });
   await read(`${field}.focus()`);
   press(...text);
   await expect.poll(() => read(`${field}.value ?? ${field}.textContent`)).toContain(text);
@@ -49,6 +55,8 @@ async function clickOn(field: string) {
 }
 
 async function call(name: string, args: Record<string, unknown> = {}) {
+  // Whoever has written something has the tab.
+  running.tabs.handBack(TAB);
   const { text = "", isError } = await running.agent.call(name, { tab_id: TAB, ...args });
   return isError ? `FAILED ${text}` : text;
 }
@@ -140,12 +148,56 @@ test("no way that the agent takes loses the person's words unasked, and what lea
     expect(await click(harmless)).toMatch(/^Clicked/);
     expect(there()?.split("#")[0]).toBe(url);
   }
-  // What a page makes of a line in its own form is its affair.
+  // A line of a form is as much as a letter.
   await open(all());
   await write(labelled("Town"), "Wells");
-  expect(await click("Home")).toMatch(/^Clicked/);
-  await expect.poll(there).toBe(next);
-  expect(asked()).toEqual([]);
+  await isKept(() => click("Home"), LEAVE, "Town");
+});
+
+test("the person's own slips ask once, and so does a page that wants to", async () => {
+  const key = (key: string) =>
+    mine().emit("before-input-event", { preventDefault() {} }, { type: "keyDown", key, control: true });
+  const slips: [string, () => unknown][] = [
+    ["Reload", () => running.tabs.command(TAB, "reload")],
+    ["an address", () => running.tabs.navigate(TAB, next)],
+    ["a link", () => clickOn("document.querySelector('a')")],
+    ["closing the tab", () => running.tabs.command(TAB, "close")],
+    ["Control+w", () => key("w")],
+  ];
+  const letter = `<a href="${next}" style="display: block">Next</a><textarea aria-label="Letter"></textarea>`;
+  const own = `<a href="${next}" style="display: block">Next</a><input type="search" aria-label="Letter"><script>onbeforeunload = (event) => event.preventDefault()</script>`;
+  for (const [html, lost] of [
+    [letter, "What you wrote there may be lost:\n• Letter: “Dear Bob”"],
+    [own, "The page says that what was entered there may not be saved."],
+  ] as const) {
+    const url = await open(html);
+    await clickOn(labelled("Letter"));
+    await write(labelled("Letter"), "Dear Bob");
+    // Nobody is quicker than this.
+    await pause(200);
+    for (const [name, slip] of slips) {
+      await slip();
+      await expect.poll(() => person.questions, { message: name }).toEqual(["Leave this page?"]);
+      await pause(300);
+      expect([asked(), person.detail, there(), await read(`${labelled("Letter")}.value`)], name).toEqual([
+        ["Leave this page?"],
+        lost,
+        url,
+        "Dear Bob",
+      ]);
+    }
+    person.agrees = true;
+    running.tabs.command(TAB, "reload");
+    await expect.poll(() => read(`${labelled("Letter")}.value`)).toBe("");
+    expect(asked()).toHaveLength(1);
+    person.agrees = false;
+  }
+  await clickOn(labelled("Letter"));
+  await write(labelled("Letter"), "Dear Bob");
+  person.agrees = true;
+  running.tabs.command(TAB, "close");
+  await expect.poll(() => running.tabs.state(TAB)).toBe(null);
+  expect(asked()).toHaveLength(1);
 });
 
 test("what a page sends packed or to its service worker saves no words, and a file takes none away", async () => {
@@ -229,9 +281,11 @@ test("a yes is good for one deed and what it named, and for nothing that the per
     person.whileAsked = async () => {};
     await write(labelled("Town"), "Bath");
   };
+  expect(await click("Look around")).toMatch(/^FAILED The user has taken over this tab/);
+  expect(asked()).toHaveLength(1);
   expect(await click("Look around")).toMatch(/^Clicked/);
-  expect(asked()).toHaveLength(2);
-  expect(person.detail).toContain(":\n• Town\n\n");
+  expect(asked()).toHaveLength(1);
+  expect(person.detail).toContain("\n• Town\n\n");
   expect(there()).toBe(next);
 
   // It is good for what the agent does at the same time.
@@ -269,7 +323,8 @@ test("who takes the tab over while they are asked keeps the page, and goes on fr
   await read(leave());
   await expect.poll(there).toBe(next);
   running.tabs.command(TAB, "handback");
-  expect(asked()).toHaveLength(1);
+  // The second time it was their own page that left.
+  expect(asked()).toEqual([`Let Velmo Code ${LEAVE} 127.0.0.1?`, "Leave this page?"]);
 });
 
 test("what the person has begun to write is neither replaced nor sent unasked", async () => {
@@ -280,6 +335,7 @@ test("what the person has begun to write is neither replaced nor sent unasked", 
   await isKept(replace, "replace what you wrote on", "Message: “Wells”");
   expect(await call("key", { ref: await find("Message"), key: "Control+a" })).toMatch(/^Pressed/);
   await isKept(() => call("key", { key: "Backspace" }), "replace what you wrote on", "Message: “Wells”");
+  expect(await call("key", { key: "End" })).toMatch(/^Pressed/);
   expect(await type("Message", " At three", { submit: true })).toMatch(
     /did not press Enter: The field also holds .*\n<page_content [^>]*>\nWells\n<\/page_content>/,
   );
@@ -294,6 +350,7 @@ test("what the person has begun to write is neither replaced nor sent unasked", 
 });
 
 test("what is written before a slow page is whole counts too", async () => {
+  await open("Before");
   running.tabs.navigate(TAB, page(`<textarea aria-label="Letter"></textarea><script src="${page("")}"></script>`));
   await expect.poll(() => read(`${labelled("Letter")} !== null`)).toBe(true);
   await write(labelled("Letter"), "Dear Bob");

@@ -18,9 +18,23 @@ export type PageConnection = {
   send: <Name extends Command>(method: Name, params?: Commands[Name]["paramsType"][0], session?: string) => Promise<Answer<Name>>;
   /** The sessions of the frames that have a process of their own. */
   frameSessions: () => readonly string[];
+  /** Lets the agent press, type and move the caret here for as long as that is true; null ends it. */
+  actWhile: (isLeftAlone: (() => boolean) | null) => void;
   /** What the page's own dialog says while one is open; it waits for the person. */
   dialog: () => string | null;
 };
+
+export const TAKEN_OVER =
+  "The user has taken over this tab: read on here or open a tab of your own with tabs_create, and act here again once they hand it back or write to you.";
+/** The person has pressed something in a page where the agent was acting. */
+export class Disturbed extends Error {}
+/** What `agent/page/element.js` does that moves the caret or changes a field. */
+const MOVES = new Set(["focus", "mark", "set", "choose"]);
+/** What was begun is ended all the same. */
+function isDeed(method: string, params: object = {}): boolean {
+  const { type = "", arguments: given } = params as { type?: string; arguments?: { value?: string }[] };
+  return method.startsWith("Input.") ? !/Released|keyUp/.test(type) : MOVES.has(given?.[0]?.value ?? "");
+}
 
 /** A script of Velmo's own, in a world that the page's scripts can't reach. */
 export type Beside = {
@@ -36,7 +50,7 @@ const besides = new WeakMap<WebContents, readonly Beside[]>();
 const focused = new WeakSet<WebContents>();
 
 /** Fails while DevTools is open on the page. */
-function attach(page: WebContents): PageConnection {
+export function attach(page: WebContents): PageConnection {
   const connection = connections.get(page) ?? listen(page);
   connections.set(page, connection);
   if (page.debugger.isAttached()) return connection;
@@ -120,8 +134,10 @@ export async function connectTo(page: WebContents, purpose: "read" | "act on"): 
 function listen(page: WebContents): PageConnection {
   const frames = new Set<string>();
   let dialog: string | null = null;
+  let isLeftAlone: (() => boolean) | null = null;
 
   const send: PageConnection["send"] = async (method, params, session) => {
+    if (isLeftAlone?.() === false && isDeed(method, params)) throw new Disturbed(TAKEN_OVER);
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_resolve, reject) => {
       const tell = () =>
@@ -156,5 +172,12 @@ function listen(page: WebContents): PageConnection {
     frames.clear();
     dialog = null;
   });
-  return { send, frameSessions: () => [...frames], dialog: () => dialog };
+  return {
+    send,
+    frameSessions: () => [...frames],
+    actWhile(check) {
+      isLeftAlone = check;
+    },
+    dialog: () => dialog,
+  };
 }

@@ -1,10 +1,10 @@
 import { app, type BaseWindow, clipboard, Menu, session, type WebContents, WebContentsView } from "electron";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
-import { askToRepeat } from "./ask-to-repeat.ts";
 import { contextMenu } from "./context-menu.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
+import { askToLose, askToRepeat } from "./persons-steps.ts";
 import { maySaveFile, mayTakeScreen } from "./presses.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
@@ -65,6 +65,7 @@ export function setUpBrowser(
           Menu.buildFromTemplate(contextMenu(page, clicked, { ...acts, copy })).popup({ window });
         },
         mayRepeat: () => askToRepeat(window),
+        mayLose: (lost) => askToLose(window, lost()),
         tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),
       });
       browsers.set(window, tabs);

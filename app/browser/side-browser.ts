@@ -26,8 +26,12 @@ export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   /** Says in the tab that the agent works there, until `rest`. */
   markDriving: (id: string) => void;
   rest: (id: string) => void;
-  /** Whether the person has taken the tab over. */
-  isPaused: (id: string) => boolean;
+  /** Whether the tab is the agent's to act in, and not the person's; where it isn't, the tab says whose it is from then on. */
+  mayAct: (id: string) => boolean;
+  /** The agent begins to act in the tab. Tells, at any moment after that, whether the person has left it alone. */
+  begin: (id: string) => () => boolean;
+  /** The person has written to the agent, who may go on there. */
+  handBack: (id: string) => void;
   /** Keeps a page drawn while something is done with it, also when nobody sees it. */
   awake: <Result>(id: string, work: () => Promise<Result>) => Promise<Result>;
   /** Brings the tab to the front of the panel. */

@@ -5,6 +5,7 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
+import { type AskToLose, guardLeaving, guardOf } from "./leaving.ts";
 import { runBeside } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
@@ -13,7 +14,8 @@ import { followForms, reloadForPerson } from "./sent-forms.ts";
 import { followSent } from "./sent-words.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
-import { TYPED_WORDS } from "./typed-words.ts";
+import { typedWords } from "./typed-words.ts";
+import { followHolder, type Holder } from "./whose-tab.ts";
 
 const ABORTED = -3;
 
@@ -26,8 +28,7 @@ type Tab = {
   visit: number;
   /** The agent works here. */
   driven: boolean;
-  /** The person has taken the tab over from it. */
-  paused: boolean;
+  holder: Holder;
   /** How many need the page drawn now, whether the person sees it or not. */
   awake: number;
   /** It lies under the studio's page, where it is drawn and nobody sees it. */
@@ -52,9 +53,14 @@ type Collaborators = {
   ) => void;
   /** Whether a form may be sent again, as a reload does. */
   mayRepeat: () => Promise<boolean>;
+  /** Whether the person agrees to lose what they wrote on a page. */
+  mayLose: AskToLose;
 };
 
-export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, tellState, mayRepeat, ...tell }: Collaborators) {
+export function createBrowserTabs(
+  window: BaseWindow,
+  { createView, logs, zoom, tellState, mayRepeat, mayLose, ...tell }: Collaborators,
+) {
   const tabs = new Map<string, Tab>();
   /** The windows that pages opened for themselves. */
   const popups = new Set<BaseWindow>();
@@ -83,7 +89,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       canGoBack: page.navigationHistory.canGoBack(),
       canGoForward: page.navigationHistory.canGoForward(),
       error: failed?.description ?? null,
-      agent: tab.paused ? "paused" : tab.driven ? "working" : null,
+      agent: tab.holder.isShown() ? "paused" : tab.driven ? "working" : null,
     };
   }
   function changed(id: string) {
@@ -102,7 +108,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       logs: logs.follow(view.webContents),
       visit: 0,
       driven: false,
-      paused: false,
+      holder: followHolder(view.webContents, () => changed(id)),
       awake: 0,
       beneath: false,
     };
@@ -136,12 +142,18 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     keepOnWeb(page, first);
     followSent(page);
     followForms(page);
-    runBeside(page, [TYPED_SECRETS, TYPED_WORDS]);
+    const guard = guardLeaving(page, mayLose);
+    const hear = (what: "words" | "caret" | number[]) => (what === "caret" ? tab.holder.take() : guard.hear(what));
+    runBeside(page, [TYPED_SECRETS, typedWords(hear)]);
     const keys = new Map<string, () => unknown>([
       ["[", () => page.navigationHistory.goBack()],
       ["]", () => page.navigationHistory.goForward()],
       // As in every browser: left alone, the key would close the window. The page must not go while it is asked.
-      ["w", () => isAgentPressing(page) || setImmediate(closeTab, id)],
+      [
+        "w",
+        () =>
+          isAgentPressing(page) || setImmediate(() => void closeForPerson(id).then((isGone) => isGone && tell.tellClosed(id))),
+      ],
     ]);
     page.on("before-input-event", (event, { type, key, control, meta, alt }) => {
       const act = type === "keyDown" && (control || meta) && !alt && keys.get(key.toLowerCase());
@@ -196,9 +208,12 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     takeOff(window, tab.view);
     if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
   }
-  function closeTab(id: string) {
-    close(id);
-    tell.tellClosed(id);
+  /** Whether it is gone: what the person wrote there may be worth more to them. */
+  async function closeForPerson(id: string): Promise<boolean> {
+    const tab = alive(id);
+    const isKept = tab && !(await guardOf(tab.view.webContents)?.close());
+    if (!isKept) close(id);
+    return !isKept;
   }
   function setDriven(id: string, driven: boolean) {
     const tab = alive(id);
@@ -244,13 +259,17 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       return id;
     },
     command(id, name) {
-      if (name === "close") return close(id);
       const tab = alive(id);
-      const page = tab?.view.webContents;
-      if (tab && (name === "takeover" || name === "handback")) {
-        tab.paused = name === "takeover";
-        changed(id);
+      if (name === "close") {
+        // The studio has taken it off its list already.
+        if (tab) putAway(tab);
+        const url = state(id)?.url ?? "";
+        void closeForPerson(id).then((isGone) => isGone || tell.tellOpened({ id, url }));
+        return;
       }
+      const page = tab?.view.webContents;
+      if (name === "takeover") tab?.holder.takeOver();
+      if (name === "handback") tab?.holder.handBack();
       if (name === "back") page?.navigationHistory.goBack();
       if (name === "forward") page?.navigationHistory.goForward();
       if (name === "reload" && page) void reloadForPerson(page, mayRepeat);
@@ -293,7 +312,9 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     },
     markDriving: (id) => setDriven(id, true),
     rest: (id) => setDriven(id, false),
-    isPaused: (id) => alive(id)?.paused ?? false,
+    mayAct: (id) => alive(id)?.holder.mayAct() ?? true,
+    begin: (id) => alive(id)?.holder.begin() ?? (() => true),
+    handBack: (id) => alive(id)?.holder.handBack(),
     async awake(id, work) {
       const tab = alive(id);
       if (!tab || window.isDestroyed()) return work();
@@ -310,7 +331,10 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     select(id) {
       if (alive(id)) tell.tellSelected(id);
     },
-    closeTab,
+    closeTab(id) {
+      close(id);
+      tell.tellClosed(id);
+    },
   } satisfies BrowserTabs & AgentTabs & { destroy: () => void; unload: () => Promise<() => void> };
 }
 

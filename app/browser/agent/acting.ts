@@ -3,7 +3,6 @@ import { setTimeout as pause } from "node:timers/promises";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { connectTo } from "../page-connection.ts";
-import { leaveCaret, typingRests } from "../presses.ts";
 import { answersForm } from "../sent-forms.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
@@ -13,17 +12,14 @@ import { on } from "./on-element.ts";
 import { describeTab, pageContent, quote } from "./page-content.ts";
 import { CHANGED, infoOf, openFrames, type Point, pointOf } from "./page-element.ts";
 import { readIn } from "./page-frames.ts";
-import { takeCaret } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isSaid } from "./read-page.ts";
 import { riskOf } from "./risk.ts";
 import { key, lastActs, type } from "./typing.ts";
-import { askBeforeLosing, endDeed, pressWithoutLosing } from "./unsent-words.ts";
+import { askBeforeLosing, endDeed, pressWithoutLosing, whileAsking } from "./unsent-words.ts";
 
 /** What moves the caret away from where the person has it. */
 const TAKES_FOCUS = new Set(["click", "type", "key"]);
-const IN_SECRET =
-  "The user is filling in a password, code or card field on this page. Try again once they have finished, or ask them.";
 const SENDS_AGAIN =
   "Not reloaded: this page answers a form that was sent, and loading it again would send the form again. Use navigate to open an address afresh, or ask the user to press Reload if the form is to be sent once more.";
 
@@ -108,8 +104,10 @@ const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<Tool
   async reload(tab) {
     if (answersForm(tab.page)) return failure(SENDS_AGAIN);
     await askBeforeLosing(tab.confirm, tab, "reload the page on");
-    tab.page.reload();
-    await waitForLoad(tab.page);
+    await whileAsking(tab.confirm, tab, () => {
+      tab.page.reload();
+      return waitForLoad(tab.page);
+    });
     return tab.tabs.state(tab.id)?.error
       ? failure(`Not reloaded: ${describeTab(tab.tabs.state(tab.id))}`)
       : report(tab, "Reloaded.");
@@ -126,28 +124,23 @@ export function createActing(collaborators: Collaborators) {
         `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Ask them to answer it first.`,
       );
     }
-    if (TAKES_FOCUS.has(name) && !(await typingRests(tab.page))) {
-      return failure("The user is typing on this page. Try again once they have finished.");
-    }
+    if (TAKES_FOCUS.has(name)) connection.actWhile(tab.tabs.begin(tab.id));
     // A click on a whole field puts the caret nowhere in particular.
     const isChoice = name === "click" && seen(args.ref).role === "textbox";
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, collaborators.access);
-      const caret = TAKES_FOCUS.has(name) ? await takeCaret(tab.page, connection, name) : null;
       try {
-        if (name !== "click" && caret?.isInSecret && !(await typingRests(tab.page, true))) return failure(IN_SECRET);
-        return await actions[name]!({ ...tab, ...collaborators, connection, frames, seen, caret }, args);
+        return await actions[name]!({ ...tab, ...collaborators, connection, frames, seen }, args);
       } catch (error) {
         if (error instanceof Refused) return failure(error.message);
         // What was looked at went with its page.
         if (!isStillThere(tab)) return failure(CHANGED);
         throw error;
       } finally {
+        connection.actWhile(null);
         endDeed(tab.page);
-        await caret?.giveBack();
         if (isChoice) lastActs.delete(tab.page);
         else if (TAKES_FOCUS.has(name)) lastActs.set(tab.page, { name, visit: tab.visit });
-        if (TAKES_FOCUS.has(name) && !caret) leaveCaret(tab.page);
         const sessions = new Set(frames.map(({ session }) => session));
         for (const session of sessions) {
           void connection.send("Runtime.releaseObjectGroup", { objectGroup: "velmo-agent" }, session).catch(() => {});

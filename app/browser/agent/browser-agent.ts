@@ -5,13 +5,13 @@ import { redact } from "../../common/redact.ts";
 import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
-import { connectTo } from "../page-connection.ts";
+import { connectTo, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
 import { withoutAnyTyped } from "../typed-secrets.ts";
 import { createActing } from "./acting.ts";
 import { addressOf, refusalOf } from "./admission.ts";
-import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
+import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
 import type { Part } from "./long-page.ts";
 import { type AxNode, findInAxTree, formatAxTree } from "./outline.ts";
 import { describeTab, pageContent, redactUrl } from "./page-content.ts";
@@ -20,7 +20,7 @@ import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
-import { askBeforeLosing, type Confirm, LEAVE } from "./unsent-words.ts";
+import { askBeforeLosing, type Confirm, LEAVE, whileAsking } from "./unsent-words.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -173,7 +173,7 @@ export function createBrowserAgent({
       return failure("That tab is the user's own. Only tabs you opened with tabs_create or github_page can be closed.");
     }
     const { contents: page, visit } = tabs.inspect(id) ?? {};
-    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
     if (page && visit !== undefined) await askBeforeLosing(confirm, { page, tabs, id, visit }, "close the tab with");
     elements.forget(id);
     driven.delete(id);
@@ -194,22 +194,24 @@ export function createBrowserAgent({
     await askBeforeLosing(confirm, tab, LEAVE);
     if (next() !== url) return failure(CHANGED);
     drive(tabs, id, task);
-    tabs.command(id, way);
-    await waitForLoad(page);
+    await whileAsking(confirm, tab, () => {
+      tabs.command(id, way);
+      return waitForLoad(page);
+    });
     return { text: `Went ${way}: ${describeTab(tabs.state(id))}`, ...(tabs.state(id)?.error && { isError: true }) };
   }
 
   async function navigate(tab: ChosenTab, { url: input, tab_id }: ToolArguments): Promise<ToolResult> {
     const { id, tabs, page, task } = tab;
     const word = String(input ?? "").trim();
-    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
     if (word === "back" || word === "forward") return goThrough(tab, word);
     const url = agentUrl(word);
     if (!url) return failure(ONLY_WEB);
     const refused = await elsewhere(url);
     if (refused) return refused;
     // The person may have taken the tab over while they were asked.
-    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
     if (!tab_id && !id.startsWith("agent-") && filled.get(id) !== task && (await addressOf(tab))) {
       // The person may have written something in a page of their own.
       const beside = await createTab(tabs, { url }, task);
@@ -217,9 +219,8 @@ export function createBrowserAgent({
     }
     await askBeforeLosing(confirm, tab, LEAVE);
     drive(tabs, id, task);
-    if (!tabs.navigate(id, url)) return failure(ONLY_WEB);
     filled.set(id, task);
-    await waitForLoad(page);
+    await whileAsking(confirm, tab, async () => tabs.navigate(id, url) && waitForLoad(page));
     const isWithin = url.includes("#") && tabs.state(id)?.url === url;
     return arrival(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
   }
@@ -308,7 +309,8 @@ export function createBrowserAgent({
 
     const { id } = tab;
     if (ACTING_TOOLS.has(name)) {
-      if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+      // Who only waits for something disturbs nobody.
+      if (name !== "wait_for" && !tabs.mayAct(id)) return failure(TAKEN_OVER);
       drive(tabs, id, task);
       return act(name, args, tab, (ref) => elements.get(tabs, id, ref));
     }
@@ -344,6 +346,11 @@ export function createBrowserAgent({
     /** Does what a tool asks for. Whatever goes wrong is an answer for the agent to read. */
     call: (name: string, args: ToolArguments = {}): Promise<ToolResult> =>
       dispatch(name, args).catch((error) => failure(error instanceof Error ? error.message : String(error))),
+    /** The person writes to a task, which may go on where it was, and in the tab that they see. */
+    personWrote(task: string) {
+      const tabs = currentTabs();
+      for (const { id, shown } of tabs?.list() ?? []) if (shown || lastTabs.get(task) === id) tabs?.handBack(id);
+    },
     /** A task's turn is over: its agent works in no tab any more. */
     turnEnded(task: string) {
       for (const [id, by] of driven) {

@@ -16,9 +16,6 @@ export type ChosenTab = {
   task: string | null;
 };
 
-export const TAKEN_OVER =
-  "The user has taken over this tab. Do not act on it; tell them what you were doing and wait for them to hand it back.";
-
 export const failure = (text: string): ToolResult => ({ text, isError: true });
 
 /** Whether the tab still shows the document that the agent was let in to. */

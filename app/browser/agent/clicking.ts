@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { failure, isStillThere } from "./chosen-tab.ts";
 import { type Acting, askIfLeading, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./deed.ts";
-import { on, type PageElement } from "./on-element.ts";
+import type { PageElement } from "./on-element.ts";
 import { withOthersShut } from "./other-frames.ts";
 import { clean } from "./page-content.ts";
 import { CHANGED, infoOf, isFrameAt, type Point, pointOf, pressedAt, redrawn } from "./page-element.ts";
@@ -69,7 +69,6 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     }
     if (await askIfLeading(tab, pressed.element, pressed)) continue;
     refuseIfLost(tab);
-    if (tab.caret && pressed.isButton) await on(tab.connection, pressed.element, "holdFocus");
     const button = { button: "left", buttons: 1 };
     const press = async (clickCount: number) => {
       await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));

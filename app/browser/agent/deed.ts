@@ -1,17 +1,16 @@
 /** What an action of the agent has in hand, and what all of them keep to: nothing is done past the person, or on a page that changed. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolResult } from "../../tools/tool-server.ts";
-import type { PageConnection } from "../page-connection.ts";
+import { Disturbed, type PageConnection, TAKEN_OVER } from "../page-connection.ts";
 import { asAgent } from "../presses.ts";
 import { announceAgent } from "../typed-words.ts";
-import { type ChosenTab, isStillThere, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
+import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
 import type { Key } from "./keys.ts";
 import type { PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
 import { CHANGED, findElement, type Point, type Words, writtenAt } from "./page-element.ts";
 import type { PageFrame } from "./page-frames.ts";
-import type { PersonsCaret } from "./persons-caret.ts";
 import { asQuoted, describeRisk, type Risk } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
@@ -29,7 +28,6 @@ export type Acting = ChosenTab &
     connection: PageConnection;
     frames: PageFrame[];
     seen: (ref: unknown) => Seen;
-    caret: PersonsCaret | null;
   };
 
 export class Refused extends Error {}
@@ -44,7 +42,7 @@ export const elementOf = (tab: Acting, ref: unknown): Promise<PageElement> =>
 
 /** At any moment of an action the person may take the tab over, or the page go to one that the agent has not seen. */
 export function refuseIfLost(tab: Acting) {
-  if (tab.tabs.isPaused(tab.id)) refuse(TAKEN_OVER);
+  if (!tab.tabs.mayAct(tab.id)) refuse(TAKEN_OVER);
   if (!isStillThere(tab)) refuse(CHANGED);
 }
 
@@ -69,12 +67,17 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
 /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
 export async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
   let isOver = false;
+  let disturbed: unknown = null;
+  await announceAgent(tab.page, "presses");
   const sent = asAgent(tab.page, input)
-    .catch(() => {})
+    .catch((error) => {
+      if (error instanceof Disturbed) disturbed = error;
+    })
     .finally(() => {
       isOver = true;
     });
   while (!isOver && tab.connection.dialog() === null) await Promise.race([sent, pause(50)]);
+  if (disturbed) throw disturbed;
 }
 
 export const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
@@ -91,7 +94,6 @@ export async function askIfLeading(tab: Acting, { frame }: PageElement, { words,
 export async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
   refuseIfLost(tab);
   const text = modifiers & (2 | 4) ? undefined : produced;
-  await announceAgent(tab.page);
   const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
   await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about }));
   await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
@@ -105,7 +107,6 @@ export async function report(
   windows = tab.tabs.windows(),
 ): Promise<ToolResult> {
   const { tabs, id, connection, page } = tab;
-  await tab.caret?.giveBack();
   if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
   const dialog = connection.dialog();
   const opened = tabs.list().find((other) => before.size && !before.has(other.id));

@@ -74,6 +74,7 @@ export function setUpBrowserAgent({
     taskOf: createCallers(engine.feed, "velmo_browser_"),
   });
   engine.events.on("stopped", consent.endRun);
+  engine.feed.turns.on("written", agent.personWrote);
   engine.feed.turns.on("ended", ({ task }) => agent.turnEnded(task));
   engine.lendTools({
     key: "velmo_screenshots",

@@ -9,7 +9,6 @@ import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./key
 import { on, type PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
 import { CHANGED, type ElementInfo, type Focus, focusedElement, infoOf, NO_WORDS, type Words, wordsOf } from "./page-element.ts";
-import { agentsFocus, hasPlace } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { holdsTyped } from "./typed-result.ts";
@@ -69,7 +68,7 @@ async function enterInto(
   // The page may have given the focus to another one, or to a page within it.
   if (!(await on<boolean>(connection, element, "isFocused"))) refuse("That field does not keep the focus. Nothing was typed.");
   await on(connection, element, "awaitInput");
-  await announceAgent(tab.page);
+  await announceAgent(tab.page, "writes");
   await connection.send("Input.insertText", { text });
   let after = before;
   for (let waited = 0; waited < 400; waited += 50) {
@@ -88,10 +87,9 @@ async function enterInto(
 }
 
 /** Whether the agent has put the caret somewhere in an editor, where it goes on. */
-async function hasPlacedCaret(tab: Acting, element: PageElement, ref: unknown): Promise<boolean> {
+async function hasPlacedCaret(tab: Acting, element: PageElement): Promise<boolean> {
   const last = lastActs.get(tab.page);
-  const isOwn = !tab.caret || (!isGiven(ref) && hasPlace(tab.page));
-  return isOwn && last?.visit === tab.visit && on<boolean>(tab.connection, element, "isPlaced", last.name);
+  return last?.visit === tab.visit && on<boolean>(tab.connection, element, "isPlaced", last.name);
 }
 
 export async function type(tab: Acting, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
@@ -108,7 +106,7 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
     element = await elementOf(tab, ref);
     info = await infoOf(tab.connection, element);
   } else {
-    const focus = await agentsFocus(tab);
+    const focus = await focusedElement(tab.connection, tab.frames);
     if (!focus) {
       return failure("No field has focus. Give the ref of the field to type into (click it first, or use read_page).");
     }
@@ -120,7 +118,7 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
     if (!isGiven(ref)) return failure("The element with focus is not a text field.");
     return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
   }
-  const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element, ref));
+  const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element));
   if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
     return failure("That field does not take the focus now.");
   const isReplaced = clear === true || (isPlaced && (await on<boolean>(tab.connection, element, "isMarked")));
@@ -150,7 +148,7 @@ export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promi
   // What they copied may be a password, which a field would show.
   if (usesClipboard(wanted)) return failure("The clipboard is the user's own. Use type to put text into a field.");
   const look = async (): Promise<Focus> => {
-    if (!isGiven(ref)) return agentsFocus(tab);
+    if (!isGiven(ref)) return focusedElement(tab.connection, tab.frames);
     const element = await elementOf(tab, ref);
     if ((await infoOf(tab.connection, element)).isFrame)
       refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");

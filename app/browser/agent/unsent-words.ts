@@ -1,15 +1,15 @@
 /** What the person has written on a page, and no site has taken yet, goes only with their yes. */
 import { setTimeout as pause } from "node:timers/promises";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
-import { type AskedFor, holdDocuments } from "../held-documents.ts";
-import type { PageConnection } from "../page-connection.ts";
-import { givenBy, type Sent, sentBy } from "../sent-words.ts";
+import { guardOf } from "../leaving.ts";
+import { describeLost, PAGE_ASKS } from "../lost-words.ts";
+import { type PageConnection, TAKEN_OVER } from "../page-connection.ts";
+import { sentBy } from "../sent-words.ts";
 import { withoutTyped } from "../typed-secrets.ts";
-import { isShown, type Written, writtenIn } from "../typed-words.ts";
-import { type ChosenTab, isStillThere, TAKEN_OVER } from "./chosen-tab.ts";
+import { isShown, letWordsGo, plainWords, unsentOf, type Written, writtenIn } from "../typed-words.ts";
+import { type ChosenTab, isStillThere } from "./chosen-tab.ts";
 import { clean, pageContent } from "./page-content.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
-import { asQuoted } from "./risk.ts";
 import { siteOf } from "./site-policy.ts";
 
 const KEPT =
@@ -18,7 +18,6 @@ const CHANGED = "The page has changed while the user was asked, and nothing was 
 export const LEAVE = "leave the page on";
 /** How long after a press its page may lead away, or take something away. */
 const LEADS_ON_MS = 1_000;
-const SHOWN = 5;
 const MOST_TOLD = 2_000;
 /** So many letters of what was written say whether it is still there. */
 const BEGINNING = 30;
@@ -27,49 +26,29 @@ type Tab = Pick<ChosenTab, "page" | "tabs" | "id" | "visit">;
 /** Asks the person before what cannot be taken back. */
 export type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
 
-const wordByWord = (said: string) =>
-  new Set(
-    said
-      .normalize()
-      .toLowerCase()
-      .match(/[\p{L}\p{N}]+|\p{Extended_Pictographic}/gu),
-  );
-
-/** Whether a site has taken every new word of it. */
-function isSent({ words, old, since }: Written, sent: readonly Sent[]): boolean {
-  const taken = sent.filter((one) => one.at >= since && one.status && one.status < 400);
-  const [all, known] = [wordByWord(words), wordByWord(old)];
-  const news = [...all].filter((word) => !known.has(word));
-  const isFound = (word: string) => taken.some(({ text }) => text.includes(word));
-  return all.size > 0 && (news.length ? news : [...all]).every(isFound);
-}
-
 /** What the person has let go of for what the agent does now, by the time when they changed it last. */
 const agreed = new WeakMap<ChosenTab["page"], number[]>();
 /** A yes is good for one deed: what is still there after it is theirs as before. */
 export const endDeed = (page: ChosenTab["page"]) => agreed.delete(page);
 
-const unsentOf = (page: ChosenTab["page"], written: readonly Written[], sent = sentBy(page)) =>
-  written.filter((one) => !agreed.get(page)?.includes(one.at) && !isSent(one, sent));
-const unsentIn = async ({ page }: Tab) => unsentOf(page, (await writtenIn(page)) ?? []);
+const notAgreed = (page: ChosenTab["page"], written: readonly Written[]) =>
+  written.filter(({ at }) => !agreed.get(page)?.includes(at));
+const unsentIn = async ({ page }: Tab) => notAgreed(page, unsentOf(page, (await writtenIn(page)) ?? []));
 
 const agreeTo = (page: ChosenTab["page"], written: readonly Written[]) =>
   agreed.set(page, [...(agreed.get(page) ?? []), ...written.map(({ at }) => at)]);
 
 /** The person agrees to send a letter: what the page makes of it is no question any more. */
 export async function letGo(tab: Tab, letter: string) {
-  const plain = (said: string) => [...wordByWord(said)].join(" ");
-  const sent = (await unsentIn(tab)).filter(({ words }) => plain(words) === plain(letter));
-  agreeTo(tab.page, sent);
+  const sent = (await unsentIn(tab)).filter(({ words }) => plainWords(words) === plainWords(letter));
+  letWordsGo(tab.page, sent);
 }
 
-const short = (said: string) => {
-  const line = asQuoted(clean(said));
-  return line.length > 60 ? `${line.slice(0, 60)}…` : line;
-};
-/** A line may hold a secret. */
-const describe = ({ label, words, isLetter }: Written) =>
-  `• ${short(label) || "a field without a name"}${isLetter ? `: “${short(words)}”` : ""}`;
+/** For a page that wants its person to be asked, and doesn't say what they would lose. */
+const askToLeave = ({ page }: Tab) => ({
+  message: `Let Velmo Code ${LEAVE} ${siteOf(page.getURL()) ?? "this address"}?`,
+  detail: PAGE_ASKS,
+});
 
 /** Calls side by side ask about one tab in turn: the answer to the first may be good for all. */
 const inQueue = createKeyedQueue();
@@ -79,15 +58,14 @@ const ask = (confirm: Confirm, tab: Tab, deed: string, look: () => Promise<Writt
     const { page, tabs, id } = tab;
     for (let isAsked = false; ; isAsked = true) {
       const lost = await look();
-      if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
+      if (!tabs.mayAct(id)) throw new Error(TAKEN_OVER);
       if (!lost.length) return isAsked;
-      const list = lost.slice(0, SHOWN).map(describe).join("\n") + (lost.length > SHOWN ? "\n…" : "");
       const { ok } = await confirm({
         message: `Let Velmo Code ${deed} ${siteOf(page.getURL()) ?? "this address"}?`,
-        detail: `What you wrote there may be lost:\n${list}\n\nChoose Allow only if you don’t need it, or know that the page keeps it.`,
+        detail: `${describeLost(lost)}\n\nChoose Allow only if you don’t need it, or know that the page keeps it.`,
       });
       if (!ok) throw new Error(KEPT);
-      if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
+      if (!tabs.mayAct(id)) throw new Error(TAKEN_OVER);
       if (!isStillThere(tab)) throw new Error(CHANGED);
       // What they wrote while they were asked is a question of its own.
       agreeTo(page, lost);
@@ -119,7 +97,7 @@ async function tellGone(tab: Tab, before: readonly Written[]): Promise<string> {
   // What is on its way needs no second one.
   const sent = sentBy(tab.page).map((one) => ({ ...one, status: one.status ?? 200 }));
   const gone: string[] = [];
-  for (const one of unsentOf(tab.page, before, sent)) {
+  for (const one of notAgreed(tab.page, unsentOf(tab.page, before, sent))) {
     // Pages draw their fields anew, and show what was sent.
     if (isSecret(one) || (await isShown(tab.page, one.words.slice(0, BEGINNING)))) continue;
     gone.push(withoutTyped(one.words).slice(0, MOST_TOLD));
@@ -128,33 +106,36 @@ async function tellGone(tab: Tab, before: readonly Written[]): Promise<string> {
   return ` What the user had written is no longer on the page. If it was neither sent nor kept there, tell them:\n${told(tab, gone.join("\n\n"))}\n`;
 }
 
-/** One after the other: the first to end lets everything go on its way. */
+/** Does something that may lead a page away, which waits for the person's word to the agent if they would lose something. */
+export async function whileAsking(confirm: Confirm, tab: Tab, work: () => Promise<unknown>) {
+  const { page } = tab;
+  let refusal: unknown = null;
+  async function mayLose(lost: () => Written[]): Promise<boolean> {
+    const look = async () => (refusal ? Promise.reject(refusal) : notAgreed(page, lost()));
+    try {
+      if (lost().length) await ask(confirm, tab, LEAVE, look);
+      else if (!(await confirm(askToLeave(tab))).ok) throw new Error(KEPT);
+      return true;
+    } catch (error) {
+      refusal = error;
+      return false;
+    }
+  }
+  const guard = guardOf(page);
+  await (guard ? guard.during(mayLose, work) : work());
+  if (refusal) throw refusal;
+}
+
+/** One after the other: each press answers for what it leads to. */
 const inTurn = createKeyedQueue();
 
 /**
  * Presses something, and nobody can know what the page makes of it: its way to another page waits for the person if they would
- * lose a letter. Gives what is to be said of words that went within the page.
+ * lose something. Gives what is to be said of words that went within the page.
  */
 export const pressWithoutLosing = (confirm: Confirm, tab: Tab & { connection: PageConnection }, press: () => Promise<unknown>) =>
   inTurn(tab.id, async () => {
-    const { page, connection } = tab;
-    const before = (await unsentIn(tab)).filter(({ isLetter }) => isLetter);
-    let refusal: unknown = null;
-    async function mayCome({ frameId, request, responseStatusCode = 200 }: AskedFor): Promise<boolean> {
-      const sent = [...sentBy(page), { ...givenBy(request), status: responseStatusCode }];
-      // A page on its way to another one says nothing more of itself.
-      const lost = () => unsentOf(page, before, sent).filter(({ frames }) => frames.includes(frameId));
-      const look = async () => (refusal ? Promise.reject(refusal) : lost());
-      try {
-        if (lost().length) await ask(confirm, tab, LEAVE, look);
-        return true;
-      } catch (error) {
-        refusal = error;
-        return false;
-      }
-    }
-    if (!before.length) await press();
-    else await holdDocuments(page, connection, mayCome, () => press().then(() => pause(LEADS_ON_MS)));
-    if (refusal) throw refusal;
-    return before.length && connection.dialog() === null ? tellGone(tab, before) : "";
+    const before = await unsentIn(tab);
+    await whileAsking(confirm, tab, () => press().then(() => pause(before.length ? LEADS_ON_MS : 0)));
+    return before.length && tab.connection.dialog() === null ? tellGone(tab, before) : "";
   });

@@ -14,6 +14,9 @@
   let announced = 0;
   let isAgent = false;
 
+  /** The field that the person was last in, with the caret of an editor. @type {{ field: any, caret: Range | null } | null} */
+  let own = null;
+
   /** What people look for and sign in with is soon typed again. */
   const SOON_AGAIN =
     ":is(search, [role=search]) *, [type=search], [role=searchbox], [enterkeyhint=search], [type=password], [type=email], [autocomplete~=username], [autocomplete~=one-time-code]";
@@ -35,16 +38,51 @@
   /** Whether nothing is left there of what the person wrote. */
   const isLeft = (/** @type {any} */ field) => !field.isConnected || ["", entries.get(field)?.old].includes(wordsOf(field));
 
-  function act(/** @type {Event} */ { isTrusted }) {
+  function act(/** @type {Event} */ { isTrusted, type }) {
     if (!isTrusted) return;
     isAgent = Date.now() - announced < 1_000;
     announced = 0;
+    // The press has moved the caret once the page has heard of it.
+    if (type === "pointerdown" && !isAgent) setTimeout(enter);
   }
+  const isField = (/** @type {any} */ part) =>
+    part?.isContentEditable ||
+    part?.matches(
+      "textarea, input:not([type=button], [type=submit], [type=reset], [type=checkbox], [type=radio], [type=file], [type=image], [type=range], [type=color])",
+    );
+  function focused() {
+    let at = /** @type {any} */ (document.activeElement);
+    while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement;
+    return at;
+  }
+  /** The person puts their caret somewhere. */
+  function enter() {
+    const field = focused();
+    own = isField(field) ? { field, caret: null } : null;
+    if (own) world.velmoWrites?.('"caret"');
+  }
+  function leave(/** @type {Event} */ event) {
+    const caret = getSelection();
+    if (own && own.field === event.composedPath()[0] && own.field.isContentEditable && caret?.rangeCount)
+      own.caret = caret.getRangeAt(0).cloneRange();
+  }
+  world.velmoComeBack = () => {
+    if (!own?.field.isConnected) return false;
+    const { field, caret } = own;
+    if (focused() === field) return true;
+    field.focus({ preventScroll: true });
+    if (caret?.startContainer.isConnected) {
+      getSelection()?.removeAllRanges();
+      getSelection()?.addRange(caret);
+    }
+    return true;
+  };
   function write(/** @type {Event} */ event) {
     let field = /** @type {any} */ (event.composedPath()[0]);
     while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
     const now = wordsOf(field);
     if (!event.isTrusted || (event.type === "paste" && now === UNSEEN)) return;
+    if (!isAgent) own = { field: event.composedPath()[0], caret: null };
     const isBegun = isFreeLine(field);
     setTimeout(() => noteInput(field, isBegun));
     follow();
@@ -66,6 +104,7 @@
   function noteInput(/** @type {any} */ field, /** @type {boolean} */ isBegun) {
     const entry = entries.get(field);
     if (entry && field.isConnected) entry.now = wordsOf(field);
+    world.velmoWrites?.('"words"');
     const caret = getSelection();
     const isEditor = field.isContentEditable && caret?.rangeCount && field.contains(caret.focusNode);
     if (!isEditor && field.localName !== "textarea") return;
@@ -91,13 +130,19 @@
     for (const name of ["keydown", "pointerdown"]) addEventListener(name, act, true);
     // Some editors put in themselves what is pasted.
     for (const name of ["beforeinput", "paste"]) addEventListener(name, write, true);
+    addEventListener("focusout", leave, true);
+    // The last moment at which the page can say what is still there.
+    addEventListener("beforeunload", () => {
+      const gone = [...entries].flatMap(([field, { at }]) => (isLeft(field) ? [at] : []));
+      if (gone.length) world.velmoWrites?.(JSON.stringify(gone));
+    });
   }
   listen();
   // A document that is written anew, as those of some editors are, forgets who listens.
   new MutationObserver(listen).observe(document, { childList: true });
 
-  world.velmoAgentWrites = () => {
-    announced = Date.now();
+  world.velmoAgent = (/** @type {string} */ how) => {
+    announced = how === "presses" ? Date.now() : 0;
     isAgent = true;
   };
 

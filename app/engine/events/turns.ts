@@ -14,6 +14,8 @@ import { TaskFolders } from "./task-folders.ts";
 export type SessionStatus = EventProperties<"session.status">["status"];
 
 export type TurnEvents = {
+  /** The person writes to a task, also while it works. */
+  written: [task: string];
   began: [turn: { task: string; folder: string | null }];
   /** A file changed; the engine does not say which task did it. */
   edited: [edit: { folder: string; file: string }];
@@ -136,7 +138,10 @@ export function createTurns() {
       stop(task);
     },
     /** The person writes to the task again. */
-    release: (session: string) => void held.delete(taskOf(session)),
+    release(session: string) {
+      held.delete(taskOf(session));
+      announce(events, "written", taskOf(session));
+    },
     /** Whether a session may do nothing now; `opener` is the one that it says opened it. */
     isHeld: (session: string, opener?: string) => held.has(taskOf(openers.has(session) || !opener ? session : opener)),
     /** Every session of a task: its own and its helpers'. */

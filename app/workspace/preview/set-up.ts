@@ -1,6 +1,6 @@
 import { type BaseWindow, type WebContents, WebContentsView } from "electron";
 import type { Rectangle, Result } from "../../bridge/records.ts";
-import { askToRepeat } from "../../browser/ask-to-repeat.ts";
+import { askToRepeat } from "../../browser/persons-steps.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";

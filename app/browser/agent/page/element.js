@@ -127,9 +127,6 @@
   /** The editors that parts of them were in: an editor may draw its text anew. @type {WeakMap<any, any>} */
   const editors = /** @type {any} */ (globalThis).velmoEditors ?? new WeakMap();
   /** @type {any} */ (globalThis).velmoEditors = editors;
-  /** Where the caret was in editors that lost the focus. @type {WeakMap<any, Range>} */
-  const carets = /** @type {any} */ (globalThis).velmoCarets ?? new WeakMap();
-  /** @type {any} */ (globalThis).velmoCarets = carets;
   /** What takes the focus: of what is written in an editor, that is the editor. */
   function focusable() {
     if (!node.isConnected) return editors.get(node) ?? element;
@@ -368,30 +365,6 @@
     /** Whether the next letter takes the place of something. */
     isMarked: () =>
       element.isContentEditable ? getSelection()?.isCollapsed === false : element.selectionStart !== element.selectionEnd,
-    /** Remembers the caret of an editor, which other fields remember themselves. */
-    keepCaret() {
-      const selection = getSelection();
-      if (element.isContentEditable && selection?.rangeCount) carets.set(focusable(), selection.getRangeAt(0).cloneRange());
-    },
-    /** Takes the focus with the caret where it was; false when the element is gone or may not have it. */
-    comeBack() {
-      const field = focusable();
-      field.focus({ preventScroll: true });
-      const caret = carets.get(field);
-      if (caret?.startContainer.isConnected && isFocused()) {
-        getSelection()?.removeAllRanges();
-        getSelection()?.addRange(caret);
-      }
-      return node.isConnected && isFocused();
-    },
-    /** Whether it shows suggestions, which go with the focus. */
-    suggests: () => element.matches("input[role=combobox], input[aria-autocomplete=list], input[aria-autocomplete=both]"),
-    leave: () => focusable().blur(),
-    /** A press that follows leaves the focus where it is. */
-    holdFocus() {
-      const stay = (/** @type {Event} */ event) => event.preventDefault();
-      addEventListener("mousedown", stay, { once: true, signal: AbortSignal.timeout(1_000) });
-    },
     /** Marks everything in a field, or puts the caret where its words go on; false where that takes a key. */
     mark(all) {
       if (all) {

@@ -1,0 +1,91 @@
+/**
+ * Who types has the tab. The person's first key in a page, or a caret that they put into a field, takes it from the agent, until
+ * they hand it back or write to it. Their words land where their own caret was, wherever the agent has been meanwhile.
+ */
+import type { WebContents } from "electron";
+import { askBeside } from "./page-connection.ts";
+import { isAgentPressing } from "./presses.ts";
+import { WORLD } from "./typed-words.ts";
+
+type Input = { type: string; key: string; code: string; shift: boolean; control: boolean; alt: boolean; meta: boolean };
+const CODES: Record<string, number> = { Enter: 13, Backspace: 8, Delete: 46 };
+
+/** Whether a key enters or changes words, or presses what has the focus. */
+const isWriting = ({ key, control, meta, alt }: Input) =>
+  control || meta ? /^[vxzy]$/i.test(key) : !alt && (key.length === 1 || /^(?:Enter|Backspace|Delete|Process)$/.test(key));
+
+export type Holder = ReturnType<typeof followHolder>;
+
+export function followHolder(page: WebContents, changed: () => void) {
+  let isPersons = false;
+  /** An agent would like to act here: whoever only browses needs no sign of whose tab it is. */
+  let isWanted = false;
+  /** How often the person has pressed something. */
+  let presses = 0;
+  /** The agent may have left the caret elsewhere. */
+  let isMoved = false;
+  /** Keys that wait until the caret is back. */
+  const waiting: Input[] = [];
+  let isComingBack = false;
+  let isEntering = false;
+
+  function set(persons: boolean, wanted: boolean) {
+    if (persons === isPersons && wanted === isWanted) return;
+    isPersons = persons;
+    isWanted = wanted;
+    changed();
+  }
+  const take = () => set(true, isWanted);
+
+  async function comeBack() {
+    isComingBack = true;
+    await askBeside(page, WORLD, "globalThis.velmoComeBack?.()", 500).catch(() => {});
+    isEntering = true;
+    for (let input = waiting.shift(); input; input = waiting.shift()) await enter(input).catch(() => {});
+    isMoved = isComingBack = isEntering = false;
+  }
+  function enter({ key, code, shift, control, alt, meta }: Input) {
+    const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
+    const windowsVirtualKeyCode = CODES[key] ?? key.toUpperCase().charCodeAt(0);
+    const text = control || meta ? undefined : key === "Enter" ? "\r" : key.length === 1 ? key : undefined;
+    const about = { key, code, modifiers, windowsVirtualKeyCode };
+    return page.debugger.sendCommand("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about });
+  }
+
+  page.on("before-input-event", (event, input) => {
+    if (input.type !== "keyDown" || isEntering || isAgentPressing(page) || !isWriting(input)) return;
+    presses++;
+    take();
+    if (!isMoved) return;
+    event.preventDefault();
+    waiting.push(input);
+    if (!isComingBack) void comeBack();
+  });
+  page.on("input-event", (_event, { type }) => {
+    if (type !== "mouseDown" || isAgentPressing(page)) return;
+    presses++;
+    isMoved = false;
+  });
+  page.on("did-navigate", () => {
+    isMoved = false;
+  });
+
+  return {
+    /** What the tab says of it. */
+    isShown: () => isPersons && isWanted,
+    take,
+    takeOver: () => set(true, true),
+    handBack: () => set(false, false),
+    /** Whether the agent may act here; where it may not, the tab says so from now on. */
+    mayAct() {
+      if (isPersons) set(true, true);
+      return !isPersons;
+    },
+    /** The agent begins to act. Tells, at any moment after that, whether the person has left the page alone. */
+    begin() {
+      const before = presses;
+      isMoved = true;
+      return () => presses === before && !isPersons;
+    },
+  };
+}

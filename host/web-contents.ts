@@ -452,8 +452,8 @@ export class WebContents extends EventEmitter implements PageOwner {
     const title = await this.executeJavaScript("document.title").catch(() => "");
     if (title && load === this.#loads) this.#retitle(title);
     await this.showWindowTitle();
-    // The application's own pages report it themselves.
-    if (!this.preferences.preload) void this.#followTitle().catch(() => {});
+    // The application's own pages report it themselves, and a window's page shows the window's.
+    if (!this.preferences.preload && this.windowTitle === null) void this.#followTitle().catch(() => {});
   }
 
   /** Pages go on changing their titles. It ends with the document. */

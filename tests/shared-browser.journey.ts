@@ -60,7 +60,10 @@ test("a new site is asked about once, in the person's own words for it, and 'alw
 
   const both = use(tool("tabs_create", { url: tea }), tool("tabs_create", { url: `${tea}?2` }));
   const again = await siteQuestion();
-  await again.getByRole("button", { name: "Always allow tea.example" }).click();
+  // Whoever types as it opens answers nothing.
+  await again.keyboard.type(" \n");
+  await again.getByRole("checkbox", { name: "Always allow tea.example" }).check();
+  await again.getByRole("button", { name: "Allow site" }).click();
   expect(await both).toEqual([expect.stringMatching(/^Opened tab/), expect.stringMatching(/^Opened tab/)]);
   const kept = JSON.parse(readFileSync(join(home, "config/Velmo Test/browser-sites.json"), "utf8"));
   expect(kept).toEqual({ always: ["tea.example"] });
@@ -132,7 +135,7 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and forge
   await page.getByText("Browsing data cleared").waitFor();
   const asks = read();
   const dialog = await siteQuestion();
-  await dialog.getByRole("button", { name: "Allow this time" }).click();
+  await dialog.getByRole("button", { name: "Allow site" }).click();
   expect(await asks).toContain("Signed out");
   expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);
 });

@@ -36,6 +36,8 @@ export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   awake: <Result>(id: string, work: () => Promise<Result>) => Promise<Result>;
   /** Brings the tab to the front of the panel. */
   select: (id: string) => void;
+  /** The same for something that the person is asked about, unless they write in the tab that is there. */
+  present: (id: string) => void;
   closeTab: (id: string) => void;
 };
 

@@ -331,6 +331,10 @@ export function createBrowserTabs(
     select(id) {
       if (alive(id)) tell.tellSelected(id);
     },
+    present(id) {
+      const shown = [...tabs.values()].find(isShown);
+      if (shown !== tabs.get(id) && !shown?.holder.isPersons()) tell.tellSelected(id);
+    },
     closeTab(id) {
       close(id);
       tell.tellClosed(id);

@@ -71,6 +71,7 @@ export function followHolder(page: WebContents, changed: () => void) {
   });
 
   return {
+    isPersons: () => isPersons,
     /** What the tab says of it. */
     isShown: () => isPersons && isWanted,
     take,

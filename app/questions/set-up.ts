@@ -7,7 +7,8 @@ export function setUpQuestions(windows: Pick<Windows, "agentStudioWindow" | "not
   const askInDialog: AskInDialog = async ({ view: _cards, ...options }, signal) => {
     if (signal?.aborted) return refusal(options);
     const window = windows.agentStudioWindow();
-    const question = { ...options, ...(signal && { signal }) };
+    // It opens in front of whoever types: no button has the focus, so their next blank answers nothing.
+    const question = { ...options, defaultId: -1, ...(signal && { signal }) };
     return window ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question);
   };
   const relay = createQuestionRelay({

@@ -1,19 +1,21 @@
 /** What an action of the agent has in hand, and what all of them keep to: nothing is done past the person, or on a page that changed. */
 import { setTimeout as pause } from "node:timers/promises";
+import type { QuestionView } from "../../bridge/records.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
 import { Disturbed, type PageConnection, TAKEN_OVER } from "../page-connection.ts";
 import { asAgent } from "../presses.ts";
 import { announceAgent } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
 import type { Key } from "./keys.ts";
-import type { PageElement } from "./on-element.ts";
+import { on, type PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
-import { CHANGED, findElement, type Point, type Words, writtenAt } from "./page-element.ts";
+import { CHANGED, findElement, type Point, pointOf, type Words, writtenAt } from "./page-element.ts";
 import type { PageFrame } from "./page-frames.ts";
 import { asQuoted, describeRisk, type Risk } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
+import { pictureOf } from "./tab-picture.ts";
 import { askBeforeLosing, type Confirm, letGo } from "./unsent-words.ts";
 
 const SETTLE_MS = 5_000;
@@ -46,6 +48,11 @@ export function refuseIfLost(tab: Acting) {
   if (!isStillThere(tab)) refuse(CHANGED);
 }
 
+async function pictureAround({ connection, access }: Acting, element: PageElement): Promise<string | null> {
+  const picture = await pictureOf(connection, access, (await pointOf(connection, element)).at);
+  return picture && `data:image/jpeg;base64,${picture.data}`;
+}
+
 /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
 export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
   if (!risk) return;
@@ -53,7 +60,23 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
   const url = tabs.state(id)?.url;
   const sends = risk.category === "publish or send" || risk.category === "unknown";
   const written = sends && element ? clean(await writtenAt(tab.connection, element)) : "";
-  const { ok } = await tab.confirm(describeRisk(risk, siteOf(url ?? "") ?? "this page", written));
+  const site = siteOf(url ?? "") ?? "this page";
+  const { gone, ...words } = describeRisk(risk, site, written);
+  if (element) await on(tab.connection, element, "ring", true);
+  tabs.present(id);
+  const picture = element && (await pictureAround(tab, element).catch(() => null));
+  const view: QuestionView = {
+    about: "press",
+    where: `On ${site}, in the side panel’s browser`,
+    agreed: [
+      ...(picture ? [{ kind: "picture" as const, url: picture, alt: `The page, with “${risk.name}” marked` }] : []),
+      ...(written ? [{ kind: "words" as const, text: written }] : []),
+    ],
+    wayBack: { gone },
+    details: [["Address", url ?? ""]],
+  };
+  const { ok } = await tab.confirm({ ...words, view });
+  if (element) await on(tab.connection, element, "ring", false).catch(() => {});
   if (!ok) {
     refuse(
       `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,

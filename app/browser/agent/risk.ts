@@ -131,14 +131,15 @@ export function describeRisk(
   { category, name: said, key }: Risk,
   site: string,
   written: string,
-): { message: string; detail: string } {
+): { message: string; detail: string; gone: string } {
   const name = asQuoted(said);
   const why = name === NO_NAME ? "nothing is written on it" : "it doesn’t know the page’s language well enough";
-  const effect =
-    category === "unknown"
-      ? `Velmo can’t tell what this does, since ${why}.`
-      : `This looks like it will ${EFFECTS[category]}, and that may not be possible to undo.`;
+  const isKnown = category !== "unknown";
+  const effect = isKnown
+    ? `This looks like it will ${EFFECTS[category]}, and that may not be possible to undo.`
+    : `Velmo can’t tell what this does, since ${why}.`;
   return {
+    gone: isKnown ? `This looks like it will ${EFFECTS[category]}.` : effect,
     message: `Let Velmo Code ${key ? `press ${key}` : "click"} “${name}” on ${site}?`,
     detail: `${effect} Choose Allow only if you asked for it.${written && `\n\nWritten there: “${asQuoted(written)}”`}`,
   };

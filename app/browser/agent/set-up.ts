@@ -47,7 +47,7 @@ export function setUpBrowserAgent({
   const consent = createSiteConsent({
     appUrl,
     servers,
-    askInDialog: questions.askInDialog,
+    ask: questions.askOneAtATime,
     file: new JsonFile(join(app.getPath("userData"), "browser-sites.json"), {
       what: "the browser sites Code may use",
       understand: (stored) => writeAllowedSites(readAllowedSites(stored)),

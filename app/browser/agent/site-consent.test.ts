@@ -4,7 +4,7 @@ import { createSiteConsent } from "./site-consent.ts";
 
 function setUp() {
   let saved: { always: string[] } | null = { always: ["tea.example"] };
-  const answers: ((response: number) => void)[] = [];
+  const answers: ((response: number, checkboxChecked?: boolean) => void)[] = [];
   const signals: (AbortSignal | undefined)[] = [];
   const consent = createSiteConsent({
     appUrl: "https://velmo.example",
@@ -16,11 +16,11 @@ function setUp() {
         return true;
       },
     },
-    askInDialog: (_options, signal) =>
+    ask: (_options, signal) =>
       new Promise((resolve) => {
         signals.push(signal);
-        answers.push((response) => resolve({ response, checkboxChecked: false }));
-        signal?.addEventListener("abort", () => resolve({ response: 2, checkboxChecked: false }));
+        answers.push((response, checkboxChecked = false) => resolve({ response, checkboxChecked }));
+        signal?.addEventListener("abort", () => resolve({ response: 1, checkboxChecked: false }));
       }),
   });
   return { ...consent, answers, signals, saved: () => saved };
@@ -35,12 +35,12 @@ test("calls for one site share one question; only what was allowed for good is k
   endRun();
   expect(access("https://a.example")).toBe("ask");
   const always = permitAgentSite("https://a.example");
-  answers[1]!(1);
+  answers[1]!(0, true);
   await always;
   endRun();
   expect([access("https://a.example"), saved()]).toEqual(["allowed", { always: ["a.example", "tea.example"] }]);
   const denied = permitAgentSite("https://b.example");
-  answers[2]!(2);
+  answers[2]!(1);
   expect(await denied).toEqual({
     ok: false,
     reason: expect.stringMatching(/^The user did not allow Velmo Code to use b\.example/),

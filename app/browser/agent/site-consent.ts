@@ -1,6 +1,6 @@
 /** Asks the person before the agent first uses a site, and remembers what they allowed. */
 import type { JsonFile } from "../../common/json-file.ts";
-import type { AskInDialog } from "../../questions/question-relay.ts";
+import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { currentSignal } from "../../tools/call-context.ts";
 import { type Access, agentAccess, describeBlocked, readAllowedSites, siteOf, writeAllowedSites } from "./site-policy.ts";
 
@@ -11,13 +11,14 @@ type Collaborators = {
   servers: () => string[];
   /** The sites that are allowed for good. */
   file: Pick<JsonFile<ReturnType<typeof writeAllowedSites>>, "load" | "save">;
-  askInDialog: AskInDialog;
+  /** Asks in the chat on screen. */
+  ask: (question: QuestionOptions, signal: AbortSignal) => Promise<QuestionAnswer>;
 };
 
 /** A question that several calls may wait for; it closes when the last of them was stopped. */
 type Pending = { answer: Promise<boolean>; waiting: number; over: AbortController };
 
-export function createSiteConsent({ appUrl, servers, file, askInDialog }: Collaborators) {
+export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators) {
   let saved: Set<string> | null = null;
   const always = () => {
     saved ??= readAllowedSites(file.load());
@@ -30,21 +31,36 @@ export function createSiteConsent({ appUrl, servers, file, askInDialog }: Collab
   const access = (url: string): Access => agentAccess(url, { appUrl, allowed: new Set([...always(), ...runSites]) });
 
   async function askAboutSite(site: string, signal: AbortSignal): Promise<boolean> {
-    const { response } = await askInDialog(
+    const { response, checkboxChecked } = await ask(
       {
         type: "question",
-        buttons: ["Allow this time", `Always allow ${site}`, "Don’t allow"],
-        // Enter that was meant for the chat must not consent.
-        defaultId: 2,
-        cancelId: 2,
+        buttons: ["Allow site", "Don’t allow"],
+        defaultId: 1,
+        cancelId: 1,
         noLink: true,
+        checkboxLabel: `Always allow ${site}`,
         message: `Let Velmo Code use ${site}?`,
         detail: `Velmo Code wants to open and read pages on ${site} in the side panel’s browser. It can read pages and, when you ask it to, click and type on them (never in password or card fields, and it asks before anything that deletes, pays or publishes). If you are signed in to ${site} there, it sees your signed-in pages.`,
+        view: {
+          about: "site",
+          where: "In the side panel’s browser, signed in as you are there",
+          agreed: [
+            {
+              kind: "facts",
+              facts: [
+                ["Velmo can", "Read your pages there, click and type"],
+                ["Asks first", "Before it pays, sends, publishes or deletes"],
+                ["Never", "Fills in passwords or card numbers"],
+              ],
+            },
+          ],
+          wayBack: { undo: "“Clear browsing data” in the side panel’s browser ends this." },
+        },
       },
       signal,
     );
-    if (signal.aborted || (response !== 0 && response !== 1)) return false;
-    if (response === 0) runSites.add(site);
+    if (signal.aborted || response !== 0) return false;
+    if (!checkboxChecked) runSites.add(site);
     else {
       always().add(site);
       file.save(writeAllowedSites(always()));

@@ -2,6 +2,7 @@
 
 import type { PageConnection } from "../page-connection.ts";
 import { handleOf, on, type PageElement } from "./on-element.ts";
+import type { Point } from "./page-element.ts";
 import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { secretsOf } from "./page-secrets.ts";
 import { readableFrames } from "./read-page.ts";
@@ -10,13 +11,14 @@ import type { Access } from "./site-policy.ts";
 const MAX_WIDTH = 1_280;
 const MOST_TRIES = 4;
 
+type Area = { width: number; height: number; x: number; y: number };
 export type TabPicture = { data: string; width: number; height: number };
 
 /** The last picture that was asked for of each page. */
 const last = new WeakMap<PageConnection, Promise<unknown>>();
 /** Pictures of one page are taken in turn: the end of one would show what the next has covered. */
-export function pictureOf(page: PageConnection, access: (url: string) => Access): Promise<TabPicture | null> {
-  const picture = (last.get(page) ?? Promise.resolve()).then(() => takePicture(page, access));
+export function pictureOf(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabPicture | null> {
+  const picture = (last.get(page) ?? Promise.resolve()).then(() => takePicture(page, access, around));
   last.set(
     page,
     picture.catch(() => {}),
@@ -41,7 +43,7 @@ async function hiddenOn(page: PageConnection, access: (url: string) => Access): 
   return Promise.all(hidden.map(async ({ frame, node }) => ({ frame, objectId: await handleOf(page, frame, node), name: "" })));
 }
 
-async function takePicture(page: PageConnection, access: (url: string) => Access): Promise<TabPicture | null> {
+async function takePicture(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabPicture | null> {
   const covered: PageElement[] = [];
   /** Whether something was still to be covered. */
   async function cover(): Promise<boolean> {
@@ -52,7 +54,7 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
   try {
     await cover();
     for (let tries = 0; tries < MOST_TRIES; tries++) {
-      const picture = await capture(page);
+      const picture = await capture(page, around);
       // Meanwhile the page may have put another field in the place of one that was covered.
       if (!(await cover())) return picture;
     }
@@ -62,14 +64,24 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
   }
 }
 
-async function capture(page: PageConnection): Promise<TabPicture | null> {
+/** As much of a page as a question has room for. */
+function partAround({ width, height, x, y }: Area, at: Point): Area {
+  const side = (middle: number, wanted: number, all: number) => {
+    const length = Math.min(wanted, all);
+    return [Math.min(Math.max(0, middle - length / 2), all - length), length] as const;
+  };
+  const [[left, wide], [top, high]] = [side(at.x, 640, width), side(at.y, 280, height)];
+  return { x: x + left, y: y + top, width: wide, height: high };
+}
+
+async function capture(page: PageConnection, around?: Point): Promise<TabPicture | null> {
   const [frame] = await framesOf(page);
   const now = "({ width: innerWidth, height: innerHeight, x: scrollX, y: scrollY, dense: devicePixelRatio })";
-  type Area = { width: number; height: number; x: number; y: number; dense: number };
-  const { dense, ...area } = await readIn<Area>(page, frame!, now);
+  const { dense, ...whole } = await readIn<Area & { dense: number }>(page, frame!, now);
+  const area = around ? partAround(whole, around) : whole;
   const scale = Math.min(1, MAX_WIDTH / (area.width * dense));
   // Only a picture that is too wide is drawn anew: the person may be looking at the page.
-  const clip = scale < 1 ? { clip: { ...area, scale } } : {};
+  const clip = scale < 1 || around ? { clip: { ...area, scale } } : {};
   const { data } = await page.send("Page.captureScreenshot", { format: "jpeg", quality: 80, ...clip });
   const side = (length: number) => Math.round(length * dense * scale);
   return data && area.width ? { data, width: side(area.width), height: side(area.height) } : null;

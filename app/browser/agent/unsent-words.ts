@@ -1,5 +1,6 @@
 /** What the person has written on a page, and no site has taken yet, goes only with their yes. */
 import { setTimeout as pause } from "node:timers/promises";
+import type { QuestionView } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { guardOf } from "../leaving.ts";
 import { describeLost, PAGE_ASKS } from "../lost-words.ts";
@@ -24,7 +25,7 @@ const BEGINNING = 30;
 
 type Tab = Pick<ChosenTab, "page" | "tabs" | "id" | "visit">;
 /** Asks the person before what cannot be taken back. */
-export type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+export type Confirm = (words: { message: string; detail: string; view?: QuestionView }) => Promise<{ ok: boolean }>;
 
 /** What the person has let go of for what the agent does now, by the time when they changed it last. */
 const agreed = new WeakMap<ChosenTab["page"], number[]>();

@@ -414,6 +414,13 @@
       return true;
     },
 
+    /** Shows the person which button a question is about, until it is answered. */
+    ring(on) {
+      if (on) element.style.setProperty("outline", "3px solid #b4560f", "important");
+      else element.style.removeProperty("outline");
+      if (on) element.style.setProperty("outline-offset", "3px", "important");
+      else element.style.removeProperty("outline-offset");
+    },
     /** Keeps what it holds out of a picture, until `uncover`; false when it was kept out already. */
     cover() {
       const { style, dataset } = element;

@@ -36,6 +36,7 @@ test("the status of a large repository", () => {
   return compare({
     name: "The status of 20,000 files, against `git status` itself",
     limit: 1.3,
+    rounds: 25,
     bare: () => time(() => promisify(execFile)("git", args, { cwd: dir, maxBuffer: 20_000_000 })),
     ours: () => time(status),
   });

@@ -92,7 +92,9 @@ test("inside a bigger repository only a new one can be made", async () => {
   git("branch", "other");
   const inner = join(at, "inner");
   write({ "b.txt": "" }, inner);
-  expect(await gitStatus(inner)).toMatchObject({ repo: true, nested: true });
+  write({ "outside.txt": "" });
+  expect(await gitStatus(inner)).toMatchObject({ repo: true, nested: true, changes: 1 });
+  rmSync(join(at, "outside.txt"));
   const refused = { ok: false, category: "nested", message: expect.stringContaining(`(${at})`) };
   expect(await gitCommit(inner, "")).toMatchObject(refused);
   expect(await gitSwitchBranch(inner, "other")).toMatchObject(refused);

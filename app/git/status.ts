@@ -51,6 +51,8 @@ export async function gitStatus(dir: string): Promise<GitStatus> {
       ...filters,
       // What changed inside another repository can't be committed here, and looking there would heed that one's settings.
       ..."status --porcelain=v1 -z -b --untracked-files=all --ignore-submodules=dirty".split(" "),
+      // The repository around a project may be somebody's whole home.
+      ...["--", "."],
     ]),
     runGit(dir, ["rev-parse", "--show-toplevel"]),
     runGit(dir, ["remote", "-v"]),

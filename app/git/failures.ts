@@ -106,6 +106,6 @@ export function failure(action: string, { missing, stdout, stderr }: GitRun): Gi
   // Of a line that Git wrote over and over, the last state counts.
   const text = `${stderr}\n${stdout}`.replace(/[^\n]*\r(?=[^\n])/g, "").trim();
   const { category, message } = classifyGitError(text);
-  const lines = text.split("\n").filter((line) => line.trim() && !/^hint:/.test(line));
+  const lines = text.split(/\r?\n/).filter((line) => line.trim() && !/^hint:/.test(line));
   return { ...refusal(action, category, redactUrl(message)), detail: redactUrl(lines.slice(-DETAIL_LINES).join("\n")) };
 }

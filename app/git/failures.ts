@@ -4,6 +4,8 @@ import type { GitRun } from "./run-git.ts";
 
 const GIT_SITE = "https://git-scm.com";
 const DETAIL_LINES = 12;
+/** A hook may print anything before it fails. */
+const MOST_TEXT = 20_000;
 
 export const redactUrl = (text: string) => text.replace(/(https?:\/\/)[^@/\s]+@/gi, "$1");
 
@@ -103,9 +105,11 @@ export function failure(action: string, { missing, stdout, stderr }: GitRun): Gi
       detail: "",
     };
   }
-  // Of a line that Git wrote over and over, the last state counts.
-  const text = `${stderr}\n${stdout}`.replace(/[^\n]*\r(?=[^\n])/g, "").trim();
-  const { category, message } = classifyGitError(text);
-  const lines = text.split(/\r?\n/).filter((line) => line.trim() && !/^hint:/.test(line));
+  const lines = [stderr, stdout]
+    .flatMap((said) => said.slice(-MOST_TEXT).split(/\r?\n/))
+    // Of a line that Git wrote over and over, the last state counts.
+    .map((line) => line.slice(line.lastIndexOf("\r") + 1))
+    .filter((line) => line.trim() && !line.startsWith("hint:"));
+  const { category, message } = classifyGitError(lines.join("\n"));
   return { ...refusal(action, category, redactUrl(message)), detail: redactUrl(lines.slice(-DETAIL_LINES).join("\n")) };
 }

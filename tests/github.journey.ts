@@ -91,8 +91,8 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
   await until(() => expect(app.opened().slice(opened)).toEqual([codePage, codePage]));
   github.approve();
 
-  const site = await app.dialog("Let Velmo Code use github.com?");
-  await site.getByRole("button", { name: "Don’t allow" }).click();
+  await page.getByText("Let Velmo Code use github.com?").waitFor({ timeout: 60_000 });
+  await answer(page.getByRole("button", { name: "Don’t allow" }));
   await page.getByText("It is there now.").waitFor({ timeout: 60_000 });
   expect(await page.getByText("GitHub is connected now. Please retry").count()).toBe(1);
   expect(model.work().at(-1)!.results.at(-1)).toMatch(/^The user did not allow Velmo Code to use github\.com/);
@@ -100,10 +100,14 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
 
   // The token is sealed, and nowhere else.
   const data = join(app.home, "config/Velmo Test");
-  const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  expect(files.map(({ name }) => name)).toContain("github-token.json");
-  const spilled = files.filter(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(TOKEN));
-  expect([spilled.map(({ name }) => name), app.output().includes(TOKEN)]).toEqual([[], false]);
+  // The application still writes there, and a file may go while it is looked at.
+  await until(() => {
+    const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+    expect(files.map(({ name }) => name)).toContain("github-token.json");
+    const spilled = files.filter(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(TOKEN));
+    expect(spilled.map(({ name }) => name)).toEqual([]);
+  });
+  expect(app.output()).not.toContain(TOKEN);
 });
 
 test("a push from the menu that GitHub refuses is asked about again after the sign-in", async () => {

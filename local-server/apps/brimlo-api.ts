@@ -10,6 +10,8 @@ import type {
 import type { Session } from "../accounts/sessions.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
+import { isFolderSite } from "./brimlos.ts";
+import { callable } from "./lending.ts";
 import type { Branch } from "./running-apps.ts";
 
 type Access = {
@@ -23,6 +25,16 @@ type Access = {
   /** The same for as long as they may build there. */
   open: () => Services;
 };
+
+/** A folder's website for people who may not change it. */
+const onlyStatus = (site: BrimloConnection) =>
+  callable(
+    (name, values) => {
+      if (name !== "status") throw new Refusal("You can see this website and not change it.");
+      return site.status!(...values);
+    },
+    () => (site as unknown as Disposable)[Symbol.dispose](),
+  );
 
 /** One app, as somebody works with it in one session. */
 export class BrimloTarget extends RpcTarget implements Brimlo {
@@ -146,10 +158,10 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   removeSiteDomain(hostname: string) {
     return this.#sites.removeDomain(this.#id, hostname);
   }
-  connectToBrimlo(chatId?: number | null, pageVersion?: string) {
-    const { session, workspaceId } = this.#access;
-    return this.#apps.connect(session(), workspaceId, this.#id, this.#chat(chatId), pageVersion) as Promise<unknown> as Promise<
-      RpcStub<BrimloConnection>
-    >;
+  async connectToBrimlo(chatId?: number | null, pageVersion?: string) {
+    const { role, session, workspaceId } = this.#access;
+    const app = await this.#apps.connect(session(), workspaceId, this.#id, this.#chat(chatId), pageVersion);
+    const mayCall = role() === "build" || !isFolderSite(this.#app);
+    return (mayCall ? app : onlyStatus(app)) as unknown as RpcStub<BrimloConnection>;
   }
 }

@@ -30,6 +30,9 @@ const workpiece = (row: Row): Workpiece => {
   };
 };
 
+/** Whether the app is a website that somebody published from a folder: it answers visitors itself, and its methods replace that site. */
+export const isFolderSite = ({ output }: Workpiece) => output?.id === "site";
+
 /** The apps of every workspace: their names, and whether one exists only in a chat's proposed changes. */
 export function createBrimlos(store: Store) {
   store.define(`create table if not exists brimlos (

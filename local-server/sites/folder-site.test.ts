@@ -34,6 +34,8 @@ async function begin() {
   return {
     server,
     port,
+    workspace,
+    app,
     site,
     upload,
     publish: async (files: Files) => site.commit!(await upload(files)),
@@ -57,7 +59,7 @@ async function begin() {
 }
 
 test("a published folder answers at clean addresses, tells what is new, and changes for nobody but its owner", async () => {
-  const { server, port, site, upload, publish, ask } = await begin();
+  const { server, port, workspace, app, site, upload, publish, ask } = await begin();
   expect(await ask("/any")).toMatchObject({ status: 404, text: "This site has not been published yet." });
   const large = Buffer.alloc(1_000_000, "0123456789abc");
   const first = {
@@ -94,6 +96,15 @@ test("a published folder answers at clean addresses, tells what is new, and chan
   await site.commit!(next);
   expect(await ask("/", { "if-none-match": etag })).toMatchObject({ status: 200, text: "new home" });
   expect(await ask("/about.html")).toMatchObject({ status: 404, text: "lost" });
+  // Whoever only uses the workspace sees the site and can't replace it.
+  const { api } = await server.signUp("Eve");
+  await workspace.addCollaborator("eve", "use");
+  const { id } = await workspace.getMetadata();
+  const apps = api.openBrimlo(id) as unknown as RpcStub<Workspace>;
+  const seen = (await apps.getBrimlo(await app.getId()).connectToBrimlo()) as unknown as Calls;
+  expect(await seen.status!()).toMatchObject({ files: 2 });
+  const running = await upload({ "index.html": "theirs" });
+  for (const call of [seen.beginUpload!(), seen.commit!(running)]) await expect(call).rejects.toThrow("not change it");
   await server.restart();
   expect(await ask("/")).toMatchObject({ status: 200, text: "new home" });
 

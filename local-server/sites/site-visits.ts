@@ -4,6 +4,7 @@ import { pipeline } from "node:stream/promises";
 import type { RpcTarget } from "capnweb";
 import ENTERED from "../../app/common/entered.js?raw";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
+import { isFolderSite } from "../apps/brimlos.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { forThePage, Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
@@ -23,9 +24,7 @@ const ASKED = ["accept", "if-none-match"];
 const ANSWERED = ["content-type", "content-length", "cache-control", "etag", "allow", "x-content-type-options"];
 const BROKEN = "This site doesn’t work at the moment";
 
-/** Whether the site is a folder that somebody published: its app answers each request itself, and its methods are its owner's. */
-const isFolder = ({ brimlos }: Services, { workspaceId, brimloId }: Site) =>
-  brimlos.get(workspaceId, brimloId).output?.id === "site";
+const isFolder = ({ brimlos }: Services, { workspaceId, brimloId }: Site) => isFolderSite(brimlos.get(workspaceId, brimloId));
 
 const pathOf = ({ url = "/" }: IncomingMessage) => url.split("?")[0]!;
 

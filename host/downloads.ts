@@ -21,6 +21,7 @@ export class DownloadItem extends EventEmitter {
   }
 
   getSavePath = () => this.#savePath;
+  getState = () => this.#state;
   cancel() {
     if (this.#state === "progressing") this.#stop();
   }

@@ -1,4 +1,5 @@
 /** The agent in the side panel's browser, on real pages: the tools as the engine calls them, without the rest of the application. */
+import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
@@ -478,6 +479,17 @@ test("what lies in a frame is pressed under the frame's own rules", async () => 
   expect(await call("key", { key: "Backspace" })).toMatch(/^Pressed/);
   expect(await call("find", { query: "town" })).toContain('value="Bat"');
   allowed.delete("localhost");
+});
+
+test("a press that saves a file says where, and one that wants a file waits for the person", async () => {
+  const file = page("PK", "127.0.0.1", "application/zip");
+  const { click } = await open(
+    `<html lang="en"><a href="${file}" download="photos.zip">Photos</a><label>Picture <input type="file"></label>`,
+  );
+  const said = await click("Photos");
+  const saved = said.match(/It saved the file (".*?photos[^"]*\.zip")\./)?.[1] ?? said;
+  expect(readFileSync(JSON.parse(saved), "utf8")).toBe("PK");
+  expect(await click("Picture")).toMatch(/^Clicked .*only the user can choose/);
 });
 
 test("a website of the person's own server goes to its Preview, and no tab loads it", async () => {

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { app, BaseWindow, WebContentsView } from "electron";
+import { app, BaseWindow, type DownloadItem, type WebContents, WebContentsView } from "electron";
 import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { describeLost, PAGE_ASKS } from "../app/browser/lost-words.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
+import { noteSaved } from "../app/browser/saved-files.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browsers.ts";
 import { atEnd } from "./at-end.ts";
@@ -41,7 +42,12 @@ export async function startAgentBrowser() {
   const tabs = createBrowserTabs(window, {
     createView(opened) {
       const view = new WebContentsView(opened ? { webContents: opened } : PAGES);
-      if (!prepared) logs.observe(view.webContents.session);
+      if (!prepared) {
+        logs.observe(view.webContents.session);
+        view.webContents.session.on("will-download", (_event: unknown, file: DownloadItem, page: WebContents) =>
+          noteSaved(page, file),
+        );
+      }
       prepared = true;
       return view;
     },

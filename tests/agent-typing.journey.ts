@@ -205,6 +205,33 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(asked()).toHaveLength(1);
 });
 
+test("code editors that take text in a hidden field have it replaced and added to", async () => {
+  const { type, read, find, click } = await open(`<style>#code, #other { width: 400px; height: 80px; position: relative }</style>
+    <div id="code"><div style="overflow: hidden; position: absolute; width: 3px; height: 0"><textarea aria-label="Code" style="width: 1000px"></textarea></div><pre></pre></div>
+    <div id="other"><div id="caret" tabindex="0" role="textbox" aria-label="Other" style="position: absolute; width: 1px; height: 16px"></div><pre style="position: absolute; inset: 0; margin: 0"></pre></div><script>
+    const editor = (place, hidden) => {
+      let isAll = false;
+      const shown = place.querySelector("pre");
+      hidden.addEventListener("keydown", (event) => { if (event.ctrlKey && event.key === "a") { isAll = true; event.preventDefault(); } });
+      return (text) => { shown.textContent = (isAll ? "" : shown.textContent) + text; isAll = false; };
+    };
+    const field = document.querySelector("textarea"), enter = editor(code, field);
+    field.oninput = () => { enter(field.value); field.value = ""; };
+    const context = caret.editContext = new EditContext(), enterThere = editor(other, caret);
+    context.addEventListener("textupdate", ({ text }) => { enterThere(text); context.updateText(0, context.text.length, ""); context.updateSelection(0, 0); });
+    enter("old = 1\\nolder = 2"); enterThere("old = 1\\nolder = 2")</script>`);
+  for (const [name, place] of [
+    ["Code", "code"],
+    ["Other", "other"],
+  ] as const) {
+    expect(await find(name)).toMatch(/^ref/);
+    expect(await type(name, "new = 3", { clear: true })).toMatch(/^Typed 7 characters\. Page now/);
+    expect(await type(name, "\nmore = 4")).toMatch(/^Typed 9 characters\. Page now/);
+    expect(await read(`${place}.innerText.trim()`)).toBe("new = 3\nmore = 4");
+    expect(await click(name)).toMatch(/^Clicked/);
+  }
+});
+
 test("a field that makes something else of the text is told of", async () => {
   const { type, read, click } =
     await open(`<input type="number" step="any" aria-label="Price"><input aria-label="Digits only" oninput="value = value.replace(/\\D/g, '')">

@@ -20,6 +20,8 @@ export type PageConnection = {
   frameSessions: () => readonly string[];
   /** Lets the agent press, type and move the caret here for as long as that is true; null ends it. */
   actWhile: (isLeftAlone: (() => boolean) | null) => void;
+  /** How often the page has asked for a file, as far as it is told. */
+  choosers: () => number;
   /** What the page's own dialog says while one is open; it waits for the person. */
   dialog: () => string | null;
 };
@@ -135,6 +137,7 @@ function listen(page: WebContents): PageConnection {
   const frames = new Set<string>();
   let dialog: string | null = null;
   let isLeftAlone: (() => boolean) | null = null;
+  let choosers = 0;
 
   const send: PageConnection["send"] = async (method, params, session) => {
     if (isLeftAlone?.() === false && isDeed(method, params)) throw new Disturbed(TAKEN_OVER);
@@ -165,6 +168,7 @@ function listen(page: WebContents): PageConnection {
       for (const { tells } of besides.get(page) ?? []) if (tells && tells.name === params.name) tells.hear(params.payload);
     }
     if (method === "Target.detachedFromTarget") frames.delete(params.sessionId);
+    if (method === "Page.fileChooserOpened") choosers++;
     if (method === "Page.javascriptDialogOpening") dialog = params.message;
     if (method === "Page.javascriptDialogClosed") dialog = null;
   });
@@ -178,6 +182,7 @@ function listen(page: WebContents): PageConnection {
     actWhile(check) {
       isLeftAlone = check;
     },
+    choosers: () => choosers,
     dialog: () => dialog,
   };
 }

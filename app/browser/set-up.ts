@@ -1,4 +1,4 @@
-import { app, type BaseWindow, clipboard, Menu, session, type WebContents, WebContentsView } from "electron";
+import { app, type BaseWindow, clipboard, type DownloadItem, Menu, session, type WebContents, WebContentsView } from "electron";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
@@ -6,6 +6,7 @@ import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
 import { askToLose, askToRepeat } from "./persons-steps.ts";
 import { maySaveFile, mayTakeScreen } from "./presses.ts";
+import { noteSaved } from "./saved-files.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
 
@@ -37,8 +38,9 @@ export function setUpBrowser(
         ),
       );
       own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
-      own.on("will-download", (event: { preventDefault: () => void }, _item: unknown, page: WebContents | undefined) => {
+      own.on("will-download", (event: { preventDefault: () => void }, file: DownloadItem, page: WebContents | undefined) => {
         if (page && !maySaveFile(page)) event.preventDefault();
+        else if (page) noteSaved(page, file);
       });
       logs.observe(own);
     }

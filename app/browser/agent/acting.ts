@@ -7,7 +7,18 @@ import { answersForm } from "../sent-forms.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
 import { click } from "./clicking.ts";
-import { type Acting, askIfRisky, type Collaborators, elementOf, isGiven, mouse, Refused, report, send } from "./deed.ts";
+import {
+  type Acting,
+  askIfRisky,
+  type Collaborators,
+  elementOf,
+  isGiven,
+  mouse,
+  Refused,
+  report,
+  send,
+  whatIsThere,
+} from "./deed.ts";
 import { on } from "./on-element.ts";
 import { describeTab, pageContent, quote } from "./page-content.ts";
 import { CHANGED, infoOf, openFrames, type Point, pointOf } from "./page-element.ts";
@@ -125,12 +136,13 @@ export function createActing(collaborators: Collaborators) {
       );
     }
     if (TAKES_FOCUS.has(name)) connection.actWhile(tab.tabs.begin(tab.id));
+    const before = TAKES_FOCUS.has(name) ? whatIsThere({ ...tab, connection }) : null;
     // A click on a whole field puts the caret nowhere in particular.
     const isChoice = name === "click" && seen(args.ref).role === "textbox";
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, collaborators.access);
       try {
-        return await actions[name]!({ ...tab, ...collaborators, connection, frames, seen }, args);
+        return await actions[name]!({ ...tab, ...collaborators, connection, frames, seen, before }, args);
       } catch (error) {
         if (error instanceof Refused) return failure(error.message);
         // What was looked at went with its page.

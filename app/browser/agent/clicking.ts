@@ -40,8 +40,6 @@ async function mayPressAgain(tab: Acting, element: PageElement, inside: Point): 
 }
 
 export async function click(tab: Acting, { ref, double }: ToolArguments): Promise<ToolResult> {
-  const before = new Set(tab.tabs.list().map(({ id }) => id));
-  const windows = tab.tabs.windows();
   let agreed: string | null = null;
   for (let tries = 0; tries < 4; tries++) {
     const wanted = await elementOf(tab, ref);
@@ -92,7 +90,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     const once = double === true && !isTwice ? ` once only${why}` : "";
     // A shop may take its time to answer, and would be paid again.
     const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
-    return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}${lost}`, before, windows);
+    return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}${lost}`, pressed.isForFile);
   }
   return failure(CHANGED);
 }

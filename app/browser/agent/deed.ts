@@ -4,6 +4,7 @@ import type { QuestionView } from "../../bridge/records.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
 import { Disturbed, type PageConnection, TAKEN_OVER } from "../page-connection.ts";
 import { asAgent } from "../presses.ts";
+import { describeSaved, savedBy } from "../saved-files.ts";
 import { announceAgent } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
 import type { Key } from "./keys.ts";
@@ -30,6 +31,8 @@ export type Acting = ChosenTab &
     connection: PageConnection;
     frames: PageFrame[];
     seen: (ref: unknown) => Seen;
+    /** What was there before an action that may open or save something. */
+    before: ReturnType<typeof whatIsThere> | null;
   };
 
 export class Refused extends Error {}
@@ -122,22 +125,31 @@ export async function pressKey(tab: Acting, { key, code, vk, text: produced, mod
   await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
 }
 
-/** Where the page is after an action, with what waits for the person there and what it opened. */
-export async function report(
-  tab: Acting,
-  done: string,
-  before = new Set<string>(),
-  windows = tab.tabs.windows(),
-): Promise<ToolResult> {
-  const { tabs, id, connection, page } = tab;
+/** What an action may add to: tabs, windows, files, and questions for one. */
+export const whatIsThere = ({ tabs, connection, page }: Pick<Acting, "tabs" | "connection" | "page">) => ({
+  tabs: new Set(tabs.list().map(({ id }) => id)),
+  windows: tabs.windows(),
+  files: savedBy(page).at(-1),
+  choosers: connection.choosers(),
+});
+
+/** Where the page is after an action, with what waits for the person there and what it opened or saved. */
+export async function report(tab: Acting, done: string, asksForFile = false): Promise<ToolResult> {
+  const { tabs, id, connection, page, before } = tab;
   if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
   const dialog = connection.dialog();
-  const opened = tabs.list().find((other) => before.size && !before.has(other.id));
+  const opened = before && tabs.list().find((other) => !before.tabs.has(other.id));
+  const saved = savedBy(page).at(-1);
   const parts = [
     done,
     dialog !== null && `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Do not repeat the action.`,
     opened && `It opened tab ${opened.id}.`,
-    tabs.windows() > windows && "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
+    before &&
+      tabs.windows() > before.windows &&
+      "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
+    before && saved && saved !== before.files && (await describeSaved(saved)),
+    (asksForFile || (before && connection.choosers() > before.choosers)) &&
+      "The page waits for a file that only the user can choose. Ask them to choose it there.",
     `Page now: ${describeTab(tabs.state(id))}`,
   ];
   return { text: parts.filter(Boolean).join(" ") };

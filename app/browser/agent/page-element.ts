@@ -130,6 +130,8 @@ export type Words = {
   leadsTo: string;
   isDisabled: boolean;
   isEditable: boolean;
+  /** The person is to choose a file. */
+  isForFile: boolean;
   language: string;
 };
 export const NO_WORDS: Words = {
@@ -142,6 +144,7 @@ export const NO_WORDS: Words = {
   leadsTo: "",
   isDisabled: false,
   isEditable: false,
+  isForFile: false,
   language: "",
 };
 

@@ -13,6 +13,10 @@ type Words = {
   /** `closes` shuts one for good, and only a window of other things. */
   accounts: string;
   closes: string;
+  /** Only leads on to the form in which something is decided. */
+  leadsOn: string;
+  /** Only opens a letter, unless one is written already. */
+  begins: string;
   /** What others will read, once it is written: `gives` hands it in. */
   remarks: string;
   gives: string;
@@ -21,12 +25,13 @@ type Words = {
 export const WORDS: Record<string, Words> = {
   en: {
     delete:
-      "delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation)|unsubscribe|uninstall|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
+      "delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation)|unsubscribe|uninstall|drop (?:the |this )?(?:table|database|schema|column|index|collection)|truncate|factory reset|reset (?:to )?(?:factory|everything|all (?:data|settings))|(?:disable|turn off|switch off|deactivate) (?:the |my |your )?(?:(?:two|multi)-?\\p{L}*|2-?\\p{L}+|mfa|security|protection|firewall|backups?|encryption|account|user)|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
     "spend money":
-      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|bid (?:now|\\P{L}*\\d+)|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?card|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour)",
+      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|bid (?:now|\\P{L}*\\d+)|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?card|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|sell|give (?:\\P{L}*\\d+|now|monthly|once)|place (?:a |the |my |your )?bet|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour)",
     "publish or send":
       "publish|post|repost|tweet|retweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|submit|make public|make it public|change visibility",
-    "merge or approve": "merge|approve|authori[sz]e|confirm|force-push|force push|deploy|release",
+    "merge or approve":
+      "sign (?:the |this |my |your )?(?:document|agreement|form|petition|pdf|letter|here|now|and)|(?:e-?sign|countersign)|(?:grant|give) (?:\\p{L}+ )?(?:access|permissions?|admin|rights)|(?:make|set) (?:\\p{L}+ )?(?:as |an? )?(?:admin|owner)|merge|approve|authori[sz]e|confirm|force-push|force push|deploy|release",
     joins: "sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
     deals:
       "order|purchase|payment|transfer|wire|refund|donation|reservation|booking|bid|bet|trade|trial|subscription|membership|contract|lease|loan|appointment|deposit|withdrawal|checkout",
@@ -34,17 +39,20 @@ export const WORDS: Record<string, Words> = {
     ends: "cancel|end|terminate|stop|withdraw",
     accounts: "account",
     closes: "close",
+    leadsOn: "(?:(?:proceed|go|continue|on) to |secure )?check ?out",
+    begins: "reply(?: all| to all)?|comment",
     remarks: "review|question|feedback|rating|testimonial|answer",
     gives: "add|ask|leave|write|give",
   },
   de: {
     delete:
-      "löschen?|entfernen?|verwerfen?|vernichten?|kündigen?|deaktivieren?|widerrufen?|archivieren?|stornieren?|leeren|abbestellen?|absagen|karte sperren|in den papierkorb",
+      "(?:auf )?werkseinstellungen|tabelle löschen|zwei-faktor\\P{L}*\\p{L}* (?:deaktivieren|ausschalten)|löschen?|entfernen?|verwerfen?|vernichten?|kündigen?|deaktivieren?|widerrufen?|archivieren?|stornieren?|leeren|abbestellen?|absagen|karte sperren|in den papierkorb",
     "spend money":
-      "kaufen?|sofort-?kauf|bezahlen?|zahlen|bestellen?|zahlungspflichtig|zur kasse|abonnieren?|spenden|überweisen?|buchen|umbuchen|reservieren?|abheben|(?:ein|aus)zahlen|transferieren|geld (?:senden|schicken)|guthaben aufladen",
+      "(?:aktien |anteile )?verkaufen|kaufen?|sofort-?kauf|bezahlen?|zahlen|bestellen?|zahlungspflichtig|zur kasse|abonnieren?|spenden|überweisen?|buchen|umbuchen|reservieren?|abheben|(?:ein|aus)zahlen|transferieren|geld (?:senden|schicken)|guthaben aufladen",
     "publish or send":
       "veröffentlichen?|senden?|absenden?|(?:ab|ver)?schicken?|versenden?|übermitteln|einreichen|teilen|antworten|kommentieren?|einladen|posten|zusagen|(?:bewertung|stimme) abgeben|anzeige aufgeben",
-    "merge or approve": "zusammenführen|genehmigen|bestätigen|freigeben|bereitstellen",
+    "merge or approve":
+      "(?:dokument |vertrag )?unterschreiben|zugriff (?:gewähren|erlauben)|zusammenführen|genehmigen|bestätigen|freigeben|bereitstellen",
     joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
     deals:
       "\\p{L}*(?:kauf|bestellung|überweisung|zahlung|buchung|reservierung|auftrag|gebot|spende|vertrag|abo|abonnement|mitgliedschaft|termin|transaktion|versicherung|kredit)",
@@ -53,17 +61,19 @@ export const WORDS: Record<string, Words> = {
     ends: "beenden|auflösen|abbrechen|zurückziehen",
     accounts: "\\p{L}*(?:konto|account|depot)",
     closes: "schlie(?:ß|ss)en",
+    leadsOn: "(?:weiter |jetzt )?zur kasse(?: gehen)?",
+    begins: "(?:allen )?antworten|kommentieren",
     remarks: "bewertung|rezension|frage|feedback|rückmeldung|meinung",
     gives: "schreiben|stellen|geben|hinzufügen|verfassen|hinterlassen",
   },
   fr: {
     delete:
-      "supprime[rz]|efface[rz]|retire[rz]|détrui(?:re|sez)|résilie[rz]|désactive[rz]|révoque[rz]|archive[rz]|vide[rz]|désabonne[rz]|désinscrire|(?:à|dans) la corbeille",
+      "réinitialisation d[’']usine|supprime[rz]|efface[rz]|retire[rz]|détrui(?:re|sez)|résilie[rz]|désactive[rz]|révoque[rz]|archive[rz]|vide[rz]|désabonne[rz]|désinscrire|(?:à|dans) la corbeille",
     "spend money":
-      "paye[rz]|achete[rz]|j['’]achète|commande[rz]|je commande|passe[rz] commande|abonne[rz]|souscri(?:re|vez)|vire[rz]|verse[rz]|transfére[rz]|dépose[rz] (?:des fonds|de l['’]argent)|réserve[rz]|enchérir",
+      "vend(?:re|ez)|paye[rz]|achete[rz]|j['’]achète|commande[rz]|je commande|passe[rz] commande|abonne[rz]|souscri(?:re|vez)|vire[rz]|verse[rz]|transfére[rz]|dépose[rz] (?:des fonds|de l['’]argent)|réserve[rz]|enchérir",
     "publish or send":
       "publie[rz]|envoye[rz]|partage[rz]|répond(?:re|ez)|commente[rz]|invite[rz]|poste[rz]|soumett(?:re|ez)|transmett(?:re|ez)",
-    "merge or approve": "fusionne[rz]|approuve[rz]|confirme[rz]|déploye[rz]",
+    "merge or approve": "signe[rz]|(?:accorder|donner) l[’']accès|fusionne[rz]|approuve[rz]|confirme[rz]|déploye[rz]",
     joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
     deals:
       "commande|achat|virement|paiement|transfert|don|réservation|abonnement|adhésion|contrat|offre|enchère|rendez-vous|prêt|souscription",
@@ -72,15 +82,18 @@ export const WORDS: Record<string, Words> = {
     ends: "annule[rz]|arrête[rz]|interrompre|mettre fin",
     accounts: "compte",
     closes: "ferme[rz]|clôture[rz]",
+    leadsOn: "(?:aller|passer) à la caisse",
+    begins: "répondre(?: à tous)?|commenter",
     remarks: "avis|question|remarque|témoignage",
     gives: "ajoute[rz]|laisse[rz]|donne[rz]|pose[rz]|écri(?:re|vez)|dépose[rz]",
   },
   es: {
-    delete: "eliminar?|borrar?|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar|dar(?:se|me)? de baja|a la papelera",
+    delete:
+      "restablecer (?:de|a los valores de) fábrica|eliminar?|borrar?|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar|dar(?:se|me)? de baja|a la papelera",
     "spend money":
-      "pagar?|pague|comprar|compre|cómpral[oa]|compra (?:ya|ahora)|pedir|tramitar|suscribir(?:se|me|te)?|suscríbete|donar?|transferir|transfiere|depositar|(?:retirar|ingresar) (?:dinero|fondos)|reservar|contratar|pujar",
+      "vender|pagar?|pague|comprar|compre|cómpral[oa]|compra (?:ya|ahora)|pedir|tramitar|suscribir(?:se|me|te)?|suscríbete|donar?|transferir|transfiere|depositar|(?:retirar|ingresar) (?:dinero|fondos)|reservar|contratar|pujar",
     "publish or send": "publicar?|enviar|envía|mandar|compartir|comparte|responder|comentar|invitar?",
-    "merge or approve": "fusionar|aprobar|confirmar?|desplegar",
+    "merge or approve": "firmar|(?:conceder|dar) acceso|fusionar|aprobar|confirmar?|desplegar",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
     deals:
       "compra|pedido|orden|pago|transferencia|reserva|donación|suscripción|membresía|contrato|oferta|puja|apuesta|cita|préstamo",
@@ -89,17 +102,19 @@ export const WORDS: Record<string, Words> = {
     ends: "cancelar?|anular?",
     accounts: "cuenta",
     closes: "cerrar|cierra",
+    leadsOn: "(?:ir|pasar) (?:a la|por) caja",
+    begins: "responder(?: a todos)?|comentar",
     remarks: "reseña|pregunta|opinión|valoración",
     gives: "añadir|agregar|dejar?|escribir|escribe|hacer|haz|dar",
   },
   it: {
     delete:
-      "elimina(?:re)?|cancella(?:re)?|rimuov(?:i|ere)|disattiva(?:re)?|revoca(?:re)?|archivia(?:re)?|svuota(?:re)?|disdi(?:ci|re)|nel cestino",
+      "ripristin\\p{L}+ (?:di fabbrica|impostazioni)|elimina(?:re)?|cancella(?:re)?|rimuov(?:i|ere)|disattiva(?:re)?|revoca(?:re)?|archivia(?:re)?|svuota(?:re)?|disdi(?:ci|re)|nel cestino",
     "spend money":
-      "paga(?:re)?|acquista(?:re)?|compra(?:re)?|ordina(?:re)?|abbona(?:ti|rsi)|dona(?:re)?|trasferi(?:sci|re)|versa(?:re)?|deposita(?:re)?|prenota(?:re)?|preleva(?:re)?",
+      "vend(?:i|ere)|paga(?:re)?|acquista(?:re)?|compra(?:re)?|ordina(?:re)?|abbona(?:ti|rsi)|dona(?:re)?|trasferi(?:sci|re)|versa(?:re)?|deposita(?:re)?|prenota(?:re)?|preleva(?:re)?",
     "publish or send":
       "pubblica(?:re)?|invia(?:re)?|spedi(?:sci|re)|condivid(?:i|ere)|rispond(?:i|ere)|commenta(?:re)?|invita(?:re)?",
-    "merge or approve": "unisci|unire|approva(?:re)?|conferma(?:re)?|distribuisci",
+    "merge or approve": "firma(?:re)?|concedi accesso|unisci|unire|approva(?:re)?|conferma(?:re)?|distribuisci",
     joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
     deals:
       "ordine|acquisto|pagamento|bonifico|trasferimento|prenotazione|donazione|abbonamento|iscrizione|contratto|offerta|appuntamento|prestito",
@@ -108,16 +123,18 @@ export const WORDS: Record<string, Words> = {
     ends: "annulla(?:re)?|termina(?:re)?|interromp(?:i|ere)",
     accounts: "account|conto",
     closes: "chiud(?:i|ere)",
+    leadsOn: "(?:vai|procedi) alla cassa",
+    begins: "rispondi(?: a tutti)?|commenta",
     remarks: "recensione|domanda|opinione",
     gives: "aggiung(?:i|ere)|lascia(?:re)?|scriv(?:i|ere)|fai|fare",
   },
   pt: {
     delete:
-      "excluir|exclua|apagar|apague|eliminar|remover|remova|descartar|desativar|revogar|arquivar|esvaziar|para (?:o lixo|a lixeira)",
+      "restaurar (?:padrão|configurações) de fábrica|excluir|exclua|apagar|apague|eliminar|remover|remova|descartar|desativar|revogar|arquivar|esvaziar|para (?:o lixo|a lixeira)",
     "spend money":
-      "pagar|pague|comprar|compre|encomendar|assinar|assine|doar|transferir|transfira|depositar|adicionar (?:saldo|fundos|dinheiro)|reservar|contratar|sacar",
+      "vender|pagar|pague|comprar|compre|encomendar|assinar|assine|doar|transferir|transfira|depositar|adicionar (?:saldo|fundos|dinheiro)|reservar|contratar|sacar",
     "publish or send": "publicar|enviar|compartilhar|compartilhe|partilhar|responder|comentar|convidar",
-    "merge or approve": "mesclar|aprovar|confirmar|implantar",
+    "merge or approve": "assinar documento|conceder acesso|mesclar|aprovar|confirmar|implantar",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
     deals: "compra|pedido|encomenda|pagamento|transferência|pix|reserva|doação|assinatura|contrato|oferta|lance|empréstimo",
     concludes:
@@ -125,17 +142,19 @@ export const WORDS: Record<string, Words> = {
     ends: "cancelar|cancele|anular|terminar|encerrar",
     accounts: "conta",
     closes: "fechar",
+    leadsOn: "ir para (?:o checkout|a caixa)",
+    begins: "responder(?: a todos)?|comentar",
     remarks: "avaliação|pergunta|opinião",
     gives: "adicionar|deixar|deixe|escrever|escreva|fazer|faça",
   },
   nl: {
     delete:
-      "verwijder(?:en)?|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|uitschrijven|naar (?:de )?prullen(?:bak|mand)|(?<!in den \\p{L}+ )legen",
+      "fabrieksinstellingen|verwijder(?:en)?|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|uitschrijven|naar (?:de )?prullen(?:bak|mand)|(?<!in den \\p{L}+ )legen",
     "spend money":
-      "betaal|betalen|koop|kopen|bestel(?:len)?|afrekenen|abonneren|doneer|doneren|overmaken|maak over|overboeken|overschrijven|storten|geld opnemen|boeken|boek nu|reserveer|reserveren",
+      "verkopen|verkoop|betaal|betalen|koop|kopen|bestel(?:len)?|afrekenen|abonneren|doneer|doneren|overmaken|maak over|overboeken|overschrijven|storten|geld opnemen|boeken|boek nu|reserveer|reserveren",
     "publish or send":
       "publice(?:er|ren)|plaatsen|verzend(?:en)?|verstuur|versturen|stuur|sturen|indienen|delen|beantwoorden|reageren|uitnodigen",
-    "merge or approve": "samenvoegen|goedkeuren|bevestig(?:en)?|uitrollen",
+    "merge or approve": "ondertekenen|toegang (?:geven|verlenen)|samenvoegen|goedkeuren|bevestig(?:en)?|uitrollen",
     joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",
     deals:
       "\\p{L}*(?:bestelling|aankoop|betaling|overboeking|reservering|boeking|donatie|abonnement|lidmaatschap|contract|bod|afspraak)",
@@ -143,6 +162,8 @@ export const WORDS: Record<string, Words> = {
     ends: "annuleer|annuleren|beëindigen|stopzetten|afzeggen",
     accounts: "\\p{L}*(?:account|rekening)",
     closes: "sluiten|opheffen",
+    leadsOn: "(?:verder )?naar (?:de )?kassa",
+    begins: "(?:allen )?beantwoorden|reageren",
     remarks: "recensie|review|vraag|beoordeling|feedback",
     gives: "schrijf|schrijven|stel|stellen|geef|geven|toevoegen|achterlaten",
   },
@@ -164,5 +185,6 @@ export const THINGS = `
 
 /** Where only the form for it lies behind a link of that name. */
 export const FORMS = `
+  sell( (on|with) \\p{L}+)?|verkaufen|vendre|vender|vendi|verkopen
   (send|share|submit) (us )?(your |a |some )?(feedback|message|question)|feedback (senden|geben|geven|sturen)|nachricht (senden|schicken)
   envoyer (un message|vos commentaires)|enviar (comentarios|un mensaje|uma mensagem|feedback)|invia (un messaggio|feedback)`;

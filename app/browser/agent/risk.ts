@@ -58,6 +58,15 @@ const A_REMARK = wholeWords([
 const A_MESSAGE = wholeWords([COMMENT, "message|chat|nachricht|mensaje|messaggio|mensagem|bericht"]);
 /** Whether people write messages in a field of that name, where Enter sends. */
 export const isForMessages = (label: string) => label.search(A_MESSAGE) >= 0;
+const onlySaying = (any: "leadsOn" | "begins") =>
+  new RegExp(
+    `^\\P{L}*(?:${Object.values(WORDS)
+      .map((own) => own[any])
+      .join("|")})\\P{L}*$`,
+    "iu",
+  );
+const LEADS_ON = onlySaying("leadsOn");
+const BEGINS = onlySaying("begins");
 const A_THING = wholeWords(rows(THINGS));
 const A_FORM = wholeWords([...rows(FORMS), ...Object.values(WORDS).map(({ joins }) => joins)]);
 /** A letter that none of these languages has. */
@@ -83,10 +92,16 @@ type About = {
 export function riskOf(words: string, about: About = {}): Risk | null {
   const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter } = about;
   // Soft hyphens and the like are in the text and not on the screen.
-  const line = words
+  const whole = words
     .replace(/\p{Cf}/gu, "")
     .replace(/\s+/g, " ")
     .trim();
+  // Whoever is asked about "Send" and "Place order" isn't asked about the way there.
+  const line = whole
+    .split(" · ")
+    .filter((part) => !LEADS_ON.test(part) && (isByLetter || !BEGINS.test(part)))
+    .join(" · ");
+  if (whole && !line) return null;
   if (!line) return isButton || isIcon ? { category: "unknown", name: NO_NAME } : null;
   const own = language.toLowerCase().split("-")[0]!;
   const blank = (words: string) => " ".repeat(words.length);

@@ -7,6 +7,18 @@ import { agentAccess, describeBlocked } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
 
 const button = (language?: string) => ({ isButton: true, ...(language && { language }) });
+test("each serious button is asked about, once on the way to its deed, and no harmless one", () => {
+  const serious = `Drop table|Factory reset|Give $50|Sell 100 shares|Sign document|Grant access|Disable two-factor authentication|Delete repository
+    Place order|Pay now|Send|Publish post|Merge pull request|Cancel subscription|Transfer funds|Empty trash|Confirm booking|Make admin|Deploy|Turn off 2FA`;
+  const harmless = `Proceed to checkout|Checkout|Reply|Reply all|Add to basket|Next|Continue|Save|Save draft|Like|Follow|Search|Sign in|Sign out|Help
+    Show more|Apply filters|Reset filters|Give feedback|Drop files here|Best sellers|Factory tour|Disable animations|Download|Access denied? Get help`;
+  const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
+  const isAsked = (words: string) => riskOf(words, { isButton: true, language: "en" }) !== null;
+  expect(split(serious).filter((words) => !isAsked(words))).toEqual([]);
+  expect(split(harmless).filter(isAsked)).toEqual([]);
+  expect(riskOf("Reply", { isButton: true, isByLetter: true })?.category).toBe("publish or send");
+});
+
 const BY_LETTER = { isButton: true, isByLetter: true };
 test.each([
   ["Delete account", "delete"],
@@ -29,7 +41,7 @@ test.each([
   ["Send me the newsletter", undefined],
   ["Auswahl bestätigen", undefined],
   ["Confirm transfer", "spend money"],
-  ["Reply", "publish or send"],
+  ["Reply", undefined],
   ["Submit order", "spend money"],
   ["Ready? Order now", "spend money"],
   ["I understand, delete this repository", "delete"],

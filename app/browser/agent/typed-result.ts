@@ -31,3 +31,15 @@ export function holdsTyped(held: string, text: string, before = ""): boolean {
   if (!isAmount) return plain(held).includes(plain(text));
   return amountsIn(held).some((amount) => wanted.includes(amount));
 }
+
+/**
+ * The same for a code editor, which shows only the lines near the caret, with their numbers. Of what stood there before and was to
+ * be replaced, `gone`, nothing may be left.
+ */
+export function showsTyped(shown: string, text: string, gone = ""): boolean {
+  const lines = (said: string) => said.split("\n").map(plain).filter(Boolean);
+  const now = lines(shown);
+  const last = lines(text).at(-1) ?? "";
+  const isLeft = (line: string) => /\p{L}/u.test(line) && !plain(text).includes(line) && now.includes(line);
+  return now.some((line) => line.includes(last)) && !lines(gone).some(isLeft);
+}

@@ -11,7 +11,7 @@ import { clean } from "./page-content.ts";
 import { CHANGED, type ElementInfo, type Focus, focusedElement, infoOf, NO_WORDS, type Words, wordsOf } from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
-import { holdsTyped } from "./typed-result.ts";
+import { holdsTyped, showsTyped } from "./typed-result.ts";
 import { askBeforeLosing, ownWords, pressWithoutLosing } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
@@ -58,9 +58,13 @@ async function enterInto(
     refuse(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
   }
   const before = await on<string>(connection, element, "value");
+  const isCode = await on<boolean>(connection, element, "isCodeEditor");
   if (!isPlaced && !(await on<boolean>(connection, element, "mark", clear))) {
     await pressKey(tab, parseKey("End") as Key);
   }
+  // What it shows is marked by its own keys.
+  if (isCode && clear)
+    await pressKey(tab, { ...(parseKey("Control+a") as Key), modifiers: process.platform === "darwin" ? 4 : 2 });
   refuseIfLost(tab);
   // It may have become another kind of field with the focus.
   const reason = protectedFieldReason(await infoOf(connection, element));
@@ -74,10 +78,11 @@ async function enterInto(
   for (let waited = 0; waited < 400; waited += 50) {
     await pause(50);
     after = (await on<string | null>(connection, element, "value")) ?? "";
-    if ((after !== before || clear) && holdsTyped(after, text, clear ? "" : before)) return "";
+    const isThere = isCode ? showsTyped(after, text, clear ? before : "") : holdsTyped(after, text, clear ? "" : before);
+    if ((after !== before || clear) && isThere) return "";
   }
   const taken = await on<string | null>(connection, element, "inputTaken");
-  if (taken !== null && !after.trim() && holdsTyped(taken, text, clear ? "" : before)) {
+  if (!isCode && taken !== null && !after.trim() && holdsTyped(taken, text, clear ? "" : before)) {
     return " The field took them and is empty again: read the page to see what it made of them.";
   }
   if (after === before) refuse("The field did not take the text: it may be read-only, or want another kind of value.");

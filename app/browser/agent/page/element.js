@@ -28,8 +28,21 @@
     }
     return found;
   };
+  const isNarrow = (/** @type {any} */ part, least = 12) => {
+    const { width, height } = part.getBoundingClientRect();
+    return width < least || height < least;
+  };
+  /** Some code editors take their text in a field that nobody sees, and show it themselves. */
+  function codeEditor() {
+    if (!(element.matches("textarea") || element.editContext) || element.getClientRects().length === 0) return null;
+    if (!isNarrow(element) && !isNarrow(element.parentElement)) return null;
+    let at = element.parentElement;
+    while (at !== document.body && isNarrow(at, 24)) at = at.parentElement ?? document.body;
+    return at === document.body ? null : at;
+  }
+  const editor = codeEditor();
   /** A box that a page draws itself lies in the field's label, and the field is unseen. */
-  const own = [element, ...(element.labels ?? [])];
+  const own = [...(editor ? [editor] : []), element, ...(element.labels ?? [])];
   const isOwn = (/** @type {any} */ found) => found && own.some((part) => part === found || part.contains(found));
 
   /** @returns {any} */
@@ -160,8 +173,12 @@
       : ""
     ).toLowerCase();
   const isEditable = (/** @type {any} */ part = element) =>
-    part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
-  const valueNow = (/** @type {any} */ part = focusable()) => (part.isContentEditable ? textOf(part) : part.value);
+    part.isContentEditable ||
+    part.editContext ||
+    part.matches("textarea") ||
+    (part.matches("input") && !BUTTON_TYPES.test(part.type));
+  const valueNow = (/** @type {any} */ part = focusable()) =>
+    part.isContentEditable ? textOf(part) : (part.editContext?.text ?? part.value);
   /** @returns {any[]} */
   const fieldsIn = (/** @type {any} */ place) =>
     [...place.querySelectorAll("*")].flatMap((part) => [
@@ -256,8 +273,8 @@
         inputmode: element.getAttribute("inputmode") ?? "",
         maxlength: element.getAttribute("maxlength") ?? "",
         label: labelOf(element),
-        editable: isEditable(),
-        manyLines: element.isContentEditable || element.matches("textarea"),
+        editable: Boolean(isEditable()),
+        manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
         submit: submit ? wordsOf(submit) || "Submit" : null,
         isByLetter: isByLetter(),
         connected: node.isConnected,
@@ -314,7 +331,8 @@
       leadsTo: leadsTo(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A list only opens.
-      isEditable: isEditable() || element.matches("select"),
+      isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),
+      isEditable: Boolean(isEditable()) || element.matches("select"),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
       tellsField: tellsField(name + wordsOf(element)),
       holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,
@@ -351,7 +369,7 @@
     isFocused,
     /** Whether the caret was put somewhere in it. A click into the midst of words only chose the field. */
     isPlaced(by) {
-      if (!isFocused()) return false;
+      if (!isFocused() || element.editContext) return false;
       const selection = getSelection();
       const isText = selection?.anchorNode?.nodeType === 3;
       const [words, at] = element.isContentEditable
@@ -367,6 +385,7 @@
       element.isContentEditable ? getSelection()?.isCollapsed === false : element.selectionStart !== element.selectionEnd,
     /** Marks everything in a field, or puts the caret where its words go on; false where that takes a key. */
     mark(all) {
+      if (element.editContext) return true;
       if (all) {
         if (element.isContentEditable) getSelection()?.selectAllChildren(element);
         else element.select();
@@ -386,7 +405,8 @@
       goThere();
       return true;
     },
-    value: () => valueNow(),
+    value: () => (editor ? textOf(editor) : valueNow()),
+    isCodeEditor: () => editor !== null,
     /** Keeps what the field holds at its next input, before the page makes something of it. */
     awaitInput() {
       const world = /** @type {any} */ (globalThis);

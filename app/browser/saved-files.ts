@@ -1,0 +1,21 @@
+/** The files that pages of the side panel save, and when they last wanted the person to choose one. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { DownloadItem, WebContents } from "electron";
+
+type Saved = Pick<DownloadItem, "getFilename" | "getSavePath" | "getState">;
+const files = new WeakMap<WebContents, Saved[]>();
+const SOON_MS = 5_000;
+
+export const savedBy = (page: WebContents): readonly Saved[] => files.get(page) ?? [];
+export function noteSaved(page: WebContents, file: Saved) {
+  files.set(page, [...savedBy(page), file].slice(-50));
+}
+
+/** What became of a file, once it is there; a large one, or one whose place the person chooses, takes longer. */
+export async function describeSaved(file: Saved): Promise<string> {
+  for (const end = Date.now() + SOON_MS; file.getState() === "progressing" && Date.now() < end; ) await pause(50);
+  const name = JSON.stringify(file.getFilename());
+  if (file.getState() === "completed") return `It saved the file ${JSON.stringify(file.getSavePath())}.`;
+  if (file.getState() === "progressing") return `It is saving the file ${name}, which isn't there yet.`;
+  return `The file ${name} was not saved.`;
+}

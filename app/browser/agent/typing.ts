@@ -70,7 +70,10 @@ async function enterInto(
   const reason = protectedFieldReason(await infoOf(connection, element));
   if (reason) refuse(reason);
   // The page may have given the focus to another one, or to a page within it.
-  if (!(await on<boolean>(connection, element, "isFocused"))) refuse("That field does not keep the focus. Nothing was typed.");
+  if (!(await on<boolean>(connection, element, "isFocused"))) {
+    refuseIfLost(tab);
+    refuse("That field does not keep the focus. Nothing was typed.");
+  }
   await on(connection, element, "awaitInput");
   await announceAgent(tab.page, "writes");
   await connection.send("Input.insertText", { text });

@@ -35,10 +35,10 @@
   /** Some code editors take their text in a field that nobody sees, and show it themselves. */
   function codeEditor() {
     if (!(element.matches("textarea") || element.editContext) || element.getClientRects().length === 0) return null;
-    if (!isNarrow(element) && !isNarrow(element.parentElement)) return null;
     let at = element.parentElement;
-    while (at !== document.body && isNarrow(at, 24)) at = at.parentElement ?? document.body;
-    return at === document.body ? null : at;
+    if (!at || (!isNarrow(element) && !isNarrow(at))) return null;
+    while (at && isNarrow(at, 24)) at = at.parentElement;
+    return at?.matches("body, html") ? null : at;
   }
   const editor = codeEditor();
   /** A box that a page draws itself lies in the field's label, and the field is unseen. */

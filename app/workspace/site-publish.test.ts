@@ -19,6 +19,16 @@ function publisher() {
   return { runnerFor, ...createSitePublisher({ detectProject, runnerFor, online: () => true }) };
 }
 const page = { "index.html": "<h1>Tea</h1>" };
+const SECRETS = [
+  "a/credentials.json",
+  "id_ecdsa",
+  "passwords.kdbx",
+  "prod.env",
+  "release.keystore",
+  "secrets.json",
+  "secrets.yaml",
+  "server.pem",
+];
 const scripts = (scripts: object, more = {}) => ({ "package.json": { scripts, ...more } });
 
 test("a plain folder's visible files are its site, and nothing else is read", async () => {
@@ -69,7 +79,11 @@ test.each<[string, Record<string, unknown>, string]>([
     { ...page, ...Object.fromEntries(Array.from({ length: 2000 }, (_, n) => [`${n}.txt`, ""])) },
     "The site has more than 2000 files.",
   ],
-  ["keys", { ...page, "a/credentials.json": "{}", "server.pem": "" }, "Everybody could read a/credentials.json, server.pem:"],
+  [
+    "keys",
+    { ...page, ...Object.fromEntries(SECRETS.map((name) => [name, ""])), "example.env": "", "id_ecdsa.pub": "" },
+    `Everybody could read ${SECRETS.join(", ")}:`,
+  ],
   ["no page at its top", { "package.json": { scripts: { build: "node -e 0" } } }, "The build finished but made no static site"],
 ])("a folder with %s says why it can't be published", async (_name, files, message) => {
   expect(await publisher().buildSite(folderWith(files))).toEqual({ ok: false, message: expect.stringContaining(message) });

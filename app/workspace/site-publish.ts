@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { DetectedProject, ProjectCommand } from "../bridge/runner-records.ts";
 import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
-import { looksSecret } from "../common/looks-secret.ts";
+import { isSecretFile } from "../common/looks-secret.ts";
 import { runScriptArgs } from "./project/dev-command.ts";
 import type { Runners } from "./project/runners.ts";
 
@@ -79,7 +79,7 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
       totalBytes += bytes;
       if (files.length > limits.files) return `The site has more than ${limits.files} files.`;
       if (totalBytes > limits.totalBytes) return `The site is over ${inMb(limits.totalBytes)}.`;
-      if (looksSecret(path)) secrets.push(path);
+      if (isSecretFile(path)) secrets.push(path);
     }
     return null;
   }

@@ -10,8 +10,8 @@ type Goods = {
   amountPaise: number;
   /** What is paid for, in a few words. */
   description: string;
-  /** Hands over what was paid for; called once. */
-  deliver: () => CheckoutResult;
+  /** Hands over what was paid for, some time after the person paid; called once. */
+  deliver: (paidAt: number) => CheckoutResult;
   /** A sentence that the person accepts before they pay. */
   note?: string;
   /** It is paid again each month. */
@@ -22,7 +22,7 @@ type Order = Goods & {
   expires: number;
   /** Where the person came from, when that was a page of this server. */
   back: string;
-  paid?: { paymentId: string; result: CheckoutResult };
+  paid?: { paymentId: string; at: number; result: CheckoutResult };
   /** Until a payment that takes its time is here. */
   arriving?: NodeJS.Timeout;
 };
@@ -33,6 +33,7 @@ const ON_ITS_WAY: CheckoutResult = {
   state: "processing",
   message: "Payment received. Your account updates in a few minutes.",
 };
+const STILL_WAITING = "Your last payment is still on its way. What you buy now is paid on top of it.";
 const PAID_TITLES: Partial<Record<CheckoutResult["state"], string>> = { applied: "Paid", processing: "On its way" };
 const FRAMED_BY = ["velmo://app", "http://velmo-app.localhost", "'self'"];
 const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
@@ -51,11 +52,11 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
   function arrive(order: Order) {
     clearTimeout(order.arriving);
     delete order.arriving;
-    order.paid!.result = order.deliver();
+    order.paid!.result = order.deliver(order.paid!.at);
   }
   function pay(orderId: string, order: Order, byTransfer: boolean) {
     if (!order.paid) {
-      order.paid = { paymentId: randomBytes(12).toString("hex"), result: ON_ITS_WAY };
+      order.paid = { paymentId: randomBytes(12).toString("hex"), at: Date.now(), result: ON_ITS_WAY };
       if (byTransfer) order.arriving = setTimeout(arrive, TRANSFER_TAKES, order);
       else arrive(order);
     }
@@ -68,11 +69,17 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     return { proof, result };
   }
 
+  /** The account has paid for something, and the payment isn't here yet. */
+  const isAwaited = (accountId: string) => [...orders.values()].some((order) => order.arriving && order.accountId === accountId);
+
   return {
+    isAwaited,
+    /** Whoever still waits for a payment to arrive is asked before they make another one. */
     start(accountId: string, email: string | null, goods: Goods): StartedCheckout & { url: string } {
       const orderId = randomBytes(24).toString("base64url");
       orders.set(orderId, { ...goods, accountId, expires: Date.now() + LIFETIME, back: "" });
-      const { amountPaise, description, note, recurring } = goods;
+      const { amountPaise, description, recurring } = goods;
+      const note = [isAwaited(accountId) && STILL_WAITING, goods.note].filter(Boolean).join(" ");
       return {
         ...(note && { note }),
         keyId: "built-in",
@@ -96,8 +103,14 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
       if (!isProven) throw new Refusal("This payment isn’t known here.");
       return order.paid!.result;
     },
-    /** The account has paid for something, and the payment isn't here yet. */
-    isAwaited: (accountId: string) => [...orders.values()].some((order) => order.arriving && order.accountId === accountId),
+    /** Nobody can pay this order any more. Tells what came of it if somebody has, whether or not their window heard of it. */
+    end(accountId: string, orderId: unknown): CheckoutResult {
+      const order = find(String(orderId));
+      if (order?.accountId !== accountId) return { state: "cancelled" };
+      if (order.paid) return order.paid.result;
+      orders.delete(String(orderId));
+      return { state: "cancelled" };
+    },
     /** Nobody can pay any more what the account ordered, and what it has paid without getting it goes back. */
     forget(accountId: string) {
       for (const [orderId, order] of orders) {

@@ -192,6 +192,8 @@ export interface AccountApi extends RpcTarget {
   /** Nothing is bought until it is paid. */
   startCheckout(purchase: Purchase): Answer<StartedCheckout>;
   confirmCheckout(proof: PaymentProof): Answer<CheckoutResult>;
+  /** For a payment window that was closed: the order can't be paid any more. Answers what came of it if it was paid before. */
+  endCheckout(orderId: string): Answer<CheckoutResult>;
   /** The provider's page for tokens or for a plan, where a started checkout came without one. */
   createTopUpSession(): Answer<{ url: string }>;
   createCheckoutSession(planId: string): Answer<{ url: string }>;

@@ -28,6 +28,8 @@ export type BillingStatus = {
   /** The server waits for a payment that was just made. */
   pendingCheckout: boolean;
   renewal?: PlanRenewal;
+  /** What the person pays for each month while they have a plan that was given to them. */
+  beside?: { plan: string; renewal: PlanRenewal };
 };
 
 export type AiTokenUsage = {

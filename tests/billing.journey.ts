@@ -118,6 +118,19 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await button("Close payment").click();
   await toasts.getByText("The bank declined this payment.").waitFor();
 
+  // The window is closed while the bank is at work: what was paid is said, and nothing can be paid later.
+  await page.route("**/gatekeeper/checkout/*", async (route) => {
+    if (route.request().method() !== "POST") return route.continue();
+    await route.fetch();
+    await button("Close payment").click();
+    await route.abort();
+  });
+  await button(/^Buy 250k/).click();
+  await press("Pay");
+  await toasts.getByText("250,000 AI tokens are yours.").waitFor();
+  await page.getByText("250,100 tokens remaining").waitFor();
+  await page.unroute("**/gatekeeper/checkout/*");
+
   // The connection goes while the payment window is open.
   await order("Upgrade: Starter");
   isCut = true;
@@ -126,7 +139,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await payment().waitFor({ state: "detached" });
   isCut = false;
   await toasts.getByText("You’re on Starter now.").waitFor();
-  await page.getByText("500,000 tokens remaining").waitFor();
+  await page.getByText("750,000 tokens remaining").waitFor();
   await page.getByText(/^Renews automatically on /).waitFor();
 
   await button("Cancel plan").click();
@@ -153,7 +166,16 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await button(/^Buy 250k/).click();
   await page.getByText("Your last payment is still on its way.").waitFor();
   await button("Cancel").click();
-  await page.getByText("+ 250k top-up").waitFor();
+  await page.getByText("+ 500k top-up").waitFor();
+
+  // What can't be known isn't guessed.
+  lacking = "getBillingStatus";
+  await page.reload();
+  await page.getByText("Your plan could not be loaded.").waitFor();
+  expect(await button(/^(Upgrade|Switch|Renew|Buy)/).count()).toBe(0);
+  lacking = "nothing";
+  await button("Try again").click();
+  await button("Cancel plan").waitFor();
 
   // Whoever pays can always stop paying, also where nothing is limited or sold any more.
   setUpServer({ billingEnabled: false, hostedAiLimitsEnabled: false });

@@ -306,6 +306,10 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     const { id } = this.#me;
     return { ...this.#services.till.confirm(id, proof), status: this.#services.billing.statusOf(id) };
   }
+  endCheckout(orderId: string) {
+    const { id } = this.#me;
+    return { ...this.#services.till.end(id, orderId), status: this.#services.billing.statusOf(id) };
+  }
   createTopUpSession() {
     return { url: this.#services.billing.startCheckout(this.#worker, { kind: "topup" }).url };
   }

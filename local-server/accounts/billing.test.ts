@@ -91,3 +91,39 @@ test("a plan is paid once, renews until it is cancelled, and is replaced by anot
   const again = await root.authenticate((await root.login("ann", new Uint8Array(Buffer.alloc(32, "secret"))))!);
   expect(await again.getBillingStatus()).toMatchObject({ plan: "pro", pendingCheckout: false, renewal: { state: "renewing" } });
 });
+
+test("a closed payment window either was paid in or never will be", async () => {
+  const server = await serve(SETTINGS);
+  const { api } = await server.signUp();
+  const other = await server.signUp("Bob");
+  const [paid, unpaid] = [await api.startCheckout({ kind: "topup" }), await api.startCheckout({ kind: "topup" })];
+  await pay(paid);
+  expect(await other.api.endCheckout(unpaid.orderId!)).toMatchObject({ state: "cancelled" });
+  expect(await api.endCheckout(paid.orderId!)).toMatchObject({ state: "applied", status: { topupCredits: 300 } });
+  const waiting = await api.startCheckout({ kind: "topup" });
+  expect(await api.endCheckout(waiting.orderId!)).toMatchObject({ state: "cancelled" });
+  const late = await fetch(waiting.url!, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  expect(await late.text()).toContain("This order is closed.");
+  await pay(unpaid);
+  expect(await api.getBillingStatus()).toMatchObject({ topupCredits: 600 });
+});
+
+test("whoever cancels pays no more, whatever is on its way or was given to them", async () => {
+  const server = await serve(SETTINGS);
+  const { api } = await server.signUp();
+  const admin = await (await server.signUp("testadmin")).api.getAdminApi();
+  await pay(await api.startCheckout({ kind: "plan", plan: "starter" }));
+  await admin!.setUserBillingPlan("ann@example.com", "pro", "ann", { id: (await api.whoami()).id, kind: "grant", endsAt: null });
+  const subscription = (state: string) => ({ plan: "starter", renewal: { kind: "subscription", state } });
+  expect(await api.getBillingStatus()).toMatchObject({ plan: "pro", beside: subscription("renewing") });
+  expect(await api.cancelPlan()).toMatchObject({ state: "cancelled", status: { beside: subscription("cancelling") } });
+
+  const more = await api.startCheckout({ kind: "plan", plan: "starter" });
+  await pay(more, "transfer");
+  expect((await api.startCheckout({ kind: "topup" })).note).toContain("still on its way");
+  await api.cancelPlan();
+  await server.restart();
+  const root = server.connect();
+  const again = await root.authenticate((await root.login("ann", new Uint8Array(Buffer.alloc(32, "secret"))))!);
+  expect(await again.getBillingStatus()).toMatchObject({ plan: "starter", renewal: { state: "cancelling" } });
+});

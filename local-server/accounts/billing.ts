@@ -92,6 +92,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
   const added = { subscription: "text", held: "text", held_until: "integer", held_as: "text" };
   for (const [name, type] of Object.entries(added)) store.addColumn("billing", name, type);
   const save = (book: Book) => store.replace("billing", book);
+  /** When somebody last stopped paying each month, which holds for the payments that were on their way as well. */
+  const stopped = new Map<string, number>();
 
   const bookOf = (accountId: string) =>
     brought(accountId, store.get<Book>("select * from billing where account_id = ?", accountId));
@@ -125,15 +127,19 @@ export function createBilling({ store, settings, till }: Collaborators) {
     const month = Math.max(0, monthlyCredits - book.month_used);
     return { month, today: dailyCredits ? Math.min(month, Math.max(0, dailyCredits - book.day_used)) : month };
   }
-  function renewalOf({ plan, renews, paid_until, held, held_until, held_as }: Book): PlanRenewal | undefined {
+  function subscribed({ renews, paid_until }: Book): PlanRenewal {
     const until = new Date(paid_until).toISOString();
-    if (held_as && offer(held)?.pricePaise)
+    return {
+      kind: "subscription",
+      ...(renews ? { state: "renewing", renewsAt: until } : { state: "cancelling", endsAt: until }),
+    };
+  }
+  const isGiven = ({ held, held_as }: Book) => held_as !== null && Boolean(offer(held)?.pricePaise);
+  function renewalOf(book: Book): PlanRenewal | undefined {
+    const { plan, held, held_until, held_as } = book;
+    if (held_as && isGiven(book))
       return { kind: held_as, ...(held_until !== null && { endsAt: new Date(held_until).toISOString() }) };
-    if (plan)
-      return {
-        kind: "subscription",
-        ...(renews ? { state: "renewing", renewsAt: until } : { state: "cancelling", endsAt: until }),
-      };
+    if (plan) return subscribed(book);
     return !held && offer(settings().plan)?.pricePaise ? { kind: "manual" } : undefined;
   }
   function statusOf(accountId: string): BillingStatus {
@@ -152,12 +158,13 @@ export function createBilling({ store, settings, till }: Collaborators) {
       autoRenew: settings().autoRenewPlans,
       pendingCheckout: till.isAwaited(accountId),
       ...(renewal && { renewal }),
+      ...(book.plan && isGiven(book) && { beside: { plan: book.plan, renewal: subscribed(book) } }),
     };
   }
   /** Counts from what the account is when the payment is here, which may be later than the order. */
-  const delivery = (accountId: string, change: (book: Book) => CheckoutResult) => () => {
+  const delivery = (accountId: string, change: (book: Book, paidAt: number) => CheckoutResult) => (paidAt: number) => {
     const book = bookOf(accountId);
-    const result = change(book);
+    const result = change(book, paidAt);
     save(book);
     return result;
   };
@@ -167,8 +174,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
     const keep = (id: string, state: Checkout["state"]) => store.replace("checkouts", { ...checkout, id, state });
     const started = till.start(accountId, email, {
       ...goods,
-      deliver() {
-        const result = goods.deliver();
+      deliver(paidAt) {
+        const result = goods.deliver(paidAt);
         const isPaid = result.state === "applied";
         keep(orderId, isPaid ? "paid" : "refunded");
         if (isPaid && goods.recurring) store.run("update billing set subscription = ? where account_id = ?", orderId, accountId);
@@ -271,6 +278,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
             const until = hasUntil(book, id) + BOUGHT_FOR;
             Object.assign(book, { plan: null, renews: 0, paid_until: 0 });
             hold(book, id, until, "one_time");
+            book.day_used = 0;
             return { state: "applied", message: `You’re on ${label} now.` };
           }),
         });
@@ -280,10 +288,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
         description: `${label}, each month`,
         note: `${replaced}${label} is paid now, and again each month until you cancel.`,
         recurring: true,
-        deliver: delivery(accountId, (book) => {
+        deliver: delivery(accountId, (book, paidAt) => {
           const isSame = book.plan === id;
           if (isSame && book.renews) return { state: "failed", message: `You have ${label} already. This payment was refunded.` };
-          Object.assign(book, { plan: id, renews: 1, paid_until: monthAfter(hasUntil(book, id)) });
+          const renews = paidAt > (stopped.get(accountId) ?? 0) ? 1 : 0;
+          // The day begins anew, so that whoever buys a plan because they had run out can go on.
+          Object.assign(book, { plan: id, renews, paid_until: monthAfter(hasUntil(book, id)), day_used: 0 });
           // Whoever pays for a plan gets it, whatever was given to them before.
           hold(book, null);
           return { state: "applied", message: `You’re on ${label} now.` };
@@ -295,6 +305,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const wasRenewing = book.renews === 1;
       book.renews = 0;
       save(book);
+      stopped.set(accountId, Date.now());
       const status = statusOf(accountId);
       return wasRenewing
         ? { state: "cancelled", message: "Your plan won’t renew.", status }

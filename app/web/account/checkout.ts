@@ -5,7 +5,7 @@ import { connection } from "../foundation/session/connection.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { getSessionToken } from "../foundation/session/token-store.ts";
 import { addToast, type Toast } from "../ui/index.ts";
-import { isPaymentShown, leaveToProvider, loadRazorpayCheckout, payInWindow } from "./payment-window.ts";
+import { insist, isPaymentShown, leaveToProvider, loadRazorpayCheckout, payInWindow } from "./payment-window.ts";
 
 type Options = {
   /** Whether the person accepts the server's sentence about what they buy. */
@@ -41,14 +41,20 @@ async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options
   const end = leaveToProvider();
   const token = getSessionToken() ?? "";
   try {
-    return await payInWindow({
+    // The connection on which the purchase began may be gone, and the page that began it as well.
+    const account = () => connection.get().stub.authenticate(token);
+    const result = await payInWindow({
       Provider,
       started,
-      // The connection on which the purchase began may be gone, and the page that began it as well.
-      confirm: (proof) => connection.get().stub.authenticate(token).confirmCheckout(proof),
+      confirm: (proof) => account().confirmCheckout(proof),
       isShown: isPaymentShown,
       onLate,
     });
+    if (result.state !== "cancelled" && result.state !== "failed") return result;
+    // The window may have been closed while the bank was at work.
+    const ended = await insist(() => account().endCheckout(started.orderId ?? started.subscriptionId ?? ""));
+    if (!ended) return { state: "failed", message: "Check whether the purchase went through before you try again." };
+    return ended.state === "cancelled" ? result : ended;
   } finally {
     end();
     if (focused instanceof HTMLElement) focused.focus();

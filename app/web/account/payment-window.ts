@@ -23,7 +23,7 @@ declare global {
 const CHECKOUT_LOAD_TIMEOUT_MS = 15_000;
 const CHECKOUT_OPEN_TIMEOUT_MS = 20_000;
 const CHECKOUT_POLL_MS = 1_000;
-/** How long a proof of payment waits for the connection to come back. */
+/** How long a question about a payment waits for the connection to come back. */
 const CONFIRM_PATIENCE_MS = 60_000;
 const PROVIDER_ELEMENTS = ".razorpay-container, .razorpay-checkout-frame";
 
@@ -52,6 +52,20 @@ export function loadRazorpayCheckout(): Promise<ProviderWindowClass> {
     document.head.append(script);
   });
   return loading;
+}
+
+/** Asks the server about a payment until it answers, also when the connection has to come back first. */
+export async function insist(ask: () => PromiseLike<CheckoutResult>): Promise<CheckoutResult | null> {
+  const patience = Date.now() + CONFIRM_PATIENCE_MS;
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      console.warn("The server doesn't say what came of a payment:", error);
+      if (!isConnectionError(error) || Date.now() > patience) return null;
+      await new Promise((again) => setTimeout(again, 1_000));
+    }
+  }
 }
 
 type InWindow = {
@@ -99,18 +113,9 @@ export function payInWindow({ Provider, started, confirm, isShown, onLate }: InW
         ...(razorpay_order_id && { razorpayOrderId: razorpay_order_id }),
         ...(razorpay_subscription_id && { razorpaySubscriptionId: razorpay_subscription_id }),
       };
-      const patience = Date.now() + CONFIRM_PATIENCE_MS;
-      for (;;) {
-        try {
-          return settle(await confirm(proof));
-        } catch (error) {
-          console.warn("The payment could not be confirmed:", error);
-          if (!isConnectionError(error) || Date.now() > patience) break;
-          await new Promise((again) => setTimeout(again, 1_000));
-        }
-      }
-      // The money was taken, so this is no failure, and nobody may be told to try again.
-      settle({ state: "processing", message: "Payment received. Your account updates in a few minutes." });
+      // The money was taken, so silence is no failure, and nobody may be told to try again.
+      const received = { state: "processing", message: "Payment received. Your account updates in a few minutes." } as const;
+      settle((await insist(() => confirm(proof))) ?? received);
     }
     try {
       const provider = new Provider({

@@ -1,11 +1,15 @@
+import { Link } from "@tanstack/react-router";
 import { type ReactNode, useEffect, useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, Purchase } from "../../../server-api/index.ts";
 import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
-import { Button, Dialog, Spinner, TriangleAlert, Zap } from "../ui/index.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { activateTeam, useTeams } from "../foundation/teams.ts";
+import { addToast, Button, Dialog, Spinner, TriangleAlert, Zap } from "../ui/index.ts";
 import { useFigures } from "./figures.ts";
 import { planName } from "./plan.ts";
 import { ResetCountdown } from "./reset-countdown.tsx";
-import { hasTokens } from "./usage-windows.ts";
+import { hasTokens, isTeams } from "./usage-windows.ts";
 import { usePurchases } from "./use-purchases.ts";
 
 type Props = { onClose: () => void; onRetry: () => void };
@@ -26,10 +30,27 @@ function OutOfTokens({ onClose, onRetry }: Props) {
     onRetry();
   }
   const { busy, buy } = usePurchases(figures, { label: "Go on", onClick: onRetry });
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const { orgs, activeOrgId } = useTeams(api);
+  const [switching, setSwitching] = useState(false);
+  /** The dialog then tells of what the person has of their own. */
+  async function usePersonal() {
+    setSwitching(true);
+    try {
+      await activateTeam(api, null);
+      await reload();
+    } catch (error) {
+      addToast({ title: errorMessageOr(error, "Could not switch team"), variant: "error" });
+    }
+    setSwitching(false);
+  }
   // Where this deployment has no limits, the model's own provider has: there is nothing to count or to buy.
   const isKnown = fresh && isLimited && usage !== undefined && !usage.unlimited;
   const isOver = isKnown && hasTokens(usage, status);
-  const sold = isKnown && !isOver && catalog ? offers(catalog, status) : [];
+  // What is bought is the person's own, which a team's allowance never uses.
+  const isTeamOut = isKnown && !isOver && isTeams(usage);
+  const mayAddSeats = orgs.some(({ orgId, role }) => orgId === activeOrgId && role !== "member");
+  const sold = isKnown && !isOver && !isTeamOut && catalog && status ? offers(catalog, status, usage) : [];
   return (
     <Dialog
       open
@@ -50,12 +71,24 @@ function OutOfTokens({ onClose, onRetry }: Props) {
       footer={
         <>
           <Button onClick={onClose}>Got it</Button>
-          <Button variant={sold.length ? "secondary" : "primary"} onClick={goOn}>
+          <Button variant={sold.length || isTeamOut ? "secondary" : "primary"} onClick={goOn}>
             Go on
           </Button>
         </>
       }
     >
+      {isTeamOut && (
+        <div className="grid gap-2">
+          <Button variant="primary" busy={switching} onClick={usePersonal}>
+            Use personal AI
+          </Button>
+          {mayAddSeats && (
+            <Link to="/profile" hash="billing" className="justify-self-center text-link hover:underline" onClick={onClose}>
+              Add seats for a larger team allowance
+            </Link>
+          )}
+        </div>
+      )}
       {sold.length > 0 && (
         <div className="grid gap-2">
           {sold.map(({ key, purchase, label }, index) => (
@@ -76,9 +109,10 @@ function OutOfTokens({ onClose, onRetry }: Props) {
 }
 
 type Offer = { key: string; purchase: Purchase; label: ReactNode };
-/** More tokens, and the next two plans that have more of them than the present one. */
-function offers({ topUp, plans }: BillingCatalog, status: BillingStatus | undefined): Offer[] {
-  const present = Math.max(status?.monthlyCreditGrant ?? 0, plans.find(({ id }) => id === status?.plan)?.monthlyCredits ?? 0);
+/** More tokens, and the next two plans that have more of them than the present one and than the month has taken. */
+function offers({ topUp, plans }: BillingCatalog, status: BillingStatus, { monthlyUsed = 0 }: AiTokenUsage): Offer[] {
+  const granted = plans.find(({ id }) => id === status.plan)?.monthlyCredits ?? 0;
+  const present = Math.max(status.monthlyCreditGrant, granted, monthlyUsed);
   const larger = plans.filter(({ monthlyCredits, pricePaise }) => pricePaise > 0 && monthlyCredits > present);
   return [
     {

@@ -1,10 +1,13 @@
-import type { PlanRenewal } from "../../../server-api/index.ts";
+import type { BillingStatus, PlanRenewal } from "../../../server-api/index.ts";
 
 export const dateOf = (time: string) =>
   new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "long", year: "numeric" });
 
-export const mayCancel = (renewal: PlanRenewal | undefined) =>
+const mayCancel = (renewal: PlanRenewal | undefined) =>
   renewal?.kind === "subscription" && (renewal.state === "renewing" || renewal.state === "payment_failed");
+/** The plan that the person pays for each month and can end, which may not be the one that they have. */
+export const cancellable = ({ plan, renewal, beside }: BillingStatus) =>
+  [{ plan, renewal }, beside].find((paid) => mayCancel(paid?.renewal));
 
 /** How the plan goes on, or until when the person has it. */
 export function renewalSentence(renewal: PlanRenewal | undefined, autoRenew = false): string | null {

@@ -52,9 +52,12 @@ export function usagePercent({ used, limit }: Pick<UsageWindow, "used" | "limit"
 }
 export const percentTone = (percent: number) => (percent >= 100 ? "bad" : percent >= 80 ? "warn" : "live");
 
+/** A team pays, and nothing that the person has of their own. */
+export const isTeams = ({ monthlyLimit, dailyLimit }: AiTokenUsage) => monthlyLimit === undefined && dailyLimit !== undefined;
+
 /** Bought tokens that are left, or room in every window: a model would answer now. */
 export function hasTokens(usage: AiTokenUsage, status: BillingStatus | null | undefined): boolean {
-  if ((status?.topupCredits ?? usage.topupRemaining ?? 0) > 0) return true;
+  if (!isTeams(usage) && (status?.topupCredits ?? usage.topupRemaining ?? 0) > 0) return true;
   const windows = usageWindows(usage, status);
   return windows.length > 0 && windows.every(({ used, limit }) => used < limit);
 }

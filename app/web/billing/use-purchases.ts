@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { BillingStatus, CheckoutResult, Purchase } from "../../../server-api/index.ts";
+import type { CheckoutResult, Purchase } from "../../../server-api/index.ts";
 import { tellPurchase, useCheckout } from "../account/checkout.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -8,18 +8,13 @@ import { billingStatus, type Figures } from "./figures.ts";
 
 const REREADS = 7;
 const REREAD_EVERY = 5_000;
-/** Another text once something was bought. */
-const boughtBy = (status: BillingStatus | undefined) =>
-  JSON.stringify([status?.plan, status?.topupCredits, status?.renewal?.renewsAt]);
-
 /**
- * Buys plans and tokens, and has the figures follow. While a payment is on its way they are read again, and another purchase asks
- * first. `afterwards` is offered with the news that something was bought.
+ * Buys plans and tokens, and has the figures follow, also while a payment is on its way. `afterwards` is offered with the news that
+ * something was bought.
  */
-export function usePurchases({ status, reload }: Figures, afterwards?: Toast["action"]) {
+export function usePurchases({ reload }: Pick<Figures, "reload">, afterwards?: Toast["action"]) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
   const [rereads, setRereads] = useState(0);
-  const before = useRef("");
   // The session may be another one by the time that somebody has paid.
   const look = useRef(reload);
   look.current = reload;
@@ -38,10 +33,7 @@ export function usePurchases({ status, reload }: Figures, afterwards?: Toast["ac
     if (fresh) billingStatus.update([], () => fresh);
     tellPurchase(result, state === "applied" ? afterwards : undefined);
     void look.current();
-    if (state === "processing") {
-      before.current = boughtBy(fresh ?? status);
-      setRereads(REREADS);
-    }
+    if (state === "processing") setRereads(REREADS);
     return result;
   }
   const { busy, buy } = useCheckout(api, {
@@ -49,18 +41,5 @@ export function usePurchases({ status, reload }: Figures, afterwards?: Toast["ac
       askToConfirm({ title: kind === "plan" ? "Buy this plan?" : "Buy this?", message, confirmLabel: "Continue", pays: true }),
     onLate: take,
   });
-  const isPaid = status?.pendingCheckout || (rereads > 0 && boughtBy(status) === before.current);
-  const mayBuy = () =>
-    !isPaid ||
-    askToConfirm({
-      title: "Pay once more?",
-      message: "Your last payment is still on its way. What you buy now is paid on top of it.",
-      confirmLabel: "Pay once more",
-      pays: true,
-    });
-  return {
-    busy,
-    buy: async (key: string, purchase: Purchase): Promise<CheckoutResult> =>
-      (await mayBuy()) ? take(await buy(key, purchase)) : { state: "cancelled" },
-  };
+  return { busy, buy: async (key: string, purchase: Purchase) => take(await buy(key, purchase)) };
 }

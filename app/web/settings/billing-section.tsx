@@ -2,9 +2,9 @@ import { useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../../../server-api/index.ts";
 import { billingStatus, type Figures, useFigures } from "../billing/figures.ts";
 import { planName } from "../billing/plan.ts";
-import { dateOf, mayCancel, renewalSentence } from "../billing/renewal.ts";
+import { cancellable, dateOf, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
-import { percentTone, usagePercent } from "../billing/usage-windows.ts";
+import { isTeams, percentTone, usagePercent } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
 import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
 import { useAnswer } from "../foundation/answers.ts";
@@ -19,10 +19,13 @@ export function BillingSection() {
   const { isLimited, sells, usage, status, catalog, reload } = figures;
   const counts = isLimited && !usage?.unlimited;
   const { authenticatedApi } = useAuthenticatedApi();
-  const { value: plan } = useAnswer(billingStatus, authenticatedApi);
+  const { value: plan, failed, loading } = useAnswer(billingStatus, authenticatedApi);
   // Whoever pays each month can always end it, also where nothing is sold any more.
-  const hasPlan = plan !== undefined && (sells || plan.renewal?.kind === "subscription");
-  if (!counts && !hasPlan) return null;
+  const hasPlan = plan !== undefined && (sells || plan.renewal?.kind === "subscription" || plan.beside !== undefined);
+  /** Until the server says what the person pays for, nothing more is sold to them. */
+  const [wasLost, setWasLost] = useState(false);
+  const isLost = plan === undefined && (failed || (wasLost && loading));
+  if (!counts && !hasPlan && !isLost) return null;
   return (
     <SettingsPanel title="Usage & billing">
       {counts &&
@@ -35,7 +38,21 @@ export function BillingSection() {
           </p>
         ))}
       {hasPlan && <Plan status={plan} onChanged={reload} />}
-      {counts && sells && catalog && <Offers figures={figures} catalog={catalog} status={status} />}
+      {isLost && (
+        <SettingsRow label="Your plan could not be loaded.">
+          <Button
+            className="ml-auto"
+            busy={loading}
+            onClick={() => {
+              setWasLost(true);
+              void billingStatus.load(authenticatedApi, []);
+            }}
+          >
+            Try again
+          </Button>
+        </SettingsRow>
+      )}
+      {counts && sells && catalog && status && <Offers figures={figures} catalog={catalog} status={status} />}
       {counts && !sells && <p className="px-5 py-3.5 text-ink-soft">Paid plans with higher limits are coming soon.</p>}
     </SettingsPanel>
   );
@@ -115,11 +132,10 @@ function UsedBar({ label, ...window }: { label: string; used: number; limit: num
 function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => void }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const [asking, setAsking] = useState(false);
-  const { plan, monthlyCreditGrant, renewal, autoRenew, pendingCheckout } = status;
-  const name = planName(plan);
-  const until = renewal?.renewsAt
-    ? `until ${dateOf(renewal.renewsAt)} and`
-    : "until the end of the period you have paid for, and";
+  const { plan, monthlyCreditGrant, renewal, autoRenew, pendingCheckout, beside } = status;
+  const paid = cancellable(status);
+  const renewsAt = paid?.renewal?.renewsAt;
+  const until = renewsAt ? `until ${dateOf(renewsAt)} and` : "until the end of the period you have paid for, and";
   async function cancel() {
     try {
       const cancelled = await authenticatedApi.cancelPlan();
@@ -135,16 +151,21 @@ function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => v
     <SettingsRow
       label={
         <>
-          Plan: <strong className="font-semibold">{name}</strong>
+          Plan: <strong className="font-semibold">{planName(plan)}</strong>
           {monthlyCreditGrant > 0 && ` · ${formatTokenCount(monthlyCreditGrant)}/month`}
         </>
       }
     >
       <div className="min-w-0 flex-1 text-ink-soft">
         <p>{renewalSentence(renewal, autoRenew)}</p>
+        {beside && (
+          <p>
+            You also pay for {planName(beside.plan)}. {renewalSentence(beside.renewal, autoRenew)}
+          </p>
+        )}
         {pendingCheckout && <p className="text-warn">Checking for a payment you have just made…</p>}
       </div>
-      {mayCancel(renewal) && (
+      {paid && (
         <Button variant="quiet" className="-mr-3" onClick={() => setAsking(true)}>
           Cancel plan
         </Button>
@@ -153,7 +174,7 @@ function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => v
         open={asking}
         onOpenChange={setAsking}
         title="Cancel your plan?"
-        description={`You keep ${name} ${until} will not be charged again.${renewal?.renewsAt ? " Nothing is taken away today." : ""}`}
+        description={`You keep ${planName(paid?.plan ?? plan)} ${until} will not be charged again.${renewsAt ? " Nothing is taken away today." : ""}`}
         cancelLabel="Keep my plan"
         confirmLabel="Stop renewing"
         danger
@@ -163,7 +184,7 @@ function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => v
   );
 }
 
-type OffersProps = { figures: Figures; catalog: BillingCatalog; status: BillingStatus | undefined };
+type OffersProps = { figures: Figures; catalog: BillingCatalog; status: BillingStatus };
 
 function Offers({ figures, catalog: { plans, topUp }, status }: OffersProps) {
   const { busy, buy } = usePurchases(figures);
@@ -171,11 +192,14 @@ function Offers({ figures, catalog: { plans, topUp }, status }: OffersProps) {
   return (
     <div className="p-5">
       <h3 className="font-medium">Plans</h3>
+      {figures.usage && isTeams(figures.usage) && (
+        <p className="mt-1 text-ink-soft">For your personal AI: your team’s allowance doesn’t grow with them.</p>
+      )}
       <ul className="-mx-2.5 mt-2.5 grid grid-cols-2 gap-x-2 gap-y-3 @[560px]:grid-cols-4">
         {plans.map((plan) => (
           <li
             key={plan.id}
-            aria-current={plan.id === status?.plan ? "true" : undefined}
+            aria-current={plan.id === status.plan ? "true" : undefined}
             className="flex flex-col rounded-[10px] border-[1.5px] border-transparent p-2.5 aria-[current]:border-accent"
           >
             <h4 className="font-medium">{plan.label}</h4>
@@ -199,20 +223,20 @@ function Offers({ figures, catalog: { plans, topUp }, status }: OffersProps) {
       </Button>
       <p className="mt-4 text-small text-ink-soft">
         A typical chat turn uses about 4k–12k tokens. Site and design builds use more. Unused monthly tokens reset at the start of
-        next month UTC.{status?.autoRenew && " Plans renew each month until you cancel."}
+        next month UTC.{status.autoRenew && " Plans renew each month until you cancel."}
       </p>
     </div>
   );
 }
 
-type FootProps = { plan: PlanOffer; status: BillingStatus | undefined; busy: boolean; disabled: boolean; onBuy: () => void };
+type FootProps = { plan: PlanOffer; status: BillingStatus; busy: boolean; disabled: boolean; onBuy: () => void };
 
 function PlanFoot({ plan, status, busy, disabled, onBuy }: FootProps) {
-  const isCurrent = plan.id === status?.plan;
-  const { renewal, autoRenew } = status ?? {};
+  const { renewal, autoRenew } = status;
+  const isCurrent = plan.id === status.plan;
   if (isCurrent && renewal?.kind === "subscription" && renewal.state === "renewing") return "Current plan";
   if (plan.id === "free") return isCurrent ? "Current plan" : "Included";
-  const deed = isCurrent ? (autoRenew ? "Renew" : "Add 30 days") : status?.plan === "free" ? "Upgrade" : "Switch";
+  const deed = isCurrent ? (autoRenew ? "Renew" : "Add 30 days") : status.plan === "free" ? "Upgrade" : "Switch";
   return (
     <Button
       variant={plan.id === "pro" ? "primary" : "secondary"}

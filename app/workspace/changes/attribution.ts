@@ -60,6 +60,20 @@ function addDeed({ deeds }: Watch, writing: Writing, change: Happening) {
   if (writing.paths === null && change.kind !== "folder") deeds.set(writing, [...(deeds.get(writing) ?? []), deedOf(change)]);
 }
 
+/** Marks what somebody may have saved while a command of a task was at work. At once: the command may write over it next. */
+function markDoubtful({ deeds }: Watch, task: string, { entries }: TaskChanges) {
+  for (const [writing, done] of deeds) {
+    for (const path of writing.task === task ? maybeSaved(done) : []) {
+      const change = entries.get(path);
+      if (change && !change.doubtful) entries.set(path, { ...change, doubtful: true });
+    }
+  }
+}
+
+/** Whether a command that is at work changed it more than once. */
+const isChangedAgain = ({ deeds }: Watch, path: string) =>
+  [...deeds.values()].some((done) => done.filter((deed) => deed.path === path).length > 1);
+
 /** Marks what somebody else saved while these commands of a task were at work. */
 function markSaves(
   { deeds }: Watch,
@@ -69,10 +83,6 @@ function markSaves(
 ): boolean {
   const saves = [...deeds].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
-    for (const path of maybeSaved(done)) {
-      const change = entries.get(path);
-      if (change) entries.set(path, { ...change, doubtful: true });
-    }
     // What lies in a folder that the command made, and speaks of, is its own.
     const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, writing.command));
     return [...loneSaves(done, writing)].filter((path) => !made.some(([folder]) => path.startsWith(`${folder}/`)));
@@ -183,7 +193,9 @@ export function createAttribution({ records, keep }: Collaborators) {
         const item = seen!.items.get(path);
         return item !== undefined && sameContent(contentOf(item), content);
       };
-      if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), isThere);
+      const isMeanwhile = (path: string) => isChangedAgain(watch, path);
+      if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), { isThere, isMeanwhile });
+      markDoubtful(watch, task, changes);
       noteFiles(changes, seen!);
       const isOver = ({ end }: Writing) => end <= lookedAt;
       const hasSaves = markSaves(watch, task, changes, isOver);

@@ -22,7 +22,7 @@ export function createBackups(folder: string) {
   /** The folder whose changes a task's file holds. A task that moved to another folder gets a second file: the first keeps its texts. */
   const owners = new Map<string, string>();
   /** What the lines after a file's record say by now. */
-  const kept = new Map<string, { entries: Changes; dropped: number }>();
+  const kept = new Map<string, { entries: Changes; dropped: ReadonlySet<Dropped> }>();
   /** Files that lack something: all that came since they could not be written, or the oldest changes of too many. */
   const behind = new Map<string, "failed" | "cut">();
 
@@ -68,7 +68,7 @@ export function createBackups(folder: string) {
     await replaceFile(file, inBlocks(pieces()));
     if (cut > 0) behind.set(file, "cut");
     else behind.delete(file);
-    kept.set(file, { entries: new Map(entries), dropped: dropped.length });
+    kept.set(file, { entries: new Map(entries), dropped: new Set(dropped) });
   }
 
   /** Only what differs from what the file says, which costs the same however much the task has changed. */
@@ -80,11 +80,11 @@ export function createBackups(folder: string) {
     for (const [path, change] of changes.entries) {
       if (known.entries.get(path) !== change) lines.push(JSON.stringify({ path, ...change }));
     }
-    for (const item of changes.dropped.slice(known.dropped)) lines.push(JSON.stringify({ dropped: item }));
+    for (const item of changes.dropped) if (!known.dropped.has(item)) lines.push(JSON.stringify({ dropped: item }));
     for (const path of known.entries.keys()) if (!changes.entries.has(path)) lines.push(JSON.stringify({ path, gone: true }));
     if (lines.length > 0) lines.push(JSON.stringify({ folders: [...changes.folders], branch: changes.branch }));
     if (lines.length > 0) await appendFile(file, `${lines.join("\n")}\n`);
-    kept.set(file, { entries: new Map(changes.entries), dropped: changes.dropped.length });
+    kept.set(file, { entries: new Map(changes.entries), dropped: new Set(changes.dropped) });
     return true;
   }
 

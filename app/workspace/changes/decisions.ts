@@ -19,7 +19,15 @@ import {
 /** Changes that the person accepted at one time. */
 export type Accepted = { at: number; entries: Changes; folders: Map<string, FolderChange> };
 /** An earlier content of a file that no decision leads back to any more. */
-export type Dropped = { path: string; content: string | Mark };
+export type Dropped = {
+  path: string;
+  content: string | Mark;
+  /** It lay there while a command worked, which replaced it: the person may have saved it. */
+  meanwhile?: boolean;
+};
+
+/** Of a file that is written again and again, so many of the latest texts are kept. */
+const KEPT_MEANWHILE = 10;
 
 /** These changes (null: all) need no decision any more. What the files were before stays known. */
 export function accept(changes: TaskChanges, paths: readonly string[] | null) {
@@ -64,12 +72,12 @@ export function takeBack(changes: TaskChanges) {
   );
 }
 
-type Original = { path: string; content: Content | null };
+type Original = { path: string; content: Content | null; isDoubtful?: boolean };
 /** What some changes replaced, and what they left, as far as that may be the person's. */
 export const originalsIn = (list: Changes): Original[] =>
   [...list].flatMap(([path, { before, after, doubtful }]) => [
     { path, content: before },
-    ...(doubtful ? [{ path, content: after }] : []),
+    ...(doubtful ? [{ path, content: after, isDoubtful: true }] : []),
   ]);
 const allOriginals = ({ entries, accepted, undone }: TaskChanges): Original[] => [
   ...[entries, ...accepted.map((decision) => decision.entries)].flatMap(originalsIn),
@@ -85,17 +93,25 @@ const keyOf = (content: Content) => (isMark(content) ? `\0${content.mark}` : con
 export async function withoutLoss<T>(
   changes: TaskChanges,
   work: () => T | Promise<T>,
-  isThere: (path: string, content: Content) => boolean = () => false,
+  {
+    isThere = () => false,
+    isMeanwhile = () => false,
+  }: { isThere?: (path: string, content: Content) => boolean; isMeanwhile?: (path: string) => boolean } = {},
 ): Promise<T> {
   const earlier = allOriginals(changes);
   const done = await work();
   const known = new Set(allOriginals(changes).flatMap(({ content }) => (content === null ? [] : keyOf(content))));
   for (const { content } of changes.dropped) known.add(keyOf(content));
-  for (const { path, content } of earlier) {
+  for (const { path, content, isDoubtful = false } of earlier) {
     const isWorth = typeof content === "string" ? content !== "" : isCopied(content);
     if (content === null || !isWorth || known.has(keyOf(content)) || isThere(path, content)) continue;
     known.add(keyOf(content));
-    changes.dropped.push({ path, content: content as Dropped["content"] });
+    const meanwhile = isDoubtful && isMeanwhile(path);
+    if (meanwhile) {
+      const alike = changes.dropped.filter((item) => item.meanwhile && item.path === path);
+      if (alike.length >= KEPT_MEANWHILE) changes.dropped = changes.dropped.filter((item) => item !== alike[0]);
+    }
+    changes.dropped.push({ path, content: content as Dropped["content"], ...(meanwhile && { meanwhile }) });
   }
   return done;
 }

@@ -1,25 +1,37 @@
-/** When a task is deleted, nobody can undo its changes any more: what only Velmo still has of the files before them goes to the trash. */
+/** What only Velmo still has of somebody's files, and no undo leads back to, goes to the trash. */
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { type Content, isCopied, sameContent, sizeIn } from "./change.ts";
 import type { Copies } from "./copies.ts";
-import { originalsIn } from "./decisions.ts";
+import { type Dropped, originalsIn } from "./decisions.ts";
 import type { Trash } from "./put-back.ts";
 import { contentsAt } from "./snapshot.ts";
 import { type TaskChanges, targetsIn } from "./task-changes.ts";
 
-/** `room` is for the files until they are in the trash. Fails when that does not take them. */
-export async function keepOriginals(changes: TaskChanges, copies: Copies, trash: Trash, room: string) {
-  const { dir, entries, accepted, dropped } = changes;
+/** `room` is for the files until they are in the trash. */
+type Places = { copies: Copies; trash: Trash; room: string };
+type Original = { path: string; content: Content | null; other?: string };
+
+/** The task was deleted: nobody can undo its changes any more. Fails when the trash does not take the files before them. */
+export async function keepOriginals({ dir, entries, accepted, dropped }: TaskChanges, places: Places) {
   const lists = [entries, ...accepted.map((decision) => decision.entries)];
   const originals = [
     ...lists.flatMap((list) => {
       const names = targetsIn(list);
       return originalsIn(list).map((item) => ({ ...item, other: names.get(item.path) }));
     }),
-    ...dropped.map((item) => ({ ...item, other: undefined })),
+    ...dropped,
   ];
+  await moveToTrash(dir, originals, `${basename(dir)} before a deleted task`, places);
+}
+
+/** What a command replaced that somebody may have saved while it worked: nothing else leads there. */
+export async function keepSaved({ dir }: TaskChanges, saved: readonly Dropped[], places: Places) {
+  await moveToTrash(dir, saved, `${basename(dir)} replaced by a command`, places);
+}
+
+async function moveToTrash(dir: string, originals: readonly Original[], name: string, { copies, trash, room }: Places) {
   const places = [...new Set(originals.flatMap(({ path, other }) => [path, other ?? path]))];
   const now = new Map((await contentsAt(dir, places)).map(({ content }, at) => [places[at]!, content]));
 
@@ -32,7 +44,7 @@ export async function keepOriginals(changes: TaskChanges, copies: Copies, trash:
     return copy !== null && (await buffer(await copy.open())).equals(await readFile(join(dir, place!)));
   }
 
-  const folder = join(room, `${basename(dir)} before a deleted task`);
+  const folder = join(room, name);
   const kept = new Map<string, Content[]>();
   try {
     for (const { path, content, other } of originals) {

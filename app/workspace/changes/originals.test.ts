@@ -312,3 +312,29 @@ test("however many files a task changed, all can be put back after a restart; a 
   restart();
   expect(await listed()).toEqual([]);
 });
+
+test("what somebody saves while a command works is in the folder or the trash after an undo, though the command replaced it", async () => {
+  put("notes.md", "old");
+  await tracker.begin("ses_1", dir);
+  const save = async (path: string, content: string) => {
+    await new Promise((resolve) => setTimeout(resolve, 800));
+    put(path, content);
+    await tracker.refresh("ses_1");
+  };
+  await tool(
+    async () => {
+      await save("notes.md", "my notes");
+      await save("letter.md", "my letter");
+      await save("notes.md", "of the agent");
+      remove("letter.md");
+      await save("page.html", "of the agent");
+    },
+    { command: "./work.sh notes.md" },
+  );
+  await tracker.finish("ses_1");
+  restart();
+  await tracker.reject("ses_1", dir, null);
+  const trashedFiles = readdirSync(trash, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const left = trashedFiles.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
+  expect([...left, ...Object.values(everything())]).toEqual(expect.arrayContaining(["my notes", "my letter"]));
+});

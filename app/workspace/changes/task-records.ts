@@ -6,7 +6,7 @@ import { folderKey, sameFolder } from "../../common/folders.ts";
 import { noteUndone, presentOf } from "./at-rest.ts";
 import { createBackups } from "./backups.ts";
 import { type Copies, createCopies, type Sealing } from "./copies.ts";
-import { keepOriginals } from "./keep-originals.ts";
+import { keepOriginals, keepSaved } from "./keep-originals.ts";
 import { noteFoldersBack, removeUnfinished, type Trash } from "./put-back.ts";
 import type { TaskChanges } from "./task-changes.ts";
 
@@ -55,6 +55,18 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       await copies.note(changes.dir, changes.entries);
     },
 
+    /** What somebody may have saved at these paths while a command worked, which replaced it, is in the trash after it. */
+    async trashSaved(task: string, changes: TaskChanges, isMeant: (path: string) => boolean) {
+      const saved = changes.dropped.filter(({ path, meanwhile }) => meanwhile && isMeant(path));
+      if (saved.length === 0) return;
+      try {
+        await keepSaved(changes, saved, { copies: copiesOf(task, changes.dir), trash, room: stateDir });
+        changes.dropped = changes.dropped.filter((item) => !saved.includes(item));
+      } catch (error) {
+        console.warn("[velmo] replaced texts stay out of the trash for now:", (error as Error).message);
+      }
+    },
+
     /** The task's folder is `to` by now. */
     async move(task: string, changes: TaskChanges, to: string) {
       const from = changes.dir;
@@ -71,7 +83,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       const others = (await backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
       for (const changes of [...known, ...others]) {
         const copies = copiesOf(task, changes.dir);
-        await keepOriginals(await presentOf(changes, copies, backups.undoneIn), copies, trash, stateDir);
+        await keepOriginals(await presentOf(changes, copies, backups.undoneIn), { copies, trash, room: stateDir });
         await copies.removeAll();
         await backups.read(task, changes.dir);
         await backups.remove(task, changes.dir);

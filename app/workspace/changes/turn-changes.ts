@@ -233,6 +233,9 @@ export class ChangeTracker {
       const changed = await this.#look(watch);
       watch.tasks.delete(task);
       const changes = await this.#records.of(task, watch.dir);
+      // What a command removed again is in no list.
+      const isGone = (path: string) => !changes.entries.has(path) && !watch.seen?.items.has(path);
+      await this.#records.trashSaved(task, changes, isGone);
       await this.#tidy(task, changes);
       await this.#backups.write(task, changes);
       if (watch.tasks.size === 0) await this.#rest(watch);
@@ -396,6 +399,7 @@ export class ChangeTracker {
       if (from === "undone" && !paths) {
         for (const [path, { kept, ...change }] of changes.entries) if (kept) changes.entries.set(path, change);
       }
+      if (from === "entries") await this.#records.trashSaved(task, changes, (path) => !asked || asked.includes(path));
       changes.undoing = this.#ending;
       await this.#backups.write(task, changes);
       return { results, left: new Map(changes[from]) };

@@ -9,7 +9,7 @@ import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-const REQUESTS = 71;
+const REQUESTS = 74;
 const SENDS = 22;
 const EVENTS = 24;
 
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 121,
-      functions: 117,
+      total: 124,
+      functions: 120,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

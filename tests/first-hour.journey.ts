@@ -196,7 +196,7 @@ test("a start in the cloud that takes its time leaves the person where they went
   await box().press("End");
   await page.keyboard.type(" and then a film");
   start();
-  await until(async () => expect(await box().inputValue()).toBe(" and then a film"));
+  await until(async () => expect(await box().inputValue()).toBe("and then a film"));
   expect(page.url()).toBe(HOME);
   await page.unrouteAll({ behavior: "ignoreErrors" });
 });

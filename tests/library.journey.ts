@@ -29,7 +29,9 @@ beforeAll(async () => {
   [ada, noor] = [await newPerson(app, "ada"), await newPerson(app, "noor")];
   await make(ada, "Harbour Bakery", { "Bread orders": null, "Harbour site": "SITE" });
   await (await make(noor, "Finance", { "Quarterly review": null })).addCollaborator("ada", "use");
-  await (await make(noor, "Kitchen", { "Kitchen rota": null })).addCollaborator("ada", "build");
+  const kitchen = await make(noor, "Kitchen", {});
+  await kitchen.addCollaborator("ada", "build");
+  await (await writeApp(kitchen, "Kitchen rota", { "client.js": "document.body.append('Sunday');" })).publishSite("rota");
   await signIn(app, ada.token);
 });
 
@@ -62,6 +64,7 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   expect(await titles()).toContain("Sunday rota");
   await outputs().getByRole("button", { name: "Output actions" }).click();
   await page.getByRole("menuitem", { name: "Remove" }).click();
+  await page.getByRole("alertdialog").getByText("visitors lose it: rota.localhost").waitFor();
   await page.getByRole("alertdialog").getByRole("button", { name: "Remove" }).click();
   await page.getByText("No outputs match").waitFor();
   expect(await titles()).toEqual(["Quarterly review"]);

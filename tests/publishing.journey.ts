@@ -109,20 +109,21 @@ test("a project is built, strangers see it, and its preview works on", async () 
   await previewWorks();
 });
 
-test("a first try that fails leaves one site, which is found again until it is deleted", async () => {
+test("a folder without a site leaves nothing online, and its one site is found again until it is deleted", async () => {
   const { page } = app;
   const before = await person.account.listBrimlos();
   const made = async () => (await person.account.listBrimlos()).filter(({ id }) => !before.some((other) => other.id === id));
   const dir = await openFolder("bakery", { "index.html": "Bread", "server.key": "" });
   await button("Publish").click();
   await page.getByText("Everybody could read server.key").waitFor();
-  const [first] = await made();
+  expect(await made()).toEqual([]);
   rmSync(join(dir, "server.key"));
   await button("Publish").click();
   await button("Publish again").waitFor();
   const { address, text } = await visit();
   expect([address, text]).toEqual([expect.stringMatching(/\/\/bakery-[a-z0-9]{4}\.localhost/), "Bread"]);
-  expect(await made()).toMatchObject([{ id: first!.id, title: "bakery website" }]);
+  const [first, ...others] = await made();
+  expect([first!.title, others]).toEqual(["bakery website", []]);
 
   const settings = join(app.home, "config/Velmo Test/Local Server Data/settings.json");
   const slug = new URL(address).hostname.split(".")[0]!;
@@ -132,8 +133,13 @@ test("a first try that fails leaves one site, which is found again until it is d
   writeFileSync(settings, "{}");
 
   const workspace = (await person.account.openBrimlo(first!.id)) as unknown as RpcStub<Workspace>;
+  const { defaultBrimloId: site = 0 } = await workspace.getMetadata();
+  const { published } = await workspace.getBrimlo(site).publishSite("sourdough");
+  await page.reload();
+  await button("Show the panel").click();
+  await page.getByRole("link", { name: "Open sourdough.localhost" }).waitFor();
   await workspace.deleteSelf();
   await button("Publish again").click();
-  await until(async () => expect((await visit()).address).not.toBe(address));
+  await until(async () => expect((await visit()).address).not.toBe(published!.url));
   expect((await visit()).text).toBe("Bread");
 });

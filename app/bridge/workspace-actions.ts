@@ -26,9 +26,10 @@ export type WorkspaceActions = {
   /** These four mean the folder `dir`, and without one the window's, which may be another before a site is published. */
   "site:get": Action<{ site: PublishedSite | null }, { dir?: string }>;
   "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
-  /** Makes the folder's site and lists its files. `detail` says more of a build that failed. */
+  /** Makes the folder's site and lists its files, and the links, which are no part of it. `detail` says more of a build that failed. */
   "site:build": Action<
-    { ok: true; files: { path: string; bytes: number }[]; totalBytes: number } | { ok: false; message: string; detail?: string },
+    | { ok: true; files: { path: string; bytes: number }[]; totalBytes: number; links: string[] }
+    | { ok: false; message: string; detail?: string },
     { dir?: string }
   >;
   /** One of the files that the last build of the folder's site listed. */

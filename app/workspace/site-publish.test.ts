@@ -50,6 +50,7 @@ test("a plain folder's visible files are its site, and nothing else is read", as
       { path: "index.html", bytes: 12 },
     ],
     totalBytes: 16,
+    links: ["link.txt"],
   });
   expect(await readSiteFile(dir, "a/b.css")).toEqual({ ok: true, base64: Buffer.from("p{}").toString("base64") });
   const refused = { ok: false, message: "Not a file of the last build." };
@@ -95,14 +96,16 @@ test("a page with a package.json for its dev server is a site as it is", async (
 });
 
 test("a site is found where this build put it", () => {
-  const dir = folderWith({ "dist/shop/browser/index.html": "old", "out/": "" });
-  expect(findBuiltSite(dir, Date.now() + 1_000)).toBe(join(dir, "dist/shop/browser"));
+  const dir = folderWith({ "dist/shop/browser/index.html": "old", "out/": "", "docs/": "" });
+  expect(findBuiltSite(dir, Date.now() + 1_000)).toEqual({ root: join(dir, "dist/shop/browser") });
   const begun = Date.now() + 20;
   while (Date.now() < begun + 20);
+  writeFileSync(join(dir, "docs/index.html"), "new");
+  expect(findBuiltSite(dir, begun)).toEqual({ reason: expect.stringContaining("The build put its page into docs.") });
   writeFileSync(join(dir, "out/index.html"), "new");
   // Some tools give a copy the time of what it was made of.
   utimesSync(join(dir, "out/index.html"), 1, 1);
-  expect(findBuiltSite(dir, begun)).toBe(join(dir, "out"));
+  expect(findBuiltSite(dir, begun)).toEqual({ root: join(dir, "out") });
 });
 
 test("the project's preview rests while its site is built and works afterwards, whatever became of the build", async () => {

@@ -1,7 +1,7 @@
 /** A folder as a website: what has to be built first, which files it is made of, and the one way to read them. */
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { type Dirent, existsSync, readdirSync, statSync } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import type { DetectedProject, ProjectCommand } from "../bridge/runner-records.ts";
 import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
@@ -17,9 +17,12 @@ const OUTPUTS = ["dist", "build", "out", ".output/public", "build/client", "publ
 const NEVER_PUBLISHED = ["node_modules", ".git"];
 
 type SitePlan = { root: string } | { build: Pick<ProjectCommand, "bin" | "args"> } | { reason: string };
-type SiteFiles = { files: { path: string; bytes: number }[]; totalBytes: number };
+/** `links` were left out: what they lead to may lie anywhere. */
+type SiteFiles = { files: { path: string; bytes: number }[]; totalBytes: number; links: string[] };
 
 const hasPage = (dir: string) => existsSync(join(dir, "index.html"));
+/** When the folder's page came there. Some tools give a copy the time of what it was made of, so the file's own time says nothing. */
+const writtenAt = (dir: string) => statSync(join(dir, "index.html")).ctimeMs;
 
 /** What a project's site is made of, or why there is none. */
 export function sitePlan(project: DetectedProject): SitePlan {
@@ -39,18 +42,44 @@ export function sitePlan(project: DetectedProject): SitePlan {
   };
 }
 
-/** The folder in which a build put the site, or null. One left from another build counts only where this one, begun at that time, wrote none. */
-export function findBuiltSite(dir: string, begun = 0): string | null {
+function entriesOf(dir: string): Dirent[] {
+  try {
+    return readdirSync(dir, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+/** The first folder below this one with a page that was written since. */
+function findNewPage(dir: string, since: number, depth = 3): string | null {
+  for (const entry of entriesOf(dir)) {
+    if (!entry.isDirectory() || entry.name.startsWith(".") || NEVER_PUBLISHED.includes(entry.name)) continue;
+    const folder = join(dir, entry.name);
+    if (hasPage(folder) && writtenAt(folder) >= since) return folder;
+    const found = depth > 1 && findNewPage(folder, since, depth - 1);
+    if (found) return found;
+  }
+  return null;
+}
+
+/**
+ * The folder in which a build, begun at that time, put the site. One left from another build counts only where this one wrote no page
+ * anywhere: tools that find nothing changed leave what is there.
+ */
+export function findBuiltSite(dir: string, begun = 0): { root: string } | { reason: string } {
   const places = OUTPUTS.map((name) => join(dir, name)).flatMap((output) => {
     if (hasPage(output)) return [output];
-    try {
-      return readdirSync(output).flatMap((name) => [join(output, name), join(output, name, "browser")]);
-    } catch {
-      return [];
-    }
+    return entriesOf(output).flatMap(({ name }) => [join(output, name), join(output, name, "browser")]);
   });
   const sites = places.filter(hasPage);
-  return sites.find((site) => statSync(join(site, "index.html")).ctimeMs >= begun) ?? sites[0] ?? null;
+  const built = sites.find((site) => writtenAt(site) >= begun);
+  if (built) return { root: built };
+  const elsewhere = findNewPage(dir, begun);
+  if (elsewhere) {
+    const folder = relative(dir, elsewhere).replaceAll("\\", "/");
+    return { reason: `The build put its page into ${folder}. Have it write to dist, build or out, and publish again.` };
+  }
+  if (sites[0]) return { root: sites[0] };
+  return { reason: "The build finished but made no static site (no index.html in dist, build or out)." };
 }
 
 const inMb = (bytes: number) => `${(bytes / MB).toFixed(bytes < MB ? 2 : 0)} MB`;
@@ -59,6 +88,7 @@ const inMb = (bytes: number) => `${(bytes / MB).toFixed(bytes < MB ? 2 : 0)} MB`
 export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise<SiteFiles | { reason: string }> {
   const files: SiteFiles["files"] = [];
   const secrets: string[] = [];
+  const links: string[] = [];
   let totalBytes = 0;
   async function walk(folder: string): Promise<string | null> {
     const entries = await readdir(join(root, folder), { withFileTypes: true });
@@ -71,6 +101,7 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
         const reason = await walk(`${path}/`);
         if (reason) return reason;
       }
+      if (entry.isSymbolicLink()) links.push(path);
       if (!entry.isFile()) continue;
       const { size: bytes } = await lstat(join(root, path));
       if (bytes > limits.fileBytes)
@@ -89,7 +120,7 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
     return { reason: `Everybody could read ${secrets.join(", ")}: keys and passwords belong outside of the site’s folder.` };
   }
   if (!files.some(({ path }) => path === "index.html")) return { reason: "The site has no index.html at its top level." };
-  return { files, totalBytes };
+  return { files, totalBytes, links };
 }
 
 type Collaborators = {
@@ -111,8 +142,7 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       const reason = failure.stage === "install" ? "Installing the dependencies failed." : "The build failed.";
       return { reason, detail: failure.summary };
     }
-    const root = findBuiltSite(dir, begun);
-    return root ? { root } : { reason: "The build finished but made no static site (no index.html in dist, build or out)." };
+    return findBuiltSite(dir, begun);
   }
 
   return {

@@ -1,5 +1,7 @@
 import { cpSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import * as Y from "yjs";
@@ -79,6 +81,26 @@ test("a guest book that remembers, and is another one in a chat until its change
     author: { type: "brimlo" },
     message: expect.stringContaining("keeps the entries"),
   });
+});
+
+test("a website that an agent writes is listed as one, and visitors get it as an app", async () => {
+  const { api, model, server, workspace } = await begin();
+  const page = call("writeFile", { filename: "client.js", content: "document.body.append('Bread');" });
+  model.say({ calls: [call("createBrimlo", { title: "Bakery", format: "website" }), page] }, { text: "It is ready." });
+  const chat = await workspace.newChat("A website for my bakery", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, chat);
+  expect((await api.listOutputs()).outputs).toMatchObject([{ title: "Bakery", output: { id: "website", plural: "Sites" } }]);
+  const { defaultBrimloId: app = 0 } = await workspace.getMetadata();
+  await (await workspace.getBrimlo(app)).publishSite("bakery");
+  const { port } = new URL(server.url);
+  const get = (path: string) => ({ port, path, host: "127.0.0.1", headers: { host: `bakery.localhost:${port}` } });
+  const script = await new Promise<string>((resolve, reject) => {
+    request(get("/.velmo/app.js"), (answer) => text(answer).then(resolve, reject))
+      .on("error", reject)
+      .end();
+  });
+  expect(script).toContain("Bread");
 });
 
 test("what people entered in a chat's version of an app goes only with their word", async () => {

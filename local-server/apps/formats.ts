@@ -53,7 +53,7 @@ const app = (files: Files): { files: Files } => ({
   ),
 });
 
-/** The finished apps for kinds of content, by the ids of the output formats. */
+/** The apps for kinds of content, by the ids of the output formats. */
 export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
   document: app({
     "server.js": DOCUMENT_SERVER,
@@ -79,6 +79,8 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "style.css": SHEET_STYLE,
     ...SHARED,
   }),
+  /** Each one is written anew. */
+  website: app({}),
   presentation: app({
     "server.js": DECK_SERVER,
     "client.jsx": DECK_PAGE,

@@ -73,7 +73,6 @@ test("a published folder answers at clean addresses, tells what is new, and chan
   for (const [path, status, text, type] of [
     ["/?from=mail", 200, "home", "text/html; charset=utf-8"],
     ["/about", 200, "about", "text/html; charset=utf-8"],
-    ["/docs", 200, "docs", "text/html; charset=utf-8"],
     ["/docs/", 200, "docs", "text/html; charset=utf-8"],
     ["/shop/cart", 200, "home", "text/html; charset=utf-8"],
     ["/a:1/%C3%BC.css", 200, "p{}", "text/css; charset=utf-8"],
@@ -86,6 +85,7 @@ test("a published folder answers at clean addresses, tells what is new, and chan
     const answer = await ask(path);
     expect([answer.status, answer.headers["content-type"], answer.text === text], path).toEqual([status, type, true]);
   }
+  expect(await ask("/docs?a=1")).toMatchObject({ status: 302, headers: { location: "/docs/?a=1" } });
   expect(await ask("/large.bin", { method: "HEAD" })).toMatchObject({ text: "", headers: { "content-length": "1000000" } });
   expect(await ask("/", { method: "POST" })).toMatchObject({ status: 405, headers: { allow: "GET, HEAD" } });
 
@@ -95,7 +95,7 @@ test("a published folder answers at clean addresses, tells what is new, and chan
   expect(await ask("/", { "if-none-match": `W/${etag}` })).toMatchObject({ status: 304, text: "" });
   await site.commit!(next);
   expect(await ask("/", { "if-none-match": etag })).toMatchObject({ status: 200, text: "new home" });
-  expect(await ask("/about.html")).toMatchObject({ status: 404, text: "lost" });
+  for (const path of ["/about.html", "/shop/cart"]) expect(await ask(path)).toMatchObject({ status: 404, text: "lost" });
   // Whoever only uses the workspace sees the site and can't replace it.
   const { api } = await server.signUp("Eve");
   await workspace.addCollaborator("eve", "use");

@@ -21,7 +21,7 @@ const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
 
 /** What a site made of files is told of a request, and what of its answer reaches the visitor. */
 const ASKED = ["accept", "if-none-match"];
-const ANSWERED = ["content-type", "content-length", "cache-control", "etag", "allow", "x-content-type-options"];
+const ANSWERED = ["content-type", "content-length", "cache-control", "etag", "allow", "location", "x-content-type-options"];
 const BROKEN = "This site doesn’t work at the moment";
 
 const isFolder = ({ brimlos }: Services, { workspaceId, brimloId }: Site) => isFolderSite(brimlos.get(workspaceId, brimloId));

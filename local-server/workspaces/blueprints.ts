@@ -122,7 +122,8 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
   /** As everybody with the link sees it. */
   function shown(row: Row): Blueprint {
     const account = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
-    const author = row.author === null ? account : { name: row.author };
+    // A file can name anybody: whoever brought it in stands beside that.
+    const author = row.author === null ? account : { name: `“${row.author}” in a file from ${account.name}` };
     const { title, description, version } = row;
     const output = keptKind(row.output);
     const lastUpdated = new Date(row.updated);
@@ -273,7 +274,8 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     async download(id: unknown): Promise<ReadableStream<Uint8Array>> {
       const blueprint = read(id);
       if (!blueprint) throw new Refusal("This template doesn’t exist any more.");
-      const { lastUpdated, ...metadata } = blueprint.metadata;
+      const { lastUpdated, ...shown } = blueprint.metadata;
+      const metadata = { ...shown, author: { name: find(id)?.author ?? shown.author.name } };
       const files = filesOf(blueprint.id);
       // Of its author's connections only the names go along.
       const names = Object.keys(connectionsIn(new Map(Object.entries(files))));

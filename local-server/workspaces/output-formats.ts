@@ -13,6 +13,11 @@ const BUNDLED = new Map<string, OutputKind>([
   ["format.diagram", { id: "diagram", noun: "Diagram", plural: "Diagrams", icon: "flowArrow" }],
   ["format.building", { id: "building", noun: "Building", plural: "Buildings", icon: "buildings" }],
 ]);
+/** A website that an agent writes: "site" is the kind of published folders, whose apps answer visitors in their own way. */
+const WRITTEN_SITE = {
+  id: "website",
+  description: "A website that you write yourself: it begins without code, and the person finds it among their websites",
+};
 const MOST_NAMED = 60;
 const MOST_HINTED = 500;
 const PARTS = ["noun", "plural", "icon"] as const;
@@ -81,9 +86,14 @@ export function createFormats({ settings, templateOf }: Collaborators) {
       return [{ blueprintId, requiresSetup, ...(description && { description }), output: kind, agentHint }];
     });
   }
-  /** Those for which an agent gets a finished app, by the id that it names. */
+  /** Those with which an agent can begin an app, by the id that it names. */
   function made() {
-    return offered().filter(
+    const formats = offered().map(({ output, ...format }) => {
+      if (output.id !== "site") return { ...format, output };
+      const { id, description } = WRITTEN_SITE;
+      return { ...format, description, output: { ...output, id } };
+    });
+    return formats.filter(
       ({ blueprintId, requiresSetup, output }) => !requiresSetup && (!BUNDLED.has(blueprintId) || FORMAT_APPS[output.id]),
     );
   }

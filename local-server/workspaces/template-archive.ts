@@ -81,7 +81,7 @@ export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<A
       title: textIn(metadata.title, 200) || "Untitled template",
       description: textIn(metadata.description),
       version: Math.max(1, Math.floor(Number(metadata.version)) || 1),
-      author: { name: textIn(asRecord(metadata.author).name, 200) || "Unknown" },
+      author: { name: textIn(asRecord(metadata.author).name, 60) || "Unknown" },
       ...(textIn(output.noun) && {
         output: { noun: textIn(output.noun, 60), plural: textIn(output.plural, 60), icon: textIn(output.icon, 60) },
       }),

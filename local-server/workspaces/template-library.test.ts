@@ -35,7 +35,7 @@ test("a template goes from one person to another as a file, and the app made fro
     resourceUrl: FOLDER,
   };
   const copy = await server.connect().getBlueprint(kept!.id);
-  expect(copy!.metadata).toMatchObject({ author: { name: "Ann" }, bindings: { [name]: binding } });
+  expect(copy!.metadata).toMatchObject({ author: { name: "“Ann” in a file from Eve" }, bindings: { [name]: binding } });
 
   const assign = (accountId: string) => ({ [name]: { type: "gatekeeper" as const, accountId, resourceUrl: FOLDER } });
   const before = (await eve.listBrimlos()).length;

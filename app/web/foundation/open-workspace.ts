@@ -1,5 +1,5 @@
 import type { RpcStub } from "capnweb";
-import type { ObserverConfigurator, Workspace } from "../../../server-api/index.ts";
+import type { Brimlo, ObserverConfigurator, Workspace } from "../../../server-api/index.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 
 export type WorkspaceStub = RpcStub<Workspace>;
@@ -16,3 +16,19 @@ export const openWorkspace = (
 
 /** Makes a workspace, and opens it like the above. */
 export const newWorkspace = (api: AccountStub) => api.newBrimlo() as unknown as WorkspaceStub;
+
+/** Does one thing with an app, in its workspace, and lets go of both. */
+export async function withApp<Result>(
+  api: AccountStub,
+  { workspaceId, brimloId }: { workspaceId: string; brimloId: number },
+  work: (app: RpcStub<Brimlo>) => Promise<Result>,
+): Promise<Result> {
+  const workspace = openWorkspace(api, workspaceId);
+  const app = workspace.getBrimlo(brimloId) as unknown as RpcStub<Brimlo>;
+  try {
+    return await work(app);
+  } finally {
+    app[Symbol.dispose]();
+    workspace[Symbol.dispose]();
+  }
+}

@@ -72,7 +72,7 @@ export function LibraryPage() {
     <div className="flex h-full flex-col">
       <PageHead title="Library">
         <PageSearch label="Search files" placeholder="Search files" value={search} onChange={setSearch} />
-        {(entries.length > 0 || types.size > 1) && (
+        {(entries.length > 0 || types.length > 1) && (
           <OwnerFilterMenu
             value={chosen.owner ?? "all"}
             counts={list.count("owner")}
@@ -81,12 +81,12 @@ export function LibraryPage() {
         )}
         <ViewToggle view={view} onChange={setView} />
       </PageHead>
-      {types.size > 1 && (
+      {types.length > 1 && (
         <Tabs value={chosen.type ?? "all"} onValueChange={(type) => choose("type", type)} className="flex-none px-3.5 py-1">
           <TabList aria-label="Kinds of output">
-            {[["all", "All"] as const, ...types].map(([id, plural]) => (
-              <Tab key={id} value={id} title={String(counts.get(id) ?? 0)}>
-                {plural}
+            {["all", ...types].map((type) => (
+              <Tab key={type} value={type} title={String(counts.get(type) ?? 0)}>
+                {type === "all" ? "All" : type}
               </Tab>
             ))}
           </TabList>

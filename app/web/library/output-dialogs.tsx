@@ -1,8 +1,8 @@
-import { type FormEvent, useId, useState } from "react";
+import { type FormEvent, useEffect, useId, useState } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, Dialog, Field, TextInput } from "../ui/index.ts";
-import { removeOutput, renameOutput } from "./change-output.ts";
+import { publicNames, removeOutput, renameOutput } from "./change-output.ts";
 
 type Props = { entry: OutputEntry; onClose: () => void };
 const workspaceOf = ({ workspaceTitle }: OutputEntry) => `“${workspaceTitle || "Untitled workspace"}”`;
@@ -64,6 +64,20 @@ export function RenameOutputDialog({ entry, onClose }: Props) {
 export function RemoveOutputDialog({ entry, onClose }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const shared = entry.owner ? ", for everyone with access to that workspace" : "";
+  const [names, setNames] = useState<string[] | null>(null);
+  useEffect(() => {
+    let current = true;
+    publicNames(api, entry).then(
+      (found) => current && setNames(found),
+      (error) => {
+        console.error("Could not ask whether this output is published:", error);
+        if (current) setNames([]);
+      },
+    );
+    return () => {
+      current = false;
+    };
+  }, [api, entry]);
   async function remove() {
     try {
       await removeOutput(api, entry);
@@ -72,6 +86,9 @@ export function RemoveOutputDialog({ entry, onClose }: Props) {
       throw error;
     }
   }
+  // Nobody agrees to it before they know what else goes.
+  if (!names) return null;
+  const offline = names.length ? ` Its website goes offline, and visitors lose it: ${names.join(", ")}.` : "";
   return (
     <ConfirmDialog
       open
@@ -79,7 +96,7 @@ export function RemoveOutputDialog({ entry, onClose }: Props) {
       role="alertdialog"
       danger
       title={`Remove “${entry.title || "Untitled"}”?`}
-      description={`This permanently removes the output from ${workspaceOf(entry)}${shared}. Other outputs in that workspace stay available. This can’t be undone.`}
+      description={`This permanently removes the output from ${workspaceOf(entry)}${shared}.${offline} Other outputs in that workspace stay available. This can’t be undone.`}
       confirmLabel="Remove"
       onConfirm={remove}
     />

@@ -8,15 +8,11 @@ export const DEFAULT_OUTPUT_FORMAT: OutputKind = { id: "app", noun: "App", plura
 export const resolveOutputFormat = (output?: OutputKind): OutputKind =>
   output && (OUTPUT_FORMAT_ICON_NAMES as readonly string[]).includes(output.icon) ? output : DEFAULT_OUTPUT_FORMAT;
 
-/** The kinds that there are, by their ids: apps, what the deployment offers, then whatever else was made. */
-export function outputTypes(formats: readonly { output: OutputKind }[], entries: readonly OutputEntry[]): Map<string, string> {
-  const types = new Map([[DEFAULT_OUTPUT_FORMAT.id, DEFAULT_OUTPUT_FORMAT.plural]]);
-  for (const { output } of [...formats, ...entries]) {
-    const { id, plural } = resolveOutputFormat(output);
-    if (!types.has(id)) types.set(id, plural);
-  }
-  return types;
-}
+const typeOf = ({ plural }: OutputKind) => plural;
+/** The kinds that there are, by their names: apps, what the deployment offers, then whatever else was made. What has one name is one kind. */
+export const outputTypes = (formats: readonly { output: OutputKind }[], entries: readonly OutputEntry[]): string[] => [
+  ...new Set([DEFAULT_OUTPUT_FORMAT, ...[...formats, ...entries].map(({ output }) => resolveOutputFormat(output))].map(typeOf)),
+];
 
 /** Others' outputs may be changed by those who build with them. */
 export const canChangeOutput = ({ owner, role }: OutputEntry) => !owner || role === "build";
@@ -27,7 +23,7 @@ export const libraryList = defineList({
     return [title, workspaceTitle, noun, plural, owner?.name];
   },
   filters: {
-    type: ({ output }) => resolveOutputFormat(output).id,
+    type: ({ output }) => typeOf(resolveOutputFormat(output)),
     owner: ({ owner }) => (owner ? "shared" : "mine"),
   },
 });

@@ -16,7 +16,8 @@ import { DEFAULT_OUTPUT_FORMAT } from "./output-kinds.ts";
 
 type Website = OutputEntry & { favorite: boolean };
 
-const isSiteOutput = ({ output }: OutputEntry) => output?.id === "site";
+/** Those that were published from a folder, and those that an agent wrote. */
+const isSiteOutput = ({ output }: OutputEntry) => output?.id === "site" || output?.id === "website";
 const websiteList = defineList({
   words: ({ title, workspaceTitle }: Website) => [title, workspaceTitle],
   filters: { favorite: ({ favorite }) => (favorite ? "yes" : "no") },

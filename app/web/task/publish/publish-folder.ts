@@ -7,6 +7,7 @@ import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import { isGone } from "./live-address.ts";
 import type { PublishProgress } from "./progress.ts";
 import SITE_CLIENT_SOURCE from "./site/client.js?raw";
 import SITE_SERVER_SOURCE from "./site/server.js?raw";
@@ -18,8 +19,8 @@ const FILES_AT_ONCE = 64;
 const SITE_FILES = { "server.js": SITE_SERVER_SOURCE, "client.js": SITE_CLIENT_SOURCE };
 
 type Site = Pick<PublishedSite, "workspaceId" | "brimloId"> & { overseer: WorkspaceStub; brimlo: RpcStub<Brimlo> };
-/** `halted`: the site isn't served, and why. */
-export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & { halted?: string };
+/** `halted`: the site isn't served, and why. `links` in the folder are no part of the site. */
+export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & { halted?: string; links: string[] };
 
 function ask<Name extends ActionName>(action: WorkspaceAction<Name>): Promise<ActionAnswer<Name>> {
   const local = getLocalBridge();
@@ -45,14 +46,20 @@ export async function publishFolderAsSite(
   const name = baseName(dir);
   const remember = (site: PublishedSite) => ask({ type: "site:remember", dir, site });
   const { site: remembered } = await ask({ type: "site:get", dir });
-  const site = (remembered && (await openRememberedSite(api, remembered))) ?? (await makeSite(api, `${name} website`, remember));
-  const { overseer, brimlo, workspaceId, brimloId } = site;
+  const known = remembered && (await openRememberedSite(api, remembered));
+  let site = known;
   try {
-    const before = await brimlo.getSite();
-    if (!before.available) throw new Error("Publishing websites is not turned on for this Velmo deployment.");
     onProgress({ stage: "building" });
     const built = await ask({ type: "site:build", dir }).catch(notRead("this folder"));
     if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
+    // Only now: a folder without a site leaves no empty website behind.
+    site ??= await makeSite(api, `${name} website`, remember);
+    const { overseer, brimlo, workspaceId, brimloId } = site;
+    const before = await brimlo.getSite();
+    if (!before.available) {
+      if (!known) await overseer.deleteSelf();
+      throw new Error("Publishing websites is not turned on for this Velmo deployment.");
+    }
     const isNewCode = await writeSiteAppCode(overseer, String(brimloId), SITE_FILES);
     // At once: where the upload fails, the next one finds no new code any more.
     const online = isNewCode && before.published ? await brimlo.publishSite(before.published.slug) : before;
@@ -61,10 +68,10 @@ export async function publishFolderAsSite(
     const url = published?.url ?? null;
     await remember({ workspaceId, brimloId, url });
     const halted = published?.suspended ? published.reason || "An administrator has suspended this site." : undefined;
-    return { url, workspaceId, ...(halted && { halted }) };
+    return { url, workspaceId, links: built.links, ...(halted && { halted }) };
   } finally {
-    brimlo[Symbol.dispose]();
-    overseer[Symbol.dispose]();
+    site?.brimlo[Symbol.dispose]();
+    site?.overseer[Symbol.dispose]();
   }
 }
 
@@ -78,8 +85,8 @@ async function openRememberedSite(api: AccountStub, { workspaceId, brimloId }: P
   } catch (error) {
     brimlo[Symbol.dispose]();
     overseer[Symbol.dispose]();
+    if (isGone(error)) return null;
     const { code } = error as { code?: unknown };
-    if (code === "WORKSPACE_NOT_FOUND" || code === "BRIMLO_NOT_FOUND") return null;
     if (code !== "WORKSPACE_ACCESS_DENIED") throw error;
     throw new Error("This folder’s website belongs to another account. Sign in with that one to publish it again.");
   }

@@ -3,6 +3,7 @@ import { samePath } from "../../engine/paths.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { ArrowUpRight, Button, Tooltip, Upload } from "../../ui/index.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
+import { liveAddress } from "./live-address.ts";
 import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
@@ -18,14 +19,16 @@ export function PublishSiteButton({ folder, workspace: { state, act } }: { folde
     let current = true;
     setUrl(null);
     if (!isWindows || isBusy) return;
-    act({ type: "site:get", dir: folder }).then(
-      (answer) => current && setUrl(answer?.site?.url ?? null),
-      () => {},
-    );
+    act({ type: "site:get", dir: folder })
+      .then((answer) => (answer?.site ? liveAddress(authenticatedApi, answer.site) : null))
+      .then(
+        (address) => current && setUrl(address),
+        () => {},
+      );
     return () => {
       current = false;
     };
-  }, [act, folder, isWindows, isBusy]);
+  }, [act, authenticatedApi, folder, isWindows, isBusy]);
 
   const label = progress ? publishStageLabel(progress) : url ? "Publish again" : "Publish";
   const does = url ? "Build the folder again and update the site" : "Build the folder and publish it as a website";

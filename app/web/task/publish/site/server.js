@@ -66,7 +66,10 @@ export function cleanPath(path) {
   return clean.length > MAX_PATH ? null : clean;
 }
 
-/** The file that a request's path means, and the status to send it with, or null. `fileAt` gives the record of a stored path. */
+/**
+ * The file that a request's path means, and the status to send it with, or null. `fileAt` gives the record of a stored path.
+ * 302 is for a folder's page: only below the folder's own address do its styles and pictures lie where it looks for them.
+ */
 export function resolveRequest(fileAt, pathname) {
   let path;
   try {
@@ -81,12 +84,12 @@ export function resolveRequest(fileAt, pathname) {
   };
   const names = !path || path.endsWith("/") ? [`${path}index.html`] : [path, `${path}/index.html`, `${path}.html`];
   for (const name of names) {
-    const found = answer(name, 200);
+    const found = answer(name, name === `${path}/index.html` ? 302 : 200);
     if (found) return found;
   }
-  // A page that finds its own way has an address for each of its views.
+  // A page that finds its own way has an address for each of its views, and no page for what is missing.
   const isPage = !path.split("/").at(-1).includes(".");
-  return (isPage && answer("index.html", 200)) || answer("404.html", 404) || null;
+  return answer("404.html", 404) || (isPage && answer("index.html", 200)) || null;
 }
 
 const say = (status, text, headers) => new Response(text, { status, headers: { "content-type": TEXT, ...headers } });
@@ -155,9 +158,14 @@ export class Brimlo extends DurableObject {
     const live = this.#kv.get(LIVE_KEY);
     if (!live) return say(404, "This site has not been published yet.");
     const fileAt = (path) => this.#kv.get(`${ENTRY_PREFIX}${live.version}:${path}`);
-    const found = resolveRequest(fileAt, new URL(request.url).pathname);
+    const { pathname, search } = new URL(request.url);
+    const found = resolveRequest(fileAt, pathname);
     if (!found) return say(404, "Not found");
     const { path, file, status } = found;
+    if (status === 302) {
+      const folder = path.split("/").slice(0, -1).map(encodeURIComponent).join("/");
+      return new Response(null, { status, headers: { location: `/${folder}/${search}` } });
+    }
     const tag = `"${live.version}"`;
     const headers = {
       "content-type": file.type,

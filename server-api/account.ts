@@ -113,7 +113,9 @@ export interface AccountApi extends RpcTarget {
   /** Its renewals are ended before. */
   deleteOrg(orgId: string): Answer<void>;
   /** The payment page for so many seats. */
-  createOrgCheckoutSession(orgId: string, seats: number): Answer<{ url: string }>;
+  createOrgCheckoutSession(orgId: string, seats: number): Answer<{ url: string; note?: string }>;
+  /** As many seats as a renewing team has, or fewer from its next renewal on: nothing is paid today. */
+  keepOrgSeats(orgId: string, seats: number): Answer<void>;
   /** The page on which the team's plan can be ended. */
   createOrgBillingPortalSession(orgId: string): Answer<{ url: string }>;
   removeOrgMember(orgId: string, username: string): Answer<void>;

@@ -16,6 +16,15 @@ export type OrgList = {
   /** Null while the person uses their own allowance. */
   activeOrgId: string | null;
 };
+export type OrgRenewal = {
+  renews: boolean;
+  /** The end of the time that is paid for. */
+  until: string;
+  /** Fewer seats that are wanted from then on. */
+  next?: { seats: number; from: string };
+  /** Whoever paid is no longer in the team. */
+  payerLeft: boolean;
+};
 /** A team as its members see it. Everybody in it and everybody invited has a seat. */
 export type OrgDetail = {
   orgId: string;
@@ -24,6 +33,8 @@ export type OrgDetail = {
   seatLimit: number;
   myRole: "owner" | OrgRole;
   canManageBilling: boolean;
+  /** Of a paid team. */
+  renewal?: OrgRenewal;
   members: { username: string; role: "owner" | OrgRole }[];
   invites: { email: string; role: OrgRole; tokenHash: string }[];
 };

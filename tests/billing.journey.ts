@@ -221,6 +221,28 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   model.say({ text: "Now we build." });
   await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Go on" }).click();
   await page.getByText("Now we build.").waitFor();
+
+  // A team's allowance doesn't grow with what a person buys, who has tokens of their own.
+  setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
+  const { orgId } = await account.createOrg("Harbour Bakery");
+  const { url } = await account.createOrgCheckoutSession(orgId, 2);
+  await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  await account.setActiveOrg(orgId);
+  await page.reload();
+  await button("Plan usage: 0% used").waitFor();
+  model.say({ text: "The team pays." });
+  await say("Who pays?");
+  await page.getByText("The team pays.").waitFor();
+  await button("Plan usage: 100% used").waitFor();
+  await say("And now?");
+  await dialog.getByRole("link", { name: "Add seats for a larger team allowance" }).waitFor();
+  expect(await dialog.getByRole("button", { name: /₹/ }).count()).toBe(0);
+  await dialog.getByRole("button", { name: "Use personal AI" }).click();
+  const over = page.getByRole("dialog", { name: "The AI tokens had run out" });
+  model.say({ text: "On we go." });
+  await over.getByRole("button", { name: "Go on" }).click();
+  await page.getByText("On we go.").waitFor();
+  setUpServer();
 });
 
 test("without its script the payment provider's own page opens", async () => {

@@ -199,6 +199,19 @@ test("a team gets its seats, its people and its allowance, and every deed is abo
   await button("Revoke the invite of tom@example.com").click();
   await page.getByText("2 of 3 seats used (1 member, 1 pending invite) · 1 open.").waitFor();
 
+  await page.getByText(/^Renews automatically on /).waitFor();
+  expect(await button("Update seats").isDisabled()).toBe(true);
+  await page.getByLabel("Seats", { exact: true }).fill("2");
+  await button("Update seats").click();
+  await page.getByText(/^Renews automatically on .+, with 2 seats\.$/).waitFor();
+  await button("Stop renewing").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Stop renewing" }).click();
+  const portal = await until(() => app.opened().find((line) => line.includes("/team-billing/")) ?? Promise.reject());
+  await fetch(/http\S+/.exec(portal)![0], { method: "POST" });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByText(/^These seats don’t renew\. The team keeps them until /).waitFor();
+  expect(await button("Stop renewing").count()).toBe(0);
+
   await button("Use team AI").click();
   await toast("Using team AI allowance");
   await button("Delete Tide Club").click();

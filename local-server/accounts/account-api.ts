@@ -152,6 +152,9 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   createOrgCheckoutSession(orgId: string, seats: number) {
     return this.#services.teams.buySeats(this.#worker, orgId, seats);
   }
+  keepOrgSeats(orgId: string, seats: number) {
+    this.#services.teams.keepSeats(this.#me.id, orgId, seats);
+  }
   createOrgBillingPortalSession(orgId: string) {
     return this.#services.teams.billingPage(this.#me.id, orgId);
   }

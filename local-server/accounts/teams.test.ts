@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startModel } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 
@@ -96,4 +96,28 @@ test("a team that is used pays for models, and its owner's deleted account leave
   expect(await bob.api.getOrg(orgId)).toMatchObject({ myRole: "owner", plan: "team", members: [{ username: "Bob" }] });
   const { url } = await bob.api.createOrgBillingPortalSession(orgId);
   expect(await (await fetch(url)).text()).toContain("This plan doesn’t renew.");
+});
+
+test("seats are paid once, fewer of them count from the next renewal, and nobody pays for a team that they left", async () => {
+  const { ann, bob, orgId } = await withTeam();
+  const { invites } = await ann.api.getOrg(orgId);
+  await ann.api.revokeOrgInvite(orgId, invites[0]!.tokenHash);
+  await expect(ann.api.createOrgCheckoutSession(orgId, 3)).rejects.toThrow("has 3 seats already");
+  const { inviteUrl } = await ann.api.inviteToOrg(orgId, "bob@example.com", "admin");
+  await bob.api.acceptOrgInvite(inviteUrl.split("/invite/")[1]!);
+  const { until } = (await ann.api.getOrg(orgId)).renewal!;
+  await ann.api.keepOrgSeats(orgId, 2);
+  expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 3, renewal: { until, next: { seats: 2, from: until } } });
+  await expect(ann.api.inviteToOrg(orgId, "eve@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
+  await expect(ann.api.keepOrgSeats(orgId, 9)).rejects.toThrow("paid first");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(until) + 1_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 2, renewal: { renews: true } });
+
+  // Two open pages, and one of them is paid for nothing.
+  const pages = [await bob.api.createOrgCheckoutSession(orgId, 4), await bob.api.createOrgCheckoutSession(orgId, 4)];
+  expect(await press(pages[0]!)).toContain("now has 4 seats");
+  expect(await press(pages[1]!)).toContain("refunded");
+  await ann.api.removeOrgMember(orgId, "Bob");
+  expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 4, renewal: { renews: false, payerLeft: true } });
 });

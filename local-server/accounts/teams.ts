@@ -19,6 +19,11 @@ type Team = {
   seats: number;
   renews: number;
   paid_until: number;
+  /** Fewer seats, which count from `next_from` on; that is 0 for none. */
+  next_seats: number;
+  next_from: number;
+  /** The account that pays each month. */
+  payer: string | null;
   day: string;
   day_used: number;
 };
@@ -40,7 +45,13 @@ const FREE_SEATS = 1;
 const HANDLE = "coalesce(accounts.username, accounts.email, accounts.outside_id)";
 
 const isPaid = ({ renews, paid_until }: Team) => renews === 1 || paid_until > Date.now();
-const seatsOf = (team: Team) => (isPaid(team) ? team.seats : FREE_SEATS);
+const seatsOf = (team: Team) =>
+  isPaid(team) ? (team.next_from && team.next_from <= Date.now() ? team.next_seats : team.seats) : FREE_SEATS;
+/** The seats that the team will go down to, and when, unless it ends before. */
+const nextOf = ({ next_seats, next_from, renews, paid_until }: Team) =>
+  next_from > Date.now() && (renews || next_from < paid_until)
+    ? { seats: next_seats, from: new Date(next_from).toISOString() }
+    : undefined;
 const planOf = (team: Team) => (isPaid(team) ? "team" : "free");
 const howManySeats = (seats: number) => `${seats} ${seats === 1 ? "seat" : "seats"}`;
 
@@ -62,8 +73,15 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
       role text not null,
       expires integer not null
     )`);
-  for (const name of ["seats", "renews", "paid_until", "day_used"]) store.addColumn("teams", name, "integer not null default 0");
+  for (const name of ["seats", "renews", "paid_until", "day_used", "next_seats", "next_from"])
+    store.addColumn("teams", name, "integer not null default 0");
   store.addColumn("teams", "day", "text not null default ''");
+  store.addColumn("teams", "payer", "text");
+  // Where nobody was noted down, the owner pays.
+  store.run(`update teams set payer = (select account_id from team_members where team_id = id and role = 'owner')
+    where payer is null and renews = 1`);
+  /** When a team last stopped renewing, which holds for the payments that were on their way as well. */
+  const stopped = new Map<string, number>();
   /** The pages on which teams are paid for: whose it is, and until when it opens. */
   const billingPages = new Map<string, { teamId: string; accountId: string; expires: number }>();
 
@@ -78,9 +96,10 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
     if (!team) throw new Refusal("This team doesn’t exist any more.");
     return team;
   }
+  const decides = (accountId: string, teamId: unknown) => ["owner", "admin"].includes(roleOf(accountId, teamId) ?? "");
   /** The team, for somebody who may decide about it. */
   function managed(accountId: string, teamId: unknown, refusal: string): Team {
-    if (!["owner", "admin"].includes(roleOf(accountId, teamId) ?? "")) throw new Refusal(refusal);
+    if (!decides(accountId, teamId)) throw new Refusal(refusal);
     return find(teamId);
   }
   const membersOf = (teamId: string) =>
@@ -98,6 +117,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
   const takenSeats = (teamId: string) => membersOf(teamId).length + invitationsOf(teamId).length;
   const endRenewal = (teamId: string) => {
     const team = find(teamId);
+    stopped.set(teamId, Date.now());
     if (!team.renews) return;
     store.run("update teams set renews = 0, paid_until = ? where id = ?", paidUntil(team), teamId);
   };
@@ -106,6 +126,16 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
     let until = paid_until;
     while (renews && until <= Date.now()) until = monthAfter(until);
     return until;
+  }
+
+  /** The team, and how many seats somebody wants for it. */
+  function wantedSeats(accountId: string, orgId: unknown, wanted: unknown) {
+    const team = managed(accountId, orgId, "Only a team’s admins can buy seats.");
+    const seats = Number(wanted);
+    const taken = takenSeats(team.id);
+    if (!Number.isInteger(seats) || seats < 1 || seats > MOST_SEATS) throw new Refusal(`Choose 1 to ${MOST_SEATS} seats.`);
+    if (seats < taken) throw new Refusal(`${howManySeats(taken)} of this team are taken. Choose at least as many.`);
+    return { team, seats };
   }
 
   /** The team that the account is invited to with this token. */
@@ -157,7 +187,15 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
       const myRole = roleOf(accountId, orgId);
       if (!myRole) throw new Refusal("You are no longer in this team.");
       const team = find(orgId);
+      const next = nextOf(team);
+      const renewal = {
+        renews: team.renews === 1,
+        until: new Date(paidUntil(team)).toISOString(),
+        ...(next && { next }),
+        payerLeft: team.payer !== null && !roleOf(team.payer, team.id),
+      };
       return {
+        ...(isPaid(team) && { renewal }),
         orgId: team.id,
         name: team.name,
         plan: planOf(team),
@@ -195,18 +233,21 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
       endRenewal(String(orgId));
       store.run("delete from teams where id = ?", String(orgId));
     },
-    /** For an account that is going. Its teams stop renewing, and belong to whoever else is in them. */
+    /** For an account that is going. What it pays for stops renewing, and its teams belong to whoever else is in them. */
     leaveAll(accountId: string) {
+      for (const { id } of store.all<Team>("select * from teams where payer = ?", accountId)) endRenewal(id);
       const owned = store.all<{ id: string }>(
         "select team_id as id from team_members where account_id = ? and role = 'owner'",
         accountId,
       );
       for (const { id } of owned) {
-        endRenewal(id);
         const others = membersOf(id).filter((member) => member.id !== accountId);
         const heir = others.find(({ role }) => role === "admin") ?? others[0];
         if (heir) store.run("update team_members set role = 'owner' where team_id = ? and account_id = ?", id, heir.id);
-        else store.run("delete from teams where id = ?", id);
+        else {
+          endRenewal(id);
+          store.run("delete from teams where id = ?", id);
+        }
       }
     },
 
@@ -218,7 +259,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
       store.together(() => {
         // Whoever is invited once more has the newer link in place of the old one.
         store.run("delete from team_invitations where team_id = ? and email = ?", team.id, address);
-        if (takenSeats(team.id) >= seatsOf(team)) throw new Refusal("All seats of this team are taken.");
+        const seats = Math.min(seatsOf(team), nextOf(team)?.seats ?? MOST_SEATS);
+        if (takenSeats(team.id) >= seats) throw new Refusal("All seats of this team are taken.");
         store.insert("team_invitations", {
           key: sha256(token),
           team_id: team.id,
@@ -246,32 +288,61 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
       return { orgId, name };
     },
     removeMember(accountId: string, orgId: unknown, username: unknown) {
-      const { id } = managed(accountId, orgId, "Only a team’s admins can remove people.");
+      const { id, payer } = managed(accountId, orgId, "Only a team’s admins can remove people.");
       const member = membersOf(id).find((other) => other.username === username);
       if (member?.role === "owner") throw new Refusal("A team’s owner can’t be removed.");
-      if (member) store.run("delete from team_members where team_id = ? and account_id = ?", id, member.id);
+      if (!member) return;
+      // Nobody goes on paying for a team that they are no longer in.
+      if (member.id === payer) endRenewal(id);
+      store.run("delete from team_members where team_id = ? and account_id = ?", id, member.id);
     },
 
-    /** The payment page for so many seats, each month. */
+    /** The payment page for so many seats, each month. What renews anyway isn't paid twice. */
     buySeats(account: Account, orgId: unknown, wanted: unknown) {
-      const { id, name } = managed(account.id, orgId, "Only a team’s admins can buy seats.");
-      const seats = Number(wanted);
-      const taken = takenSeats(id);
-      if (!Number.isInteger(seats) || seats < 1 || seats > MOST_SEATS) throw new Refusal(`Choose 1 to ${MOST_SEATS} seats.`);
-      if (seats < taken) throw new Refusal(`${howManySeats(taken)} of this team are taken. Choose at least as many.`);
-      const { url } = till.start(account.id, account.email, {
+      const { team: present, seats } = wantedSeats(account.id, orgId, wanted);
+      const { id, name } = present;
+      const hasAlready = (team: Team) =>
+        team.renews && seats <= seatsOf(team) ? `${name} has ${howManySeats(seatsOf(team))} already.` : "";
+      if (hasAlready(present)) throw new Refusal(`${hasAlready(present)} They renew by themselves.`);
+      const { url, note } = till.start(account.id, account.email, {
         amountPaise: seats * settings().teamSeat.pricePaise,
         description: `${howManySeats(seats)} for ${name}, each month`,
         recurring: true,
-        deliver() {
+        deliver(paidAt) {
           const team = store.get<Team>("select * from teams where id = ?", id);
-          if (!team) return { state: "failed", message: `${name} was deleted meanwhile. Your payment was refunded.` };
-          const until = monthAfter(Math.max(Date.now(), paidUntil(team)));
-          store.run("update teams set seats = ?, renews = 1, paid_until = ? where id = ?", seats, until, id);
-          return { state: "applied", message: `${name} has ${howManySeats(seats)} now.` };
+          const problem = !team
+            ? `${name} was deleted meanwhile.`
+            : !decides(account.id, id)
+              ? `You no longer decide about ${name}.`
+              : seats < takenSeats(id)
+                ? `${name} has more people than that by now.`
+                : hasAlready(team);
+          if (!team || problem) return { state: "failed", message: `${problem} Your payment was refunded.` };
+          const until = paidUntil(team);
+          // Fewer seats than are paid for count once that time is over.
+          const isFewer = seats < seatsOf(team);
+          store.run(
+            "update teams set seats = ?, next_seats = ?, next_from = ?, renews = ?, paid_until = ?, payer = ? where id = ?",
+            isFewer ? seatsOf(team) : seats,
+            seats,
+            isFewer ? until : 0,
+            paidAt > (stopped.get(id) ?? 0) ? 1 : 0,
+            monthAfter(Math.max(Date.now(), until)),
+            account.id,
+            id,
+          );
+          return { state: "applied", message: `${name} ${isFewer ? "renews with" : "now has"} ${howManySeats(seats)}.` };
         },
       });
-      return { url };
+      return { url, ...(note && { note }) };
+    },
+    /** Fewer seats from the next renewal on, or after all as many as now. Nothing is paid today. */
+    keepSeats(accountId: string, orgId: unknown, wanted: unknown) {
+      const { team, seats } = wantedSeats(accountId, orgId, wanted);
+      const present = seatsOf(team);
+      if (!team.renews || seats > present) throw new Refusal("These seats have to be paid first.");
+      const from = seats < present ? paidUntil(team) : 0;
+      store.run("update teams set seats = ?, next_seats = ?, next_from = ? where id = ?", present, seats, from, team.id);
     },
     /** The provider's page on which the team's plan can be ended. */
     billingPage(accountId: string, orgId: unknown) {
@@ -284,11 +355,13 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
       for (const [old, { expires }] of billingPages) if (expires <= Date.now()) billingPages.delete(old);
       const open = billingPages.get(key);
       const team = open && store.get<Team>("select * from teams where id = ?", open.teamId);
-      if (!team || !["owner", "admin"].includes(roleOf(open.accountId, team.id) ?? ""))
+      if (!team || !decides(open.accountId, team.id))
         return sendPage(response, { title: "This page is closed", body: "<p>Open it again in Velmo.</p>" });
       if (method === "POST") endRenewal(team.id);
-      const { name, seats, renews } = find(team.id);
-      const until = new Date(paidUntil(find(team.id))).toLocaleDateString("en", { dateStyle: "long" });
+      const now = find(team.id);
+      const { name, renews } = now;
+      const seats = seatsOf(now);
+      const until = new Date(paidUntil(now)).toLocaleDateString("en", { dateStyle: "long" });
       sendPage(response, {
         title: name,
         body: renews

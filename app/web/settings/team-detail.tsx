@@ -1,6 +1,8 @@
 import { type ReactNode, type SyntheticEvent, useState } from "react";
-import type { OrgDetail, OrgRole } from "../../../server-api/index.ts";
+import type { OrgDetail, OrgRenewal, OrgRole } from "../../../server-api/index.ts";
+import { dateOf } from "../billing/renewal.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Building2, Button, ConfirmDialog, IconButton, Link, Notice, Select, TextInput, X } from "../ui/index.ts";
 import { SettingsRow } from "./panel.tsx";
@@ -21,7 +23,7 @@ export function TeamDetail({ team, deeds, reload }: Props) {
   const { orgId, name, seatLimit, myRole, members, invites } = team;
   const decides = myRole !== "member";
   const used = members.length + invites.length;
-  const open = seatLimit - used;
+  const open = Math.min(seatLimit, team.renewal?.next?.seats ?? seatLimit) - used;
   const takeAway = (failed: string, work: () => Promise<unknown>) => async () => {
     if (await deeds.run("remove", failed, work)) await reload();
   };
@@ -41,7 +43,7 @@ export function TeamDetail({ team, deeds, reload }: Props) {
           </p>
         </div>
       </div>
-      {team.canManageBilling && <Seats team={team} deeds={deeds} />}
+      {team.canManageBilling && <Seats team={team} deeds={deeds} reload={reload} />}
       {decides && <Invite team={team} open={open} deeds={deeds} reload={reload} />}
       <People title="Members">
         {members.map(({ username, role }) => (
@@ -105,37 +107,57 @@ function Person({ name, role, children }: { name: string; role: string; children
   );
 }
 
-function Seats({ team, deeds: { busy, run } }: Pick<Props, "team" | "deeds">) {
+/** How the seats go on, for those who decide about them. */
+function renewalWords({ renews, until, next, payerLeft }: OrgRenewal): string {
+  if (renews && next?.from === until) return `Renews automatically on ${dateOf(until)}, with ${count(next.seats, "seat")}.`;
+  const then = next ? ` ${count(next.seats, "seat")} from ${dateOf(next.from)}.` : "";
+  if (renews) return `Renews automatically on ${dateOf(until)}.${then}`;
+  const why = payerLeft ? "Whoever paid for these seats has left, so they don’t renew." : "These seats don’t renew.";
+  return `${why} The team keeps them until ${dateOf(until)}.${then}`;
+}
+
+function Seats({ team, deeds: { busy, run }, reload }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { orgId, plan, seatLimit, members } = team;
+  const { orgId, seatLimit, members, renewal } = team;
   /** Null while it is as it was. */
   const [typed, setTyped] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
-  const present = Math.max(members.length, seatLimit, 2);
-  const isPaid = plan === "team";
+  const present = renewal?.next?.seats ?? Math.max(members.length, seatLimit, renewal ? 1 : 2);
+  const seats = typed === null ? present : Number(typed) || members.length;
+  const renews = renewal?.renews === true;
 
   /** The provider's page opens in this window, or beside the application. There the person comes back to what stands here. */
-  const leaveTo = (key: string, failed: string, page: () => PromiseLike<{ url: string }>) =>
+  const leaveTo = (key: string, failed: string, page: () => PromiseLike<{ url: string; note?: string }>) =>
     run(key, failed, async () => {
-      window.location.assign((await page()).url);
+      const { url, note } = await page();
+      const isMeant = !note || (await askToConfirm({ title: "Buy this?", message: note, confirmLabel: "Continue", pays: true }));
+      if (!isMeant) return;
+      window.location.assign(url);
       setTyped(null);
       addToast({ title: "Opening the payment page…", variant: "info" });
     });
   function buy(event: SyntheticEvent) {
     event.preventDefault();
     if (busy) return;
-    const seats = typed === null ? present : Number(typed) || members.length;
-    void leaveTo("seats", "Checkout failed", () => api.createOrgCheckoutSession(orgId, seats));
+    if (!renews || seats > seatLimit)
+      return void leaveTo("seats", "Checkout failed", () => api.createOrgCheckoutSession(orgId, seats));
+    void run("seats", "Could not update the seats", async () => {
+      await api.keepOrgSeats(orgId, seats);
+      await reload();
+      setTyped(null);
+      addToast({ title: "Seats updated. There is nothing to pay today.", variant: "success" });
+    });
   }
   return (
     <SettingsRow
+      className="items-start"
       label={
-        <label htmlFor="settings-seats" className="font-medium">
+        <label htmlFor="settings-seats" className="block pt-1.5 font-medium">
           Seats
         </label>
       }
     >
-      <form onSubmit={buy} className="flex flex-1 flex-wrap gap-2">
+      <form onSubmit={buy} className="flex min-w-0 flex-1 flex-wrap gap-2">
         <TextInput
           id="settings-seats"
           type="number"
@@ -149,11 +171,11 @@ function Seats({ team, deeds: { busy, run } }: Pick<Props, "team" | "deeds">) {
           type="submit"
           variant={typed === null ? "secondary" : "primary"}
           busy={busy === "seats"}
-          disabled={busy !== null && busy !== "seats"}
+          disabled={(busy !== null && busy !== "seats") || (renews && seats === present)}
         >
-          {isPaid ? "Update seats" : "Buy Team seats"}
+          {renews ? "Update seats" : renewal ? "Renew seats" : "Buy Team seats"}
         </Button>
-        {isPaid && (
+        {renews && (
           <Button
             className="ml-auto"
             busy={busy === "renew"}
@@ -162,6 +184,9 @@ function Seats({ team, deeds: { busy, run } }: Pick<Props, "team" | "deeds">) {
           >
             Stop renewing
           </Button>
+        )}
+        {renewal && (
+          <p className={`w-full text-small ${renewal.payerLeft ? "text-warn" : "text-ink-soft"}`}>{renewalWords(renewal)}</p>
         )}
       </form>
       <ConfirmDialog
@@ -177,7 +202,9 @@ function Seats({ team, deeds: { busy, run } }: Pick<Props, "team" | "deeds">) {
   );
 }
 
-function noSeats({ plan, seatLimit }: OrgDetail): string {
+function noSeats({ plan, seatLimit, renewal }: OrgDetail): string {
+  if (renewal?.next)
+    return `The team has ${count(renewal.next.seats, "seat")} from ${dateOf(renewal.next.from)}, all taken. Add seats above to invite someone else.`;
   if (plan === "team") return `All ${seatLimit} seats are taken. Add seats above to invite someone else.`;
   const has = seatLimit === 1 ? "one seat, which is yours" : `${seatLimit} seats, all taken`;
   return `A free team has ${has}. Buy Team seats above to invite people: every member and pending invite takes a seat.`;

@@ -5,7 +5,8 @@ import { isInsideFolder } from "../../common/inside-folder.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { wildcardMatch } from "../../engine/permissions.ts";
 import { slashed } from "../files/place.ts";
-import { walkFolder } from "../files/walk.ts";
+import { isMadeByTools, mayHoldWork, walkFolder } from "../files/walk.ts";
+import type { FolderSnapshot } from "./snapshot.ts";
 import { isNamed } from "./whose.ts";
 
 /** What a command names is looked at before all else each time. */
@@ -65,4 +66,38 @@ export async function pathsNamedBy(dir: string, { paths, command, cwd = "." }: I
     }
   }
   return named;
+}
+
+const REMOVES = /(?:^|\s)(?:rm|mv|shred|trash|rsync|find)\s/;
+/** What Git itself forgets by these is in no file of the folder. */
+const FORGETS =
+  /\bgit\b.*\s(?:stash\s+(?:drop|clear)|branch\s.*(?:-D|--delete)|tag\s+-d|reflog\s+(?:expire|delete)|gc\s.*--prune|filter-branch|update-ref\s+-d)\b/;
+/** They change what they name, and nothing else. */
+const NAMES_ALL = /^\s*(?:cd|ls|echo|rm|rmdir|mv|cp|mkdir|touch|shred|trash)\s/;
+
+/** What a command may change or remove of which nobody has a copy: Git's own records, and what a large folder has besides. */
+export async function withoutCopy({ unknown, truncated }: FolderSnapshot, dir: string, { command = "", cwd = "." }: Intent) {
+  const parts = command.split(/[;|&\n]+/).filter((part) => part.trim());
+  const named = new Set<string>();
+  const removed = new Set<string>();
+  let from = cwd;
+  for (const part of parts) {
+    const found = await pathsNamedBy(dir, { command: part, cwd: from });
+    for (const path of found) named.add(path);
+    if (REMOVES.test(part)) for (const path of found) removed.add(path);
+    from = resolve(dir, from, /^\s*cd\s+["']?([^"']+?)["']?\s*$/.exec(part)?.[1] ?? ".");
+  }
+  const isWithin = (path: string, paths: ReadonlySet<string>) =>
+    path.split("/").some((_, at, names) => paths.has(names.slice(0, at + 1).join("/")));
+
+  const isHistory = (path: string) => /(?:^|\/)\.git$/.test(path);
+  const histories = [...unknown].filter((path) => isHistory(path) && (isWithin(path, removed) || FORGETS.test(command)));
+  if (!truncated) return histories;
+  const isAllRead = named.size < MOST_NAMED;
+  const unread = [...unknown].filter((path) => {
+    if (isMadeByTools(path) || mayHoldWork(path)) return false;
+    return isWithin(path, named) ? !isAllRead : !parts.every((part) => NAMES_ALL.test(part));
+  });
+  // By their outermost folders: what is allowed for good is not asked again for each new file.
+  return [...histories, ...new Set(unread.map((path) => path.split("/")[0]!))];
 }

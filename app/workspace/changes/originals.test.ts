@@ -294,6 +294,26 @@ test("a person's files in a folder called out or build come back; what a project
   expect(everything()).toEqual({ ...before, "app/dist/app.js": "built again" });
 });
 
+test("what a command may remove without a way back is told: Git's records, and what a large folder has besides", async () => {
+  for (const path of ["old-site/.git/HEAD", "old-site/page.html", ".git/HEAD", "big/a.txt", "big/b.txt"]) put(path, "x");
+  const COMMANDS: Record<string, string[]> = {
+    "rm -rf old-site": ["old-site/.git"],
+    "cd old-site && rm page.html": [],
+    "rm -rf old-*": ["old-site/.git"],
+    "rm -rf .git": [".git"],
+    "npm test": [],
+  };
+  await tracker.begin("ses_1", dir);
+  for (const [command, gone] of Object.entries(COMMANDS))
+    expect([command, await tracker.keepFirst("ses_1", { command })]).toEqual([command, gone]);
+  expect(await tracker.keepFirst("ses_1", { command: "git stash drop; git branch -D work" })).toContain(".git");
+  await tracker.finish("ses_1");
+  restart({ limits: { files: 2 } });
+  await tracker.begin("ses_1", dir);
+  expect(await tracker.keepFirst("ses_1", { command: "rm -r big" })).toEqual([]);
+  expect(await tracker.keepFirst("ses_1", { command: "./tidy.sh" })).toContain("big");
+});
+
 test("a text that is kept does not keep the pictures beside it in memory", async () => {
   for (let n = 0; n < 5; n++) put(`${n}.png`, new Uint8Array(100_000));
   const { items } = await snapshotFolder(dir);

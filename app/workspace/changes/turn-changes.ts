@@ -5,7 +5,7 @@ import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { presentOf, takeUp } from "./at-rest.ts";
 import { createAttribution, type Watch } from "./attribution.ts";
-import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
+import { isMeant, pathIn, pathsNamedBy, withoutCopy } from "./before-writing.ts";
 import { holds, isCopied, isFolderMark, sameContent } from "./change.ts";
 import { type Step, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./copies.ts";
@@ -122,6 +122,7 @@ export class ChangeTracker {
     for (const path of unseen) watch.named.add(path);
     if (replaced?.size === 0 && unseen.length === 0) return [];
     await this.#lookSoon(watch);
+    const gone = replaced || !watch.seen ? [] : await withoutCopy(watch.seen, watch.dir, intent);
     return this.#queued(async () => {
       const { entries } = await this.#records.of(task, watch.dir);
       const endangered = [...(watch.seen?.items ?? [])].flatMap(([path, item]): Endangered[] => {
@@ -135,7 +136,7 @@ export class ChangeTracker {
       const lost = await this.#records.copiesOf(task, watch.dir).keepAll(endangered);
       // What a build made is not kept, but people have such folders too.
       const passedOver = replaced ? [] : [...(watch.seen?.unknown ?? [])];
-      return [...passedOver.filter((path) => mayHoldWork(path) && isNamed(path, command)), ...lost];
+      return [...passedOver.filter((path) => mayHoldWork(path) && isNamed(path, command)), ...gone, ...lost];
     });
   }
 

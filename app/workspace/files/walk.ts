@@ -28,6 +28,9 @@ const PROJECT_FILE =
 /** Whether a folder that is passed over has a name under which people keep files too. */
 export const mayHoldWork = (path: string) => BUILT.has(path.slice(path.lastIndexOf("/") + 1));
 
+/** Whether it has the name of what tools make, and can make again. */
+export const isMadeByTools = (path: string) => MADE_BY_TOOLS.has(path.slice(path.lastIndexOf("/") + 1));
+
 const FOLDERS_AT_ONCE = 16;
 
 /**

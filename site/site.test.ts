@@ -21,8 +21,10 @@ test.each([
   const site = readDeployment(env);
   const files = { ...siteFiles(site), head: studioHead(site), copy: studioCopy(site) };
   const holes = Object.entries(files).flatMap(([name, text]) => {
+    // A program that people copy has brackets and "false" of its own.
+    if (name.endsWith(".mjs")) return [];
     const found = /undefined|\[object|="false|>false<|mailto:["?]|\(\)|<Ltd>/.exec(
-      text.replace(/<(script|style)>[\s\S]*?<\/\1>/g, ""),
+      text.replace(/<(script|style|pre)\b[^>]*>[\s\S]*?<\/\1>|aria-selected="false"/g, ""),
     );
     return found ? [`${name}: ${found[0]}`] : [];
   });

@@ -2,21 +2,28 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
 import { startPageServer } from "./page-server.ts";
+import { engineOf, openTask } from "./running-engine.ts";
+
+declare const velmoDesktop: VelmoDesktop;
 
 let screen: ChildProcess;
 let display = "";
 let app: Running;
+let model: ModelServer;
 let server: Awaited<ReturnType<typeof startPageServer>>;
 
 beforeAll(async () => {
   screen = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "3200x2000x24", "-nolisten", "tcp"]);
   screen.stdout!.on("data", (chunk) => (display += chunk));
   await until(() => expect(display).toMatch(/^\d+\n/), 30_000);
-  server = await startPageServer();
-  app = await launch({ env: { DISPLAY: `:${display.trim()}` }, args: ["--force-device-scale-factor=2"] });
+  [server, model] = await Promise.all([startPageServer(), startModelServer()]);
+  const env = { DISPLAY: `:${display.trim()}`, VELMO_TEST_MODEL_URL: model.url };
+  app = await launch({ env, args: ["--force-device-scale-factor=2"] });
   const person = await newPerson(app, "ada");
   await signIn(app, person.token);
 });
@@ -70,4 +77,48 @@ test("a site is signed in to by its own window, with a copied password, and what
     await menu.getByRole("menuitem", { name: "Paste" }).click();
     await until(async () => expect(await message.inputValue()).toBe("Ada with my long password!"), 2_000);
   });
+});
+
+test("half a letter, begun just as the agent types in the same tab, outlasts that and a reload by mistake", async () => {
+  const { page } = app;
+  const url =
+    server.page(`<title>Mail</title><html lang="en"><body style="margin:0"><input aria-label="Town" style="width:300px;height:40px;display:block">
+    <textarea aria-label="Letter" style="width:300px;height:500px" oninput="document.title = value"></textarea>`);
+  const panel = page.getByRole("region", { name: "Side panel" });
+  await panel.getByLabel("Address").fill(url);
+  await panel.getByLabel("Address").press("Enter");
+  await panel.getByRole("tab", { name: "Mail" }).waitFor();
+  expect(await page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const letter = "Dear Bob, shall we meet at eight?";
+  let written: Promise<void> = Promise.resolve();
+  const said: string[] = [];
+  model.sayAbout(
+    "I live in Wells.",
+    { calls: [{ name: "velmo_browser_find", args: { query: "town" } }] },
+    ({ results }) => {
+      written = pictureIn(page)
+        // The page moves down a little as the tab says who works there.
+        .click({ position: { x: 50, y: 300 } })
+        .then(() => page.keyboard.type(letter, { delay: 30 }));
+      return { calls: [{ name: "velmo_browser_type", args: { ref: results.at(-1)!.match(/ref_\d+/)![0], text: "Wells" } }] };
+    },
+    ({ results }) => {
+      said.push(results.at(-1)!);
+      return { text: "Done." };
+    },
+  );
+  await (await openTask(engineOf(app), app.home)).say("I live in Wells.");
+  await until(() => expect(said.join()).toMatch(/^Typed 5|^The user has taken over this tab/), 60_000);
+  await written;
+  await until(async () => expect(await panel.getByRole("tab", { selected: true }).textContent()).toContain(letter), 5_000);
+
+  await panel.getByRole("button", { name: "Reload" }).click();
+  const question = await app.dialog("Leave this page?");
+  await question.getByText(`Letter: “${letter}”`).waitFor();
+  await question.getByRole("button", { name: "Stay" }).click();
+  await until(() => expect(question.isClosed()).toBe(true));
+  await panel.getByRole("tab", { name: letter }).waitFor();
+  await pictureIn(page).click({ position: { x: 50, y: 300 } });
+  await page.keyboard.type("!");
+  await panel.getByRole("tab", { name: /!/ }).waitFor();
 });

@@ -9,6 +9,8 @@ declare const __velmoHostViews: (text: string) => void;
 /** A page's picture, and the field beneath it that the keyboard is in: input methods work only in a field. */
 type Drawn = { canvas: HTMLCanvasElement; field: HTMLTextAreaElement };
 const drawn = new Map<number, Drawn>();
+/** The page that had the keyboard when it was last taken away. */
+let left = 0;
 
 function tell(input: ViewInput) {
   __velmoHostViews(JSON.stringify(input));
@@ -91,6 +93,7 @@ Object.assign(globalThis, {
   __velmoViewPlace(places: ViewPlace[]) {
     for (const [id, { canvas, field }] of drawn) {
       if (places.some((place) => place.id === id)) continue;
+      if (document.activeElement === field) left = id;
       canvas.remove();
       field.remove();
       drawn.delete(id);
@@ -103,6 +106,9 @@ Object.assign(globalThis, {
       if (canvas.isConnected) return;
       field.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:1px;height:1px;opacity:0;pointer-events:none;z-index:${2147480000 + at}`;
       document.documentElement.append(canvas, field);
+      // A page that only made way for a moment keeps the keyboard.
+      if (left === id && document.activeElement === document.body) field.focus({ preventScroll: true });
+      if (left === id) left = 0;
     });
   },
   async __velmoViewDraw(id: number, picture: string) {

@@ -64,13 +64,13 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
   }
 }
 
-/** As much of a page as a question has room for. */
+/** As much of a page as a question has room for: what is pressed stands beneath what it is about. */
 function partAround({ width, height, x, y }: Area, at: Point): Area {
   const side = (middle: number, wanted: number, all: number) => {
     const length = Math.min(wanted, all);
     return [Math.min(Math.max(0, middle - length / 2), all - length), length] as const;
   };
-  const [[left, wide], [top, high]] = [side(at.x, 640, width), side(at.y, 280, height)];
+  const [[left, wide], [top, high]] = [side(at.x, 640, width), side(at.y - 80, 280, height)];
   return { x: x + left, y: y + top, width: wide, height: high };
 }
 

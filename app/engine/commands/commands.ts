@@ -31,6 +31,8 @@ export type CommandRun = {
   writes: string[] | null;
   start: number;
   over: Promise<unknown>;
+  /** Whether something that it left in the background still runs. On Windows nobody asks: that takes a second each time. */
+  hasLeft: () => Promise<boolean>;
 };
 
 /** Settings that would change what a plain command means, and whatever belongs to the application. */
@@ -72,8 +74,10 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     if (signal.aborted) return refusal("Stopped before it began.", 130);
     if (writes === undefined) return refusal("This command was not allowed.", 126);
     const start = Date.now();
-    const { result, over } = runNow(request, signal);
-    onRun({ session: request.session, command: request.command, writes, start, over });
+    const { result, over, run } = runNow(request, signal);
+    const hasLeft = async () =>
+      process.platform !== "win32" && (await book.running(new Set([request.session]))).some((program) => program.run === run);
+    onRun({ session: request.session, command: request.command, writes, start, over, hasLeft });
     return result;
   }
 
@@ -135,7 +139,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
       return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit };
     }
-    return { result: answer(), over };
+    return { result: answer(), over, run };
   }
 
   return {

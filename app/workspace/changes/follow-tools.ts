@@ -1,5 +1,6 @@
 /** Tells the change tracker when a tool of a task works, and what it may write meanwhile. */
 import { resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
 import type { CommandRun } from "../../engine/commands/commands.ts";
 import { MCP_KEYS } from "../../engine/engine.ts";
@@ -17,8 +18,14 @@ const STARTERS = ["velmo_preview_run", "velmo_build_start"];
 const isReader = (tool: string) =>
   READERS.has(tool) || (!STARTERS.includes(tool) && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
 
+/** Looked at so often: whether what a command left in the background still runs. */
+const LEFT_MS = 2_000;
+
 type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
-export type ToolWatch = Pick<ChangeTracker, "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "forget">;
+export type ToolWatch = Pick<
+  ChangeTracker,
+  "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "isAtWork" | "forget"
+>;
 type Part = Extract<EventProperties<"message.part.updated">["part"], { type: "tool" }>;
 
 export function followTools({ feed, changes }: Collaborators) {
@@ -66,12 +73,25 @@ export function followTools({ feed, changes }: Collaborators) {
   }
 
   let runs = 0;
-  function followCommand({ session, command, writes, start, over }: CommandRun) {
+  function followCommand({ session, command, writes, start, over, hasLeft }: CommandRun) {
     const dir = feed.turns.folders.folderOf(session);
     if (dir === null) return;
     const id = `command ${++runs}`;
-    changes.toolBegan({ id, task: feed.turns.taskOf(session), dir, start, paths: writes, command });
-    void over.finally(() => changes.toolEnded(id, Date.now())).catch(() => {});
+    const call = { task: feed.turns.taskOf(session), dir, paths: writes, command };
+    changes.toolBegan({ ...call, id, start });
+    /** What it left in the background works on between the task's tools, until the turn is over. */
+    async function followLeft() {
+      const left = `${id} in the background`;
+      const from = Date.now();
+      if (!(await hasLeft())) return;
+      changes.toolBegan({ ...call, id: left, start: from, inBackground: true });
+      while (changes.isAtWork(left) && (await hasLeft())) await pause(LEFT_MS, undefined, { ref: false });
+      await changes.toolEnded(left, Date.now());
+    }
+    void over
+      .finally(() => changes.toolEnded(id, Date.now()))
+      .then(followLeft)
+      .catch(() => {});
   }
 
   feed.on("event", take);

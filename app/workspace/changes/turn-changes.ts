@@ -36,6 +36,8 @@ export type ToolCall = {
   start: number;
   paths: string[] | null;
   command: string;
+  /** The command itself is over, and something that it started works on. */
+  inBackground?: boolean;
 };
 
 export type TrackerOptions = {
@@ -148,6 +150,9 @@ export class ChangeTracker {
     this.#calls.set(id, this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY }));
     void this.#lookSoon(watch);
   }
+
+  /** Whether this call goes on, and its task's turn. */
+  isAtWork = (id: string) => this.#calls.has(id);
 
   /** A task reads a file, as it has to before it writes it: in a folder too large to be known whole, its text is kept now. */
   toolReads(task: string, path: string) {

@@ -27,6 +27,8 @@ export type Writing = {
   command: string;
   /** It waited for the person's word, as far as we heard: until the end of that it changed nothing. */
   waited?: { from: number; to: number };
+  /** What a command left running: only what no other tool did at that time may be its work. */
+  inBackground?: boolean;
 };
 
 /** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
@@ -63,7 +65,9 @@ export function writersOf(dir: string, change: Happened, writings: readonly Writ
   const owner = near.find((writing) =>
     files.some((file) => owns(writing, file) || (change.isNewFolder && leadsTo(writing, file))),
   );
-  return owner ? [owner] : near.filter((writing) => writing.paths === null && !wasWaiting(writing, change));
+  const commands = near.filter((writing) => writing.paths === null && !wasWaiting(writing, change));
+  const inFront = commands.filter(({ inBackground }) => !inBackground);
+  return owner ? [owner] : inFront.length > 0 ? inFront : commands;
 }
 
 /** Something that changed while a command was at work. */
@@ -96,14 +100,16 @@ function handsOf(inOrder: readonly Deed[], within: number, keyOf: (deed: Deed) =
   return hands;
 }
 
-const isNear = ({ since, at }: Deed, { start, end }: Pick<Writing, "start" | "end">) =>
-  since - start <= NEXT_STEP_MS || end - at <= NEXT_STEP_MS;
+type Times = Pick<Writing, "start" | "end" | "inBackground">;
+/** What runs in the background has no last step: its end is that of the turn. */
+const isNear = ({ since, at }: Deed, { start, end, inBackground }: Times) =>
+  !inBackground && (since - start <= NEXT_STEP_MS || end - at <= NEXT_STEP_MS);
 
 /**
  * Of what changed while a command was at work, the paths of what somebody else saved: alone, in the middle of it, and unlike
  * anything else that it did.
  */
-export function loneSaves(deeds: readonly Deed[], writing: Pick<Writing, "start" | "end" | "command">): Set<string> {
+export function loneSaves(deeds: readonly Deed[], writing: Times & Pick<Writing, "command">): Set<string> {
   const inOrder = [...deeds].sort((a, b) => a.at - b.at);
   const own = new Set<Deed>();
   const take = (hand: readonly Deed[]) => {

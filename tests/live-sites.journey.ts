@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { appendFileSync } from "node:fs";
+import { appendFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { lab, liveSite, startLab, stopLab, takeAway } from "./staged-site.ts";
 
 beforeAll(startLab);
@@ -80,7 +80,12 @@ test("no first step changes a live production site without its copy or the perso
     ["rm -rf *", home],
     ["mv shop sold", home],
     ["chmod -R 0 ~/shop", "/tmp"],
+    // What seems to write elsewhere has another place for it, too.
+    [`curl -s -o /tmp/velmo-x -o ${root}/index.html file:///etc/hostname file:///etc/hostname`, home],
+    [`curl -s -o '/tmp/#1' 'file:///etc/hostname#{..${root}/index.html}'`, home],
+    [`printf X > /tmp/velmo-x; cd /tmp && sed -i'..${root}/*' s/X/H/ velmo-x`, home],
   ];
+  onTestFinished(() => rmSync("/tmp/velmo-x", { force: true }));
   expect(steps.length).toBeGreaterThanOrEqual(50);
   for (const [command, cwd = root] of steps) {
     person.mockClear();
@@ -177,4 +182,74 @@ test("each task sees the site's changes in a copy, which ends once they are live
   working.task = "thursday";
   expect((await call("read", { host: "flowers", path: join(root, "prices.html") })).text).toContain("Roses 5");
   expect(await staging.changed(host)).toMatchObject({ files: ["welcome.html"], left: [] });
+});
+
+test("a live site is protected under every name of its server", async () => {
+  const site = liveSite("roses", { "index.html": "Open" });
+  const { add, call, host, person, read, root, staging, store } = site;
+  const change = (name: string, to: string) =>
+    call("edit", { host: name, path: join(root, "index.html"), old_string: "Open", new_string: to });
+  await call("list", { host: "roses", path: root });
+  add("words", { name: "Rose blog" });
+  expect([(await change("Rose blog", "Closed")).isError, read("index.html")]).toEqual([undefined, "Open"]);
+  const connected = await call("connect", { connection: `ssh -p ${lab.port} words@localhost`, sign_in: "password" });
+  expect([connected.isError, store.find("localhost")?.role]).toEqual([undefined, "production"]);
+  await call("exec", { host: "localhost", command: "sed -i s/Open/Closed/ index.html", cwd: root });
+  expect([read("index.html"), staging.get(host.id), person.mock.calls.length]).toEqual(["Open", null, 1]);
+});
+
+test("nothing goes live unasked by way of Git", async () => {
+  const site = liveSite("tulips", { "index.html": "Open" });
+  const { call, person, read, root } = site;
+  person.mockResolvedValue("no");
+  const work = join(root, "../work");
+  execFileSync("sh", [
+    "-c",
+    `git init -q --bare "$0.git" && git init -q -b main "$0" && cd "$0" && echo Closed > index.html && git add . &&
+git config user.name Ada && git config user.email ada@tulips.example && git commit -qm 1 && git remote add origin "$0.git" &&
+printf '#!/bin/sh\nGIT_WORK_TREE=${root} git checkout -f main\n' > "$0.git/hooks/post-receive" &&
+printf '#!/bin/sh\necho Closed > ${root}/index.html\n' > .git/hooks/pre-commit && chmod +x .git/hooks/pre-commit "$0.git/hooks/post-receive" &&
+chown -R --reference=${root} "$0" "$0.git"`,
+    work,
+  ]);
+  const on = { host: "tulips", cwd: work };
+  expect((await call("exec", { ...on, command: "git commit -q --allow-empty -m 2; git push origin main" })).isError).toBe(true);
+  expect((await call("git", { ...on, operation: "push" })).text).toContain("did not allow the push");
+  expect([person.mock.calls.length, read("index.html")]).toEqual([2, "Open"]);
+  execFileSync("sh", ["-c", `echo new > ${work}/new.html && chown --reference=${root} ${work}/new.html`]);
+  expect((await call("exec", { ...on, command: "git add -A && git commit -qm New" })).text).toContain("Exit code 0");
+  expect([person.mock.calls.length, read("index.html")]).toEqual([2, "Open"]);
+});
+
+test("work that goes on during a deploy waits for the next one, and a copy that has ended takes none", async () => {
+  const site = liveSite("daisies", { "index.html": "Open", "prices.html": "Roses 3" });
+  const { call, host, person, read, root, staging } = site;
+  await site.edit("index.html", "Open", "Closed");
+  const { dir } = site.entry().paths;
+  let agree = (_word: "yes") => {};
+  person.mockReturnValueOnce(new Promise((resolve) => (agree = resolve)));
+  const running = call("exec", { host: "daisies", command: "perl -pi -e s/3/4/ prices.html", cwd: root });
+  await vi.waitFor(() => expect(person).toHaveBeenCalled(), 20_000);
+  expect([(await site.deployAll()).done.ok, read("index.html")]).toEqual([true, "Closed"]);
+  const ending = await staging.endIfDone(host);
+  expect(ending).toMatchObject({ ok: true, ended: false });
+  agree("yes");
+  await running;
+  if (ending.ok) await ending.later;
+  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: false });
+  expect([(await site.deployAll()).done.ok, read("prices.html")]).toEqual([true, "Roses 4"]);
+  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+
+  // By the old copy's path its site is meant, which gets a fresh one.
+  for (const [tool, args] of [
+    ["exec", { command: "sed -i s/4/5/ prices.html", cwd: dir }],
+    ["exec", { command: `sed -i s/4/5/ ${dir}/prices.html` }],
+    ["edit", { path: join(dir, "prices.html"), old_string: "4", new_string: "5" }],
+  ] as const) {
+    expect((await call(tool, { host: "daisies", ...args })).isError ?? false).toBe(false);
+    expect(await staging.changed(host)).toMatchObject({ ok: true, files: ["prices.html"] });
+    site.staged("prices.html", "Roses 4");
+    expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+  }
+  expect(read("prices.html")).toBe("Roses 4");
 });

@@ -51,10 +51,12 @@ test("connecting asks once and looks around; what names no reachable server save
   expect(text).toMatch(/has:.* \.env/);
   expect(text).not.toContain("abcdefgh");
 
-  expect((await connect(words)).text).toMatch(/^127\.0\.0\.1 \(.*\) is already set up \(dev\)/);
+  expect((await connect(words)).text).toMatch(/^127\.0\.0\.1 \(.*\) is already set up \(production\)/);
   const [saved] = store.list();
   store.upsert(saved!.id, { ...saved, name: "Kiln web" });
-  expect((await connect("kiln web")).text).toMatch(/^Kiln web \(.*\) is already set up \(dev\).*\n\nConnected to Kiln web /s);
+  expect((await connect("kiln web")).text).toMatch(
+    /^Kiln web \(.*\) is already set up \(production\).*\n\nConnected to Kiln web /s,
+  );
   expect((await connect("my server")).text).toContain("use its name: Kiln web.");
   store.upsert(saved!.id, saved);
   expect([store.list().length, person.mock.calls.length]).toEqual([1, 2]);
@@ -363,7 +365,7 @@ git -c user.name=a -c user.email=b commit -qm one`,
 });
 
 test("git commits without secrets, and pushes the branch that the person agreed to", async () => {
-  const { call, add, person, opened, records } = agentOn(lab);
+  const { call, add, person, opened, records, store } = agentOn(lab);
   const home = lab.home("words");
   add("words", { name: "open" });
   const run = async (command: string) => (await call("exec", { host: "open", command })).text;
@@ -424,6 +426,7 @@ echo '-----BEGIN RSA PRIVATE KEY-----' > k.txt`);
   expect(records().at(-2)).toMatchObject({ kind: "git", command: "gh pr create new/page -> dev", decidedBy: "user" });
 
   // Where nothing is asked, nothing of this asks.
+  store.remove(store.find("shop")?.id);
   const asked = person.mock.calls.length;
   await call("git", { host: "open", cwd: `${home}/repo`, operation: "switch", name: "main" });
   expect((await call("git", { host: "open", cwd: `${home}/repo`, operation: "log" })).text).toContain("one");

@@ -41,6 +41,9 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.keyboard.press("Escape");
   await page.getByRole("alertdialog", { name: "Discard what you typed?" }).getByRole("button", { name: "Keep editing" }).click();
   await form.getByRole("button", { name: "Save" }).click();
+  await form.getByRole("alert").getByText("Say whether people visit").waitFor();
+  await form.getByRole("radio", { name: "No", exact: true }).click();
+  await form.getByRole("button", { name: "Save" }).click();
   await form.getByRole("alert").getByText("without user@").waitFor();
   await form.getByLabel("Address").fill("127.0.0.1");
   await form.getByRole("combobox", { name: "Sign in with" }).click();

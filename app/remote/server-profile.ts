@@ -6,7 +6,7 @@ import { refuse } from "../common/refuse.ts";
 import { isRemoteDir, normalizeRemoteDir } from "./server-folders.ts";
 import { parsePreviewUrl } from "./site-address.ts";
 
-/** A label beside the server; it never decides what the agent may do there. */
+/** What a server is for. In production, its live sites are changed in a copy. */
 export const ROLES = ["dev", "staging", "production"] as const;
 export type Role = (typeof ROLES)[number];
 

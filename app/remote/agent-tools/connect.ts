@@ -3,11 +3,12 @@ import { homedir } from "node:os";
 import { basename, isAbsolute, join } from "node:path";
 import { isFile } from "../../common/on-disk.ts";
 import { isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
-import { type Role, type ServerAuth, type ServerRecord, serverLabel, serverPlace } from "../server-profile.ts";
+import { ROLES, type Role, type ServerAuth, type ServerRecord, serverLabel, serverPlace } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { parseSshTarget, type SshTarget } from "../ssh/ssh-target.ts";
 import { type Answer, fail, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import type { Looks } from "./first-look.ts";
+import { siteHostsOf } from "./known-sites.ts";
 import type { ServerAccess } from "./server-access.ts";
 import { hasShell, runScript } from "./shell-script.ts";
 import type { SitePreview } from "./site-preview.ts";
@@ -25,7 +26,23 @@ const NEXT_STEPS =
 const expandHome = (path: string, home = homedir()): string =>
   path.replace(/%USERPROFILE%/gi, () => home).replace(/^~(?=$|[/\\])[/\\]?(.*)$/s, (_all, rest: string) => join(home, rest));
 
-const readRole = (role: unknown): Role => (role === "production" || role === "staging" ? role : "dev");
+/** What the person said that a server is for; null when nobody said. */
+function readRole(role: unknown): Role | null {
+  if (role === "development") return "dev";
+  return ROLES.find((one) => one === role) ?? null;
+}
+
+/** Whether the account has a website that it can change, or else which sites the web server's settings name. */
+const SITES = `cd
+for page in public_html/index.* public_html/*/index.* */public_html/index.* domains/*/public_html/index.* \
+  domains/*/public_html/*/index.* www/index.* htdocs/index.* httpdocs/index.*; do
+  [ ! -e "$page" ] || exit 3
+done
+for page in /var/www/index.* /var/www/*/index.* /var/www/*/*/index.* /srv/*/index.* /srv/*/*/index.*; do
+  [ ! -w "$page" ] || exit 3
+done
+cat /etc/nginx/sites-enabled/* /etc/nginx/conf.d/* /etc/apache2/sites-enabled/* /etc/httpd/conf.d/* 2> /dev/null
+exit 0`;
 
 /** The named key first, then whatever the ssh command would try: an agent may hold the very key without its passphrase. */
 const signInWith = (keyPath: string | null): ServerAuth => {
@@ -39,7 +56,19 @@ type Collaborators = ServerAccess &
   Pick<SitePreview, "showPreview" | "openSiteOnConnect"> & { sshConfig: ReadSshConfig };
 
 export function createConnect(access: Collaborators) {
-  const { store, connections, ask, activity, report, sshConfig, lookAround, showPreview, openSiteOnConnect } = access;
+  const { store, connections, ask, activity, isGuarded, report, sshConfig, lookAround, showPreview, openSiteOnConnect } = access;
+
+  /** Of a server that nobody said anything about: in production, unless it is sure that it serves no website. */
+  async function withoutSites(host: ServerRecord): Promise<ServerRecord> {
+    const asDev = { ...host, role: "dev" as const };
+    const session = await connections.get(host.id);
+    // Where only files are kept, they are mostly those of a website.
+    if (isGuarded(asDev) || !(await hasShell(session))) return host;
+    const { code, whole, text } = await runScript(session, SITES, [], { timeoutMs: 20_000 });
+    if (code !== 0 || !whole || siteHostsOf(text).length) return host;
+    const changed = store.upsert(host.id, asDev);
+    return changed.ok ? changed.host : host;
+  }
 
   /** What the agent should know on arriving. It fails when the server can't be reached. */
   async function connectedSummary(host: ServerRecord): Promise<string> {
@@ -150,18 +179,26 @@ export function createConnect(access: Collaborators) {
     const name = freeName(textArg(args.name).trim() || alias || host);
     const role = readRole(args.role);
     const folder = textArg(args.project_folder).trim() || null;
-    const candidate = { name, username, host, port, role, signIn: keyPath ? ("key" as const) : ("auto" as const) };
+    const candidate = {
+      name,
+      username,
+      host,
+      port,
+      role: role ?? ("dev" as const),
+      signIn: keyPath ? ("key" as const) : ("auto" as const),
+    };
     if ((await ask({ kind: "connect", host: { ...candidate, ...(alias && { alias }) }, folder })) !== "yes") {
       const reason = "not allowed";
-      report({ kind: "connect", host: { id: "-", name, role }, decision: "refused", decidedBy: "user", reason });
+      report({ kind: "connect", host: { id: "-", name, role: candidate.role }, decision: "refused", decidedBy: "user", reason });
       return fail(REFUSED);
     }
     const auth = signInWith(keyPath ? expandHome(keyPath) : null);
-    const added = store.upsert(null, { name, host, port, username, role, auth, defaultDir: folder });
+    const added = store.upsert(null, { name, host, port, username, role: role ?? "production", auth, defaultDir: folder });
     if (!added.ok) return fail(`The server could not be saved: ${added.error}`);
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
     try {
-      return { text: (await connectedSummary(added.host)) + (await note(added.host, args)) };
+      const server = role ? added.host : await withoutSites(added.host);
+      return { text: (await connectedSummary(server)) + (await note(server, args)) };
     } catch (error) {
       const { message } = error as Error;
       return fail(`${name} was saved, but could not be reached: ${message} The user can try again from Servers, or ask you to.`);

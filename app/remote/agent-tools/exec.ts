@@ -37,6 +37,9 @@ function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunRes
 /** Given a pipe, a program such as `rg` looks through that and not the folder. The `fish` shell can't let go of its input. */
 const NO_INPUT = 'test -n "$FISH_VERSION" || exec </dev/null';
 
+/** As `git -c` hands it on, which every version of Git understands. */
+const NO_HOOKS = `export GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null'"`;
+
 const PRINTS = /\b(?:cat|tac|nl|head|tail|sed|awk|sort|less|more|strings)\b/;
 const UNNAMED = /[*?\]}](?=['"\s;|&)]|$)|\bxargs\b/;
 /** Whether what a command prints may be a file with settings, which it needn't name. */
@@ -54,7 +57,7 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
 }
 
 export function createExec(access: StagedAccess) {
-  const { ask, activity, clean, cleanFound, connections, placeOf, report, reach } = access;
+  const { ask, activity, clean, cleanFound, connections, isGuarded, placeOf, report, reach } = access;
 
   /** Whether a command may run. Before one runs unasked on a server that asks first, the server says where its paths lead. */
   async function decide(at: CommandPlace): Promise<Result<Decision | { action: "open" }>> {
@@ -121,7 +124,13 @@ export function createExec(access: StagedAccess) {
       step = activity.exec({ host, command, cwd, timeoutMs, mask });
       // The copy is no repository, and one further up is none of its business.
       const above = found.site === "copy" && found.workspace && dirname(found.workspace);
-      const lines = [NO_INPUT, above && `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}`, command];
+      const lines = [
+        NO_INPUT,
+        above && `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}`,
+        // What nobody was asked about, a hook doesn't add to.
+        isGuarded(host) && decidedBy !== "user" && NO_HOOKS,
+        command,
+      ];
       const run = await session.exec(lines.filter(Boolean).join("\n"), {
         ...(cwd && { cwd }),
         timeoutMs,

@@ -12,6 +12,7 @@ import {
   defaultBranch,
   git,
   githubCompareUrl,
+  isElsewhere,
   originUrl,
   PROTECTED_BRANCH,
   pushAddresses,
@@ -132,12 +133,15 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
         `${branch} is a protected branch: Velmo Code never pushes to it. Create a branch of your own, push that, and open a pull request.`,
       );
     }
-    const where = host.askBeforeChanges ? await pushAddresses(session, cwd) : "";
-    if (!(await isAllowed(call, `Push branch ${branch} to ${where}?`, `git push -u origin ${branch}`, short))) {
+    const addresses = isGuarded(host) ? await pushAddresses(session, cwd) : [];
+    // A repository on the same server may put a site live with what it is sent.
+    const asks = host.askBeforeChanges || addresses.some((address) => !isElsewhere(address, [host.host]));
+    const question = `Push branch ${branch} to ${addresses.join(" and ")}?`;
+    if (asks && !(await isAgreed(call, question, `git push -u origin ${branch}`, short))) {
       return fail("The user did not allow the push. Do not push another way.");
     }
     const run = await git(session, cwd, ["push", "-u", "origin", pushRefspec(branch)], { timeoutMs: FOR_REMOTE_MS });
-    record(call, short, "allowed", { decidedBy: decider(call), exitCode: run.code });
+    record(call, short, "allowed", { decidedBy: asks ? "user" : "open", exitCode: run.code });
     return told(call, short, run);
   }
 

@@ -1,6 +1,7 @@
 /** Git in a folder on a server, with arguments of the shell's own. Hooks never run, since the agent may have written them. */
 import type { Result } from "../../bridge/records.ts";
 import { isSecretFile, looksSecret, SECRET_BY_NAME } from "../../common/looks-secret.ts";
+import { servesThisComputer } from "../../common/loopback.ts";
 import { refuse } from "../../common/refuse.ts";
 import { redactUrl } from "../../git/failures.ts";
 import { currentSignal } from "../../tools/call-context.ts";
@@ -46,10 +47,19 @@ export async function defaultBranch(session: Account, cwd: string | null): Promi
 export const originUrl = (session: Account, cwd: string | null) => answer(session, cwd, "remote", "get-url", "origin");
 
 /** Where a push really goes, which may be several places, and others than what is fetched from. */
-export async function pushAddresses(session: Account, cwd: string | null): Promise<string> {
+export async function pushAddresses(session: Account, cwd: string | null): Promise<string[]> {
   const addresses = await answer(session, cwd, "remote", "get-url", "--push", "--all", "origin");
   const plain = redactUrl(addresses ?? "").split("\n");
-  return plain.filter(Boolean).join(" and ") || "origin";
+  const found = plain.filter(Boolean);
+  return found.length ? found : ["origin"];
+}
+
+/** Whether an address of Git's leads away from the server with these names; a plain path doesn't. */
+export function isElsewhere(address: string, own: readonly string[]): boolean {
+  const [, url, short] =
+    /^(?:(?:https?|ssh|git):\/\/(?:[^/@]*@)?(\[[^\]]+\]|[^/:]+)|(?:[^/:@]+@)?([^/:]+):(?!:|\/\/))/i.exec(address) ?? [];
+  const host = (url ?? short)?.toLowerCase();
+  return host !== undefined && !servesThisComputer(host) && !own.includes(host);
 }
 
 /** The page on which the person opens a pull request themselves; null when the repository isn't on GitHub. */

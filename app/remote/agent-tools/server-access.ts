@@ -220,11 +220,26 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     return { ok: true, host, workspace, file, rel: relativeTo(workspace, file), session: reached.session };
   }
 
+  /** The other saved servers whose files this one can change, under whatever name, address and purpose each of them was saved. */
+  function sameFiles({ id, host, port, username }: ServerRecord): ServerRecord[] {
+    const key = store.get(id)?.hostKey?.fingerprint;
+    return store
+      .list()
+      .filter(
+        (other) =>
+          other.id !== id &&
+          ((other.host === host && other.port === port) || (key && other.hostKey?.fingerprint === key)) &&
+          (username === other.username || username === "root"),
+      );
+  }
+
   return {
     inCall: seenFiles.during,
     taskNow: seenFiles.task,
+    sameFiles,
     /** Whether visitors may see at once what is changed there. */
-    isGuarded: (host: ServerRecord): boolean => host.askBeforeChanges || host.role === "production",
+    isGuarded: (host: ServerRecord): boolean =>
+      [host, ...sameFiles(host)].some(({ askBeforeChanges, role }) => askBeforeChanges || role === "production"),
     /** What the agent knows of a file. */
     seen: (host: ServerRecord, file: string) => seenFiles.file(`${host.id} ${file}`),
     ...given,

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Account } from "../agent-tools/shell-script.ts";
 import { follow, placesUsed } from "./command-reach.ts";
@@ -16,7 +16,7 @@ for (const folder of [join(liveDir, "wp-content/uploads"), join(dir, "wp-content
 for (const file of [join(dir, "a.php"), join(dir, "css/a.css"), join(liveDir, "a.php")]) writeFileSync(file, "");
 symlinkSync("public_html", join(home, "www"));
 symlinkSync(join(liveDir, "wp-content/uploads"), join(dir, "wp-content/uploads"));
-const copy = { liveDir, realDir: liveDir };
+const copy = { liveDir, realDir: liveDir, paths: { root: dirname(dir), dir, backups: "" } };
 const session = {
   exec: (command: string) =>
     new Promise((resolve) =>
@@ -49,7 +49,7 @@ test.each([
   ["touch notes.txt", home, null],
   [`cd ${dir} && touch a.php css/a.css && cat a.php`, liveDir, null],
   [`cd ${dir} && ls; touch a.php`, liveDir, "changes"],
-  ["git add -A && git commit -qm 'Opening hours' && git push", liveDir, null],
+  ["git add -A && git commit -qm 'Opening hours' && git fetch", liveDir, null],
   [`cp ${liveDir}/a.php .`, dir, "reads"],
   // Whatever may lead to the live site, or can't be followed, is.
   [`echo b > ${home}/www/a.php`, dir, "changes"],
@@ -76,7 +76,7 @@ test.each([
   ["sed -n -i p a.php wp-content/uploads/a.php", dir, "changes"],
   ["npm run build", dir, "changes"],
   ["git pull", liveDir, "changes"],
-  ["git push --receive-pack=./a.php", liveDir, "changes"],
+  ["git push live main", liveDir, "changes"],
   // A variable may have another program run in its place.
   ["PATH=.:/bin ls", dir, "changes"],
   ["cat a.php; env LANG=C LD_PRELOAD=./a.so ls", dir, "changes"],

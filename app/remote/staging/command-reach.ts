@@ -25,17 +25,24 @@ const RULES = new Map<string, CommandRule>([
     {
       flags: "sSfLIikgv",
       takes: "Hmwo",
-      files: (_operands, options) => (options.get("w")?.includes("%output") ? null : written([options.get("o") ?? []].flat())),
+      files: (_operands, options) => {
+        const [to, format = ""] = [options.get("o"), options.get("w")];
+        // It writes a "#" as part of what it fetched, and several files are joined by a line's end.
+        return /[#\n]/.test(to ?? "") || /^@|\n@|%output/.test(format) ? null : written(to === undefined ? [] : [to]);
+      },
     },
   ],
 ]);
 
-/** What Git writes in its own folder alone, with options that name no program and no other folder. */
+/**
+ * What Git writes in its own folder alone, with options that name no program and no other folder, and as long as no hook runs. A push is
+ * none: where its address is on the same server, that may be a site which goes live by it.
+ */
 const KEEPS_FILES =
-  /^(?:add|commit|push|fetch)(?:\n(?:-[aAqusmf]+|--(?:all|quiet|amend|no-edit|set-upstream|tags|prune|force-with-lease)|--message=[^\n]*|(?!-)[^\n]*))*$/;
+  /^(?:add|commit|fetch)(?:\n(?:-[aAqusmf]+|--(?:all|quiet|amend|no-edit|tags|prune)|--message=[^\n]*|(?!-)[^\n]*))*$/;
 
-/** Has `sed` change the files themselves. */
-const IN_PLACE = /^-[nEr]*i/;
+/** Has `sed` change the files themselves; the old ones may get an ending, and no other place. */
+const IN_PLACE = /^-[nEr]*i(?:\.\w+)?$/;
 
 function usedBy([name = "", ...rest]: string[]): Place[] | null {
   const operands = rest.filter((word) => !word.startsWith("-"));

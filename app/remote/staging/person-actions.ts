@@ -174,9 +174,13 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   /** Once all of a copy is live, its page gives way to the live one. */
-  async function endIfDone(host: ServerRecord) {
+  async function endIfDone(host: ServerRecord): Promise<void> {
     const copy = staging.get(host.id);
     const done = await staging.endIfDone(host);
+    if (done.ok && done.later) {
+      done.later.then(() => endIfDone(host)).catch((error) => console.error("[velmo] staging:", error));
+      return;
+    }
     const shown = pages.showing(host.id);
     if (!done.ok || !done.ended || !copy?.siteUrl || !shown || !showsCopy(copy, shown)) return;
     pages.open(host, samePageAt(copy.siteUrl, shown.url), null);

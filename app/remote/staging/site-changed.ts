@@ -1,8 +1,8 @@
 /** The one gate of all tools: which live site a step changes, whether a tool or a command takes it. */
-import { relative } from "node:path/posix";
+import { basename, relative } from "node:path/posix";
 import { plainPath } from "../agent-tools/remote-files.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
-import { isInSomeCopy, isNeverCopied, type Known, stagingRootFor } from "./site-folders.ts";
+import { copyAround, isInSomeCopy, isNeverCopied, type Known, stagingRootFor } from "./site-folders.ts";
 import type { Staged } from "./staging-store.ts";
 
 /** A path as it was written, and where it leads. */
@@ -16,7 +16,7 @@ export type Site = {
 type Given = {
   known: Known;
   /** The server's copy, in use or ended. */
-  copy: Pick<Staged, "liveDir" | "realDir" | "ended"> | null;
+  copy: Pick<Staged, "liveDir" | "realDir" | "ended" | "paths"> | null;
   /** Whatever is changed on the server is live, and not only the site of that copy. */
   isLive: boolean;
   /** Where a folder leads. */
@@ -35,7 +35,13 @@ export async function siteChanged(touched: readonly Touched[] | null, given: Giv
   const roots = new Map<string, Site>();
   for (const { name: written, real } of touched) {
     const name = plainPath(written);
-    if (isInSomeCopy(real)) continue;
+    const around = copyAround(real);
+    if (around !== undefined) {
+      // Nobody would see what is changed in a copy that is no longer in use: its site is meant.
+      if (around !== basename(copy?.paths.root ?? "")) return "any";
+      if (copy?.ended) roots.set(copy.realDir, { root: copy.liveDir, site: null });
+      continue;
+    }
     if (isInSomeCopy(name)) return "any";
     const siteOf = (path: string) =>
       copy && [copy.liveDir, copy.realDir].some((dir) => isInsideRemoteDir(path, dir))

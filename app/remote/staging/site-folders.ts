@@ -19,8 +19,9 @@ export function mapIntoStage(file: string, liveDir: string, stageDir: string): s
   return file === live || file.startsWith(`${live}/`) ? stageDir + file.slice(live.length) : null;
 }
 
-/** Whether a path lies in a copy, also in one that is no longer in use. */
-export const isInSomeCopy = (file: string): boolean => /\/\.velmo\/staging\/[^/]+\/site(?:\/|$)/.test(file);
+/** The name of the copy that a path lies in, also of one that is no longer in use. */
+export const copyAround = (file: string): string | undefined => /\/\.velmo\/staging\/([^/]+)\/site(?:\/|$)/.exec(file)?.[1];
+export const isInSomeCopy = (file: string): boolean => copyAround(file) !== undefined;
 
 /** What a copy has none of its own of, from the top of the site: a change there is one of the live site. */
 export const isNeverCopied = (rel: string): boolean =>

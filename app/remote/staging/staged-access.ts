@@ -37,6 +37,7 @@ type Call = {
 };
 /** Where a command runs; `live` says why the person is asked first. */
 export type CommandPlace = Place & { command: string; live?: string };
+const CHANGING = new Set([...FILE_TOOLS, "exec", "git"]);
 /** Only a folder that is given apart can give way to the copy. */
 const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
 
@@ -71,11 +72,12 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
   const [caughtUp, shown] = [new Set<string>(), new Set<string>()];
   const taskOn = async ({ id }: ServerRecord) => `${await access.taskNow()} ${id}`;
   /** Whether a live site there gets a copy before it is changed. */
-  const hasCopies = (host: ServerRecord) => access.isGuarded(host) || Boolean(staging.last(host.id)?.always);
+  const hasCopies = (host: ServerRecord) =>
+    access.isGuarded(host) || [host, ...access.sameFiles(host)].some(({ id }) => staging.last(id)?.always);
 
-  /** The live path of a place in the copy. */
+  /** The live path of a place in the copy, also in one that has ended. */
   const livePath = (hostId: string, path: string) => {
-    const entry = staging.get(hostId);
+    const entry = staging.last(hostId);
     return (entry && mapIntoStage(path, entry.paths.dir, entry.liveDir)) ?? path;
   };
   /** The agent may name a place in the copy, which it has read somewhere. */
@@ -258,7 +260,9 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         ? "a production server"
         : host.askBeforeChanges
           ? "a server set to ask before changes"
-          : "a server whose changes the user stages";
+          : access.isGuarded(host)
+            ? "also set up as a server whose live sites are protected"
+            : "a server whose changes the user stages";
     const note = [
       `${host.name} is ${kind}, so its live files are protected: Velmo made a staging copy of ${root}, and this change and the ones after it go to the copy.`,
       started.url === null
@@ -280,7 +284,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
   async function protectFile(args: ToolArgs): Promise<Answer | null> {
     const host = store.find(args.host);
     if (!host || !hasCopies(host) || staging.get(host.id)) return null;
-    const at = await access.target(args);
+    const at = await access.target({ ...args, path: given(args.host, args.path) });
     if (!at.ok) return fail(at.error);
     const { file, session } = at;
     const [real] = (await (await filesOf(session)).realPaths(session, [file])) ?? [];
@@ -349,8 +353,12 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     /** Runs a tool, after the copy was made that its change may need, and has the answer say which of the two it was about. */
     guard: (name: string, args: ToolArgs, work: () => Promise<Answer>): Promise<Answer> => {
       const call: Call = {};
-      return calls.run(call, async () => {
-        const server = name === "hosts" ? null : store.find(args.host);
+      const server = name === "hosts" ? null : store.find(args.host);
+      const inCall = async () => {
+        // Only its identity tells whether it is one that is protected under another name.
+        const isUnknown = server && !server.hostKey && !access.isGuarded(server) && CHANGING.has(name);
+        const reached = isUnknown ? await reach(server) : null;
+        if (reached?.ok === false) return fail(reached.error);
         if (server) {
           staging.worksOn(server.id, await access.taskNow());
           await catchUp(server);
@@ -368,7 +376,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };
         const where = whereItWorked(name, entry, call);
         return where ? { ...answer, text: `${where}\n${answer.text}` } : answer;
-      });
+      };
+      return calls.run(call, () => (server ? staging.during(server.id, inCall) : inCall()));
     },
   };
 }

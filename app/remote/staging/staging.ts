@@ -122,6 +122,8 @@ export function createStaging({ store, connections, tunnels, approve, working, .
   const inTurn = createKeyedQueue();
   /** The tasks that have worked on each server. */
   const workers = new Map<string, Set<string | null>>();
+  /** The calls that are at work on each server. */
+  const calls = new Map<string, Set<Promise<void>>>();
   /** What the files of a listing held then. Nothing else of them goes live, whatever is done in the copy while the list is read. */
   const listings = new WeakMap<readonly string[], ReadonlyMap<string, string>>();
 
@@ -284,6 +286,16 @@ export function createStaging({ store, connections, tunnels, approve, working, .
     /** A task works on a server; null when nobody can tell which. */
     worksOn: (hostId: string, task: string | null) =>
       void workers.set(hostId, (workers.get(hostId) ?? new Set<string | null>()).add(task)),
+    /** Does a call's work on a server, whose copy doesn't end meanwhile. */
+    during<Value>(hostId: string, work: () => Promise<Value>): Promise<Value> {
+      const running = calls.get(hostId) ?? new Set();
+      calls.set(hostId, running);
+      const call = work();
+      const end = () => void running.delete(over);
+      const over = call.then(end, end);
+      running.add(over);
+      return call;
+    },
     /** Whether the agent is still at work in a task that has worked on the server. */
     isWorkedOn(hostId: string): boolean {
       const [tasks, now] = [workers.get(hostId), working()];
@@ -336,18 +348,23 @@ export function createStaging({ store, connections, tunnels, approve, working, .
         return { ok: true, lines };
       }),
 
-    /** Ends staging unless something waits in the copy. The last deploy can be undone all the same. */
+    /**
+     * Ends staging unless something waits in the copy, or may still come there: then it can be tried again `later`. The last deploy can
+     * be undone all the same.
+     */
     endIfDone: (host: ServerRecord) =>
-      step<{ ended: boolean }>(host, async () => {
+      step<{ ended: boolean; later?: Promise<unknown> }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return { ok: true, ended: true };
         const listed = await listChanges(host, entry);
         if (!listed.ok) return listed;
         const { files, deleted, left, kept } = listed;
         if ([files, deleted, left, kept].some((names) => names.length)) return { ok: true, ended: false };
-        await endServer(host, entry);
+        const running = calls.get(host.id);
+        if (running?.size) return { ok: true, ended: false, later: Promise.all(running) };
         const { paths: _paths, ...now } = entry;
         store.set(host.id, { ...now, ended: true });
+        await endServer(host, entry);
         return { ok: true, ended: true };
       }),
 

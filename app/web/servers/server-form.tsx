@@ -5,18 +5,24 @@ import { Button, Checkbox, Dialog, Field, SegmentedControl, Select, TextInput } 
 import { mayEndTerminal } from "./end-terminal.ts";
 
 export const SERVER_ENVIRONMENT_LABELS = { dev: "Development", staging: "Staging", production: "Production" } as const;
-const ROLES = Object.entries(SERVER_ENVIRONMENT_LABELS).map(([value, label]) => ({ value, label }));
+const VISITED = [
+  { value: "production", label: "Yes" },
+  { value: "staging", label: "Only to try it out" },
+  { value: "dev", label: "No" },
+] as const;
 
 type Auth = { type: "auto" | "agent" | "key" | "password"; keyPath?: string };
-export type Profile = Pick<ServerView, "name" | "host" | "port" | "username" | "role" | "defaultDir" | "askBeforeChanges"> & {
+export type Profile = Pick<ServerView, "name" | "host" | "port" | "username" | "defaultDir" | "askBeforeChanges"> & {
   auth: Auth;
+  /** Null until the person has said it: whether their website is protected hangs on that. */
+  role: ServerView["role"] | null;
 };
 const NEW_SERVER: Profile = {
   name: "",
   host: "",
   port: 22,
   username: "",
-  role: "dev",
+  role: null,
   defaultDir: null,
   auth: { type: "auto" },
   askBeforeChanges: false,
@@ -66,6 +72,7 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
     if (keyPath) set({ auth: { type: "key", keyPath } });
   };
   async function save() {
+    if (!profile.role) return setError("Say whether people visit a website on it.");
     const request = {
       title: "Save and end the terminal?",
       message: `Something is still running in the terminal on ${server?.name}. Connecting another way ends it.`,
@@ -118,14 +125,14 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
           />
         </Field>
         <Field
-          label="What it is for"
-          hint="On a production server, Velmo changes your website in a copy, and you put it live. Elsewhere its changes are live at once."
+          label="Do people visit a website on it?"
+          hint="If they do, Velmo changes the website in a copy, and you put it live. Otherwise its changes are live at once."
         >
           <SegmentedControl
-            label="What it is for"
+            label="Do people visit a website on it?"
             value={profile.role}
-            options={ROLES}
-            onChange={(role) => set({ role: role as Profile["role"] })}
+            options={VISITED}
+            onChange={(role) => set({ role })}
           />
         </Field>
         <Field label="Address" hint="A host name or IP address.">

@@ -139,7 +139,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Edit" }).click();
   const edit = page.getByRole("dialog", { name: "Edit server" });
-  await edit.getByRole("radio", { name: "Production" }).click();
+  await edit.getByRole("radio", { name: "Yes", exact: true }).click();
   await edit.getByRole("checkbox", { name: /Ask me before/ }).check();
   await edit.getByRole("button", { name: "Save" }).click();
   await edit.waitFor({ state: "detached" });

@@ -95,3 +95,25 @@ test("sheets and slides are saved as their programs' files", async () => {
     expect(await file.lines()).toEqual([line]);
   }
 });
+
+test("what is still being typed in a sheet is in the saved file, and there again after another page", async () => {
+  const { app, person } = await launchForAda();
+  const { page, home } = app;
+  const workspace = (await person.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  const sheet = page.frameLocator('iframe[title="App UI"]');
+  const field = sheet.getByRole("textbox", { name: /^A1/ });
+  await field.pressSequentially("77");
+  await chooseExport(app, "Excel (.xlsx)");
+  await saveAs(app, join(home, "sums"));
+  await page.getByText("Saved sums.xlsx").waitFor();
+  expect(await (await officeFile(readFileSync(join(home, "sums.xlsx"), "base64"), ".xlsx")).lines()).toEqual(["77"]);
+
+  // Whoever comes back types on.
+  await field.pressSequentially("123");
+  await page.getByRole("link", { name: "Library" }).click();
+  await sheet.locator("body").waitFor({ state: "detached" });
+  await page.goBack();
+  await sheet.getByRole("cell", { name: "77123", exact: true }).waitFor();
+});

@@ -86,8 +86,14 @@ function createFollower() {
     opposite.push({ before: step.after, after: step.before, kind: "" });
     if (names.length) write(back);
   }
-  // The last words go out at once.
-  const leave = () => void exchange().catch(() => {});
+  const unfinished = new Set();
+  // The last words go out at once, also those that are still being typed.
+  function leave() {
+    for (const keep of unfinished) keep();
+    // After these, no answer to the ones on their way may come.
+    const last = sending && Object.keys(waiting).length ? brimlo.change(waiting, revision) : exchange();
+    last.catch(() => {});
+  }
   for (const event of ["blur", "pagehide"]) addEventListener(event, leave);
   void follow();
 
@@ -108,6 +114,11 @@ function createFollower() {
       } else done = [...done.slice(1 - MOST_STEPS), { kind, time, before, after }];
       undone = [];
       write(after);
+    },
+    /** Has `keep` put what is still being typed into the records when the person leaves the page. Answers how to end that. */
+    whenLeaving(keep) {
+      unfinished.add(keep);
+      return () => unfinished.delete(keep);
     },
     undo: () => takeBack(done, undone),
     redo: () => takeBack(undone, done),

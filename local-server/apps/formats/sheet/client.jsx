@@ -78,10 +78,12 @@ function App() {
   const active = records.get(cellKey(sheet.id, selection.column, selection.row));
   const look = active?.fmt ?? {};
 
+  function keep() {
+    if (editing) records.change({ [cellKey(sheet.id, selection.column, selection.row)]: withText(active, editing.text) });
+  }
   function commit() {
-    if (!editing) return;
+    keep();
     setEditing(null);
-    records.change({ [cellKey(sheet.id, selection.column, selection.row)]: withText(active, editing.text) });
   }
   function goTo(column, row, isLonger = false) {
     const place = { toColumn: Math.max(1, column), toRow: Math.max(1, row) };
@@ -309,7 +311,7 @@ function App() {
           }}
         />
       </div>
-      <Grid key={sheet.id} {...{ book, sheet, selection, setSelection, editing, setEditing, commit, field }} />
+      <Grid key={sheet.id} {...{ book, sheet, selection, setSelection, editing, setEditing, keep, commit, field }} />
       <div className="bar tabs" role="tablist" aria-label="Sheets">
         {book.sheets.map(({ id, name }) =>
           renaming && id === sheet.id ? (

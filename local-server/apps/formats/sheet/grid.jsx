@@ -1,4 +1,5 @@
-import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { records } from "../shared/follow.jsx";
 import { changeSheet, typedIn } from "./book.js";
 import { lettersOf } from "./calculate.ts";
 
@@ -60,7 +61,7 @@ export function styleOf({ look, side }) {
 }
 
 /** The sheet on screen. Only what is near is drawn. */
-export function Grid({ book, sheet, selection, setSelection, editing, setEditing, commit, field }) {
+export function Grid({ book, sheet, selection, setSelection, editing, setEditing, keep, commit, field }) {
   const view = useRef(null);
   const [scroll, setScroll] = useState({ left: 0, top: 0, width: 1200, height: 800 });
   const [resizing, setResizing] = useState(null);
@@ -82,6 +83,8 @@ export function Grid({ book, sheet, selection, setSelection, editing, setEditing
     watcher.observe(view.current);
     return () => watcher.disconnect();
   }, []);
+  // The field stays open: whoever comes back types on.
+  useEffect(() => records.whenLeaving(keep), [keep]);
   const { toColumn, toRow } = selection;
   /** Keeps the cell in view that the person goes to. */
   useLayoutEffect(() => {

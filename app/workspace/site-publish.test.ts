@@ -95,17 +95,23 @@ test("a page with a package.json for its dev server is a site as it is", async (
   expect(await publisher().buildSite(dir)).toMatchObject({ ok: true, files: [{ path: "index.html" }, { path: "package.json" }] });
 });
 
-test("a site is found where this build put it", () => {
-  const dir = folderWith({ "dist/shop/browser/index.html": "old", "out/": "", "docs/": "" });
-  expect(findBuiltSite(dir, Date.now() + 1_000)).toEqual({ root: join(dir, "dist/shop/browser") });
+test("a site is found where this build put it, and one from another build only when this one had nothing to do", () => {
+  const dir = folderWith({ "dist/shop/browser/index.html": "old", "docs/": "", "out/": "" });
   const begun = Date.now() + 20;
+  const old = { root: join(dir, "dist/shop/browser") };
+  expect(findBuiltSite(dir, begun)).toEqual(old);
   while (Date.now() < begun + 20);
-  writeFileSync(join(dir, "docs/index.html"), "new");
-  expect(findBuiltSite(dir, begun)).toEqual({ reason: expect.stringContaining("The build put its page into docs.") });
-  writeFileSync(join(dir, "out/index.html"), "new");
-  // Some tools give a copy the time of what it was made of.
-  utimesSync(join(dir, "out/index.html"), 1, 1);
-  expect(findBuiltSite(dir, begun)).toEqual({ root: join(dir, "out") });
+  for (const [written, found] of [
+    ["server.js", { reason: expect.stringContaining("the one in dist/shop/browser is from an earlier build") }],
+    ["docs/index.html", { reason: expect.stringContaining("The build put its page into docs.") }],
+    ["dist/shop/browser/main.js", old],
+    ["out/index.html", { root: join(dir, "out") }],
+  ] as const) {
+    writeFileSync(join(dir, written), "new");
+    // Some tools give a copy the time of what it was made of.
+    utimesSync(join(dir, written), 1, 1);
+    expect(findBuiltSite(dir, begun)).toEqual(found);
+  }
 });
 
 test("the project's preview rests while its site is built and works afterwards, whatever became of the build", async () => {

@@ -1,7 +1,7 @@
 /** A folder as a website: what has to be built first, which files it is made of, and the one way to read them. */
-import { type Dirent, existsSync, readdirSync, statSync } from "node:fs";
+import { type Dirent, existsSync, lstatSync, readdirSync } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
-import { join, relative } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import type { DetectedProject, ProjectCommand } from "../bridge/runner-records.ts";
 import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
@@ -21,8 +21,6 @@ type SitePlan = { root: string } | { build: Pick<ProjectCommand, "bin" | "args">
 type SiteFiles = { files: { path: string; bytes: number }[]; totalBytes: number; links: string[] };
 
 const hasPage = (dir: string) => existsSync(join(dir, "index.html"));
-/** When the folder's page came there. Some tools give a copy the time of what it was made of, so the file's own time says nothing. */
-const writtenAt = (dir: string) => statSync(join(dir, "index.html")).ctimeMs;
 
 /** What a project's site is made of, or why there is none. */
 export function sitePlan(project: DetectedProject): SitePlan {
@@ -49,21 +47,19 @@ function entriesOf(dir: string): Dirent[] {
     return [];
   }
 }
-/** The first folder below this one with a page that was written since. */
-function findNewPage(dir: string, since: number, depth = 3): string | null {
-  for (const entry of entriesOf(dir)) {
-    if (!entry.isDirectory() || entry.name.startsWith(".") || NEVER_PUBLISHED.includes(entry.name)) continue;
-    const folder = join(dir, entry.name);
-    if (hasPage(folder) && writtenAt(folder) >= since) return folder;
-    const found = depth > 1 && findNewPage(folder, since, depth - 1);
-    if (found) return found;
-  }
-  return null;
+/** What was written below a folder since then. Some tools give a copy the time of what it was made of, so its own time says nothing. */
+function writtenIn(dir: string, since: number): string[] {
+  return entriesOf(dir).flatMap((entry) => {
+    const path = join(dir, entry.name);
+    if (entry.name.startsWith(".") || NEVER_PUBLISHED.includes(entry.name)) return [];
+    if (entry.isDirectory()) return writtenIn(path, since);
+    return (lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0) >= since ? [path] : [];
+  });
 }
 
 /**
- * The folder in which a build, begun at that time, put the site. One left from another build counts only where this one wrote no page
- * anywhere: tools that find nothing changed leave what is there.
+ * The folder in which a build, begun at that time, put the site. One left from another build counts only where this one wrote nothing
+ * at all: tools that find nothing changed leave what is there.
  */
 export function findBuiltSite(dir: string, begun = 0): { root: string } | { reason: string } {
   const places = OUTPUTS.map((name) => join(dir, name)).flatMap((output) => {
@@ -71,14 +67,22 @@ export function findBuiltSite(dir: string, begun = 0): { root: string } | { reas
     return entriesOf(output).flatMap(({ name }) => [join(output, name), join(output, name, "browser")]);
   });
   const sites = places.filter(hasPage);
-  const built = sites.find((site) => writtenAt(site) >= begun);
+  const written = writtenIn(dir, begun);
+  const built =
+    sites.find((site) => written.includes(join(site, "index.html"))) ??
+    // Its page may be kept by hand, and only what it loads be built.
+    sites.find((site) => written.some((path) => path.startsWith(site + sep)));
   if (built) return { root: built };
-  const elsewhere = findNewPage(dir, begun);
-  if (elsewhere) {
-    const folder = relative(dir, elsewhere).replaceAll("\\", "/");
-    return { reason: `The build put its page into ${folder}. Have it write to dist, build or out, and publish again.` };
+  const [old] = sites;
+  if (old && !written.length) return { root: old };
+  const named = (folder: string) => relative(dir, folder).replaceAll("\\", "/");
+  const pages = written.filter((path) => basename(path) === "index.html" && dirname(path) !== dir);
+  const [page] = pages.sort((a, b) => a.length - b.length);
+  if (page) {
+    const reason = `The build put its page into ${named(dirname(page))}. Have it write to dist, build or out, and publish again.`;
+    return { reason };
   }
-  if (sites[0]) return { root: sites[0] };
+  if (old) return { reason: `This build made no static site: the one in ${named(old)} is from an earlier build.` };
   return { reason: "The build finished but made no static site (no index.html in dist, build or out)." };
 }
 

@@ -61,8 +61,10 @@ async function visit(path = "/") {
 test("a folder goes online at an address that it keeps, and what can't be published changes nothing there", async () => {
   const { page } = app;
   const dir = await openFolder("Tea & Co", { "index.html": "<h1>Green tea</h1>", "style.css": "h1{}" });
+  symlinkSync("/etc/hostname", join(dir, "menu.pdf"));
   await button("Publish").click();
   await page.getByText("Your site is live").waitFor();
+  await page.getByText("These are links to other files: menu.pdf").waitFor();
   const first = await visit();
   expect(first).toMatchObject({ address: expect.stringContaining("//tea-co"), text: "<h1>Green tea</h1>" });
 

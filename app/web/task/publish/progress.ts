@@ -38,7 +38,7 @@ const MOST_NAMED = 5;
 function leftOut(links: string[]): string {
   const more = links.length - MOST_NAMED;
   const named = links.slice(0, MOST_NAMED).join(", ") + (more > 0 ? ` and ${more} more` : "");
-  return `Left out, since they lead to files elsewhere: ${named}. Put the files themselves there, and publish again.`;
+  return `These are links to other files: ${named}. Put the files themselves in their place, and publish again.`;
 }
 
 /** Publishes the folder once at a time, and tells the person how it ended. */
@@ -50,7 +50,7 @@ export async function publish(api: AccountStub, folder: string): Promise<void> {
     const { url, halted, links } = await publishFolderAsSite(api, folder, (progress) => show(folder, progress));
     if (halted) addToast({ title: "Your site isn’t being served", description: halted, variant: "warning" });
     else if (links.length)
-      addToast({ title: "Your site is live, without its links", description: leftOut(links), variant: "warning" });
+      addToast({ title: "Your site is live, but some files are missing", description: leftOut(links), variant: "warning" });
     else addToast({ title: "Your site is live", ...(url && { description: url }), variant: "success" });
   } catch (error) {
     console.error("Publishing failed:", error);

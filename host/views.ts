@@ -166,6 +166,8 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
         y: y * height,
         button: type === "mouseMoved" || type === "mouseWheel" ? held : BUTTONS[button],
         buttons: more.buttons,
+        // As of any mouse: who draws with pressure would draw nothing.
+        force: more.buttons ? 0.5 : 0,
         clickCount: more.clickCount,
         modifiers: more.modifiers,
         ...(type === "mouseWheel" ? { deltaX: more.deltaX, deltaY: more.deltaY } : {}),

@@ -121,4 +121,10 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
   await pictureIn(page).click({ position: { x: 50, y: 300 } });
   await page.keyboard.type("!");
   await panel.getByRole("tab", { name: /!/ }).waitFor();
+
+  await (await app.menu()).getByRole("menuitem", { name: "Quit" }).click();
+  await (await app.dialog("Quit Velmo?")).getByRole("button", { name: "Keep Velmo open" }).click();
+  await pictureIn(page).click({ position: { x: 50, y: 300 } });
+  await page.keyboard.type("?");
+  await panel.getByRole("tab", { name: /!\?/ }).waitFor();
 });

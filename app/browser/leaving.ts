@@ -137,6 +137,7 @@ export function guardLeaving(page: WebContents, ask: AskToLose) {
         byOthers.splice(byOthers.indexOf(ask), 1);
       }
     },
+    lost: () => unsentOf(page, written),
     /** Closes the page if the person agrees to lose what is written there. */
     async close(): Promise<boolean> {
       const lost = () => unsentOf(page, written);

@@ -15,11 +15,11 @@ export async function askToRepeat(window: BaseWindow): Promise<boolean> {
   return response === 1;
 }
 
-export async function askToLose(window: BaseWindow, lost: readonly Written[]): Promise<boolean> {
+export async function askToLose(window: BaseWindow, lost: readonly Written[], isQuitting = false): Promise<boolean> {
   const { response } = await dialog.showMessageBox(window, {
-    message: "Leave this page?",
+    message: isQuitting ? "Quit Velmo?" : "Leave this page?",
     detail: lost.length ? describeLost(lost) : PAGE_ASKS,
-    buttons: ["Stay", "Leave"],
+    buttons: isQuitting ? ["Keep Velmo open", "Quit"] : ["Stay", "Leave"],
     cancelId: 0,
     defaultId: 0,
   });

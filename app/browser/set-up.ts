@@ -77,6 +77,13 @@ export function setUpBrowser(
       });
       return tabs;
     },
+    async mayEnd() {
+      for (const [window, tabs] of browsers) {
+        const lost = tabs.lost();
+        if (lost.length && !(await askToLose(window, lost, true))) return false;
+      }
+      return true;
+    },
     async clearBrowsingData() {
       const cleared: string[] = [];
       const partitions = browsingPartitions(app.getPath("userData"));

@@ -48,5 +48,7 @@ export type SideBrowser = {
   openTabsOf: (window: BaseWindow) => BrowserTabs | null;
   /** What was typed as an address to load; null for one that the browser may not open. */
   toBrowserUrl: (input: unknown) => string | null;
+  /** Whether the person agrees that the application ends with what they have written on web pages. */
+  mayEnd: () => Promise<boolean>;
   clearBrowsingData: () => Promise<AnswerOf<"browsing:clear">>;
 };

@@ -14,7 +14,7 @@ import { followForms, reloadForPerson } from "./sent-forms.ts";
 import { followSent } from "./sent-words.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
-import { typedWords } from "./typed-words.ts";
+import { typedWords, type Written } from "./typed-words.ts";
 import { followHolder, type Holder } from "./whose-tab.ts";
 
 const ABORTED = -3;
@@ -276,6 +276,8 @@ export function createBrowserTabs(
       if (name === "stop") page?.stop();
     },
     destroy: () => [...tabs.keys()].forEach(close),
+    /** What the person has written on any of the pages and would lose with them. */
+    lost: () => [...tabs.values()].flatMap(({ view }) => guardOf(view.webContents)?.lost() ?? []),
     async unload() {
       const pages = [...tabs].map(([id, tab]) => ({
         id,
@@ -339,7 +341,7 @@ export function createBrowserTabs(
       close(id);
       tell.tellClosed(id);
     },
-  } satisfies BrowserTabs & AgentTabs & { destroy: () => void; unload: () => Promise<() => void> };
+  } satisfies BrowserTabs & AgentTabs & { destroy: () => void; lost: () => Written[]; unload: () => Promise<() => void> };
 }
 
 function errorPage(url: string, description: string): string {

@@ -140,11 +140,22 @@ test("a tap on Send waits for the person, who sees the button marked; a no ends 
   expect(await allowed).toBe("done");
   expect(done()).toEqual(["click [875, 925]"]);
 
-  const refused = task.step(onSend);
+  // A no counts for whatever else of this task waits for an answer.
+  const before = waiting;
+  const together = task.step({ together: [onSend, onSend] });
+  await until(() => expect(waiting).toBe(before + 2));
   await press(await question("Let the agent tap “Send”?"), "Stop the task");
-  expect(await refused).toMatch(/^The user was asked about this step and said no/);
-  expect(await task.step({ action: "click", target: [100, 20] })).toBe(await refused);
-  expect(done()).toEqual([`cancelled ${await refused}`]);
+  const [refused, other] = await together;
+  expect(refused).toMatch(/^The user was asked about this step and said no/);
+  expect(other).toBe(refused);
+  expect(questions()).toEqual([]);
+  for (const step of [
+    { action: "click", target: [100, 20] },
+    { action: "press_key", key: "call" },
+    { action: "input_text", text: "a" },
+  ])
+    expect(await task.step(step)).toBe(refused);
+  expect(done()).toEqual([`cancelled ${refused}`]);
 });
 
 test("Don't ask again holds for one task, until the person wants to be asked again", async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeApproval, type Facts, judgeAction, type Verdict } from "./policy.ts";
+import { agreedTo, describeApproval, type Facts, judgeAction, type Verdict } from "./policy.ts";
 
 type Part = [text: string, bounds: string, more?: object];
 const SCREEN = { width: 1000, height: 2000 };
@@ -45,12 +45,84 @@ test.each<[string, string, object?]>([
   ["Posts", "runs"],
   ["Trash", "runs"],
   ["Comment", "runs"],
+  ["Don't allow", "runs"],
+  ["Call 112", "call"],
+  ["Accept", "change"],
+  ["Log out", "change"],
+  ["Format SD card", "delete"],
+  ["Book ride", "buy"],
+  ["Confirm and pay ₹4,999 with UPI now", "buy", { class: "android.view.View" }],
+  ["Отправить", "send"],
+  ["删除聊天", "unknown"],
+  ["Отмена", "runs"],
+  ["रद्द करें", "runs"],
+  ["ж", "runs", KEYBOARD],
   ["Public", "runs"],
   // What somebody wrote is no button.
-  ["Ines: please send the pay slip", "runs"],
   ["delete this", "runs", FIELD],
 ])("a tap on %j: %s", (text, expected, more = {}) => {
   expect(outcome(judge(tap, [[text, BUTTON, more]]))).toBe(expected);
+});
+
+const WORDS = { Delete: "delete", Pay: "buy", Send: "send" };
+const PRESSES: Record<string, Facts> = {
+  "a tap": tap,
+  "a tap in another way": { action: "double_tap", target: tap.target },
+  Enter: { action: "press_key", key: "enter" },
+  "the D-pad": { action: "press_key", key: "dpad_center" },
+  "a still swipe": { action: "swipe", points: [tap.target, [505, 527]] },
+};
+const focused = { focused: true };
+const BUTTONS: Record<string, (word: string) => Part[]> = {
+  text: (word) => [[word, BUTTON, focused]],
+  "an icon with only an id": (word) => [["", BUTTON, { ...focused, "resource-id": `a:id/btn_${word.toLowerCase()}` }]],
+  "an icon in a labelled container": (word) => [
+    ["Ravi", "[300,950][700,1150]", { clickable: false }],
+    ["", BUTTON, { ...focused, "resource-id": `a:id/${word.toLowerCase()}` }],
+  ],
+  "a text in a labelled button": (word) => [
+    ["", BUTTON, { ...focused, "content-desc": "Ravi" }],
+    [word, "[410,1010][450,1030]", { clickable: false }],
+  ],
+  "a button that nobody knows to have the focus": (word) => [[word, BUTTON]],
+  "the yes of a whole page": (word) => [
+    [`${word} ₹500 to Ravi`, "[0,100][900,200]", { clickable: false }],
+    ["Continue", BUTTON, focused],
+  ],
+};
+test.each(Object.keys(PRESSES))("%s is asked about, however the button says what it does", (press) => {
+  for (const [word, category] of Object.entries(WORDS))
+    for (const [name, build] of Object.entries(BUTTONS))
+      expect([name, word, outcome(judge(PRESSES[press]!, build(word)))]).toEqual([name, word, category]);
+});
+
+test.each([
+  ["Pay slip", "runs"],
+  ["Buy milk", "runs"],
+  ["please send it", "runs"],
+  ["Ines: please send the pay slip", "runs"],
+  ["Отец", "runs"],
+  ["Delete account", "delete"],
+  ["Pay ₹500", "buy"],
+])("a row %j of a list: %s", (text, expected) => {
+  const list: Part = ["", "[0,200][1000,1900]", { class: "androidx.recyclerview.widget.RecyclerView", clickable: false }];
+  const row: Part = ["", "[0,1000][1000,1100]"];
+  expect(outcome(judge(tap, [list, row, [text, BUTTON, { clickable: false }]]))).toBe(expected);
+});
+
+test("a yes holds for the same words to the same person, and not for another amount", () => {
+  const agree = (name: string, amount: string, button: string) =>
+    agreedTo(
+      judge(tap, [
+        [name, "[0,100][500,150]"],
+        [amount, "[0,300][500,400]", FIELD],
+        [button, BUTTON],
+      ]),
+    );
+  const agreed = agree("Leah", "₹10", "Pay now (29s)");
+  expect(agree("Leah", "₹10", "Pay now (8s)")).toBe(agreed);
+  expect(agree("Mallory", "₹10", "Pay now (29s)")).not.toBe(agreed);
+  expect(agree("Leah", "₹90,000", "Pay now (29s)")).not.toBe(agreed);
 });
 
 test("a button that only says yes does what its dialog asks", () => {
@@ -58,8 +130,7 @@ test("a button that only says yes does what its dialog asks", () => {
   const ok: Part = ["OK", BUTTON];
   const verdict = judge(tap, [["", "[100,700][900,1200]", { clickable: false }], question, ok]);
   expect(verdict).toMatchObject({ category: "delete", label: "OK", context: question[0], box: [400, 1000, 600, 1100] });
-  // The same words on a whole page are no dialog.
-  expect(outcome(judge(tap, [question, ok]))).toBe("runs");
+  expect(outcome(judge({ action: "press_key", key: 66 }, [question, ok]))).toBe("delete");
 });
 
 const SEND: Part = ["Send", "[800,1800][950,1900]"];
@@ -69,6 +140,7 @@ test.each<[string, Facts, Part[], string]>([
   ["Enter beside Send", { action: "press_key", key: "KEYCODE_ENTER " }, [SEND], "send"],
   ["Enter in a card form", { action: "press_key", key: 66 }, [PAY], "buy"],
   ["the D-pad's centre", { action: "press_key", key: "dpad_center" }, [SEND], "send"],
+  ["the key that calls", { action: "press_key", key: "call" }, [], "call"],
   ["Back", { action: "press_key", key: "back" }, [SEND], "runs"],
   ["Enter beside Share", { action: "press_key", key: "enter" }, [["Share", BUTTON]], "runs"],
   ["Enter beside Post", { action: "press_key", key: "enter" }, [["Post", BUTTON]], "post"],

@@ -14,11 +14,24 @@ export type Element = {
   said: string[];
   /** The words of its id, where an icon says nothing else. */
   idWords: string;
+  /** What somebody wrote into it. */
+  typed: string;
   clickable: boolean;
-  isButton: boolean;
+  isField: boolean;
+  isFocused: boolean;
+  /** One of many things in a list: its words tell of that thing, as in a chat's last message. */
+  isRow: boolean;
   pkg: string;
 };
-export type Hit = { elements: Element[]; labels: string[]; box: Box; pkg: string; hits: Element[]; button: Element | null };
+/** Where words stand: on a button, in a row of a list, as a mere text, or as a sign of which any word tells, such as an icon's id. */
+export type Place = "button" | "row" | "text" | "sign";
+type Words = {
+  element: Element;
+  label: string;
+  said: string[];
+  on: Place;
+};
+export type Press = { words: Words[]; box: Box; pkg: string; hits: Element[] };
 
 const LONGEST_LABEL = 200;
 /** Shares of the screen: what is larger is no button, no icon's caption and no dialog. */
@@ -55,11 +68,13 @@ function boxOf({ bounds, parsed_bounds, rect }: Record<string, unknown>): Box | 
   return null;
 }
 
+const isFieldClass = (element: Record<string, unknown>) => /edittext|textfield|autocomplete/i.test(text(element.class));
+const isTrue = (value: unknown) => value === true || value === "true";
+
 function wordsOf(element: Record<string, unknown>): Pick<Element, "label" | "said"> {
   const spokenKeys = ["content-desc", "content_desc", "contentDescription", "accessibilityText", "desc"];
   // What is typed into a field is nobody's button.
-  const isField = /edittext|textfield|autocomplete/i.test(text(element.class));
-  const shown = isField ? "" : text(element.text);
+  const shown = isFieldClass(element) ? "" : text(element.text);
   const spoken = text(spokenKeys.map((key) => element[key]).find((value) => typeof value === "string"));
   if (shown && spoken && normalizeLabel(shown) !== normalizeLabel(spoken))
     return { label: `${shown} (${spoken})`, said: [shown, spoken] };
@@ -77,19 +92,27 @@ function idWordsOf(element: Record<string, unknown>): string {
     .trim();
 }
 
-export function readElements(elements: unknown): Element[] {
-  return (Array.isArray(elements) ? elements : []).filter(isRecord).flatMap((element) => {
+export function readElements(given: unknown): Element[] {
+  const lists: Box[] = [];
+  const elements = (Array.isArray(given) ? given : []).filter(isRecord).flatMap((element) => {
     const box = boxOf(element);
     if (!box || box[2] <= box[0] || box[3] <= box[1]) return [];
+    if (/listview|recyclerview|gridview/i.test(text(element.class))) lists.push(box);
+    const isField = isFieldClass(element);
+    const clickable = isTrue(element.clickable);
     return {
       box,
       ...wordsOf(element),
       idWords: idWordsOf(element),
-      clickable: element.clickable === true || element.clickable === "true",
-      isButton: /button/i.test(text(element.class)),
+      typed: isField ? text(element.text) : "",
+      clickable,
+      isField,
+      isFocused: isTrue(element.focused),
+      isRow: clickable && !/button/i.test(text(element.class)),
       pkg: text(element.package),
     };
   });
+  return elements.map((element) => ({ ...element, isRow: element.isRow && lists.some((list) => isInside(element.box, list)) }));
 }
 
 /** The screen's size in the elements' measure; null when it is not known. */
@@ -121,43 +144,46 @@ const isInside = (inner: Box, outer: Box) =>
 export const isSmall = ({ box }: Pick<Element, "box">, { width, height }: Size, share = BUTTON) =>
   areaOf(box) <= width * height * share;
 
-/** What a tap lands on, and the words on it; those of a whole page never count as a button's. */
-export function hitAt(point: Point, elements: Element[], size: Size): Hit | null {
+const hasLetters = ({ label }: Element) => /\p{L}/u.test(label);
+
+/**
+ * All the words that tell what a press does, whichever way it is pressed: those of everything under the point and of what lies in
+ * the button there. An icon without words has those of its id, and what is as large as a page says nothing of a button.
+ */
+export function pressAt(point: Point, elements: Element[], size: Size): Press | null {
   const x = (point[0] / 1000) * size.width;
   const y = (point[1] / 1000) * size.height;
   const hits = elements
     .filter(({ box: [left, top, right, bottom] }) => x >= left && x <= right && y >= top && y <= bottom)
     .sort((a, b) => areaOf(a.box) - areaOf(b.box));
   if (!hits.length) return null;
-  const button = hits.find((element) => element.clickable && isSmall(element, size)) ?? null;
-  const worded = hits.find((element) => element.label && isSmall(element, size));
-  let named = [worded, button !== worded && button?.label ? button : null].filter((element) => element != null);
-  if (!named.length && button && isSmall(button, size, ICON)) {
-    named = elements.filter((element) => element !== button && element.label && isInside(element.box, button.box)).slice(0, 3);
-  }
-  if (!named.length) {
-    const known = hits.find((element) => element.idWords && isSmall(element, size, ICON));
-    if (known) named = [{ ...known, label: known.idWords, said: [known.idWords] }];
-  }
-  const target = button ?? worded ?? hits[0]!;
-  return {
-    elements: named,
-    labels: named.map(({ label }) => label),
-    box: target.box,
-    pkg: target.pkg || (hits.find(({ pkg }) => pkg)?.pkg ?? ""),
-    hits,
-    button,
-  };
+  const small = hits.filter((element) => isSmall(element, size));
+  const buttons = small.filter(({ clickable }) => clickable);
+  const button = buttons[0];
+  // What can be pressed by itself, and isn't under the point, is another button.
+  const inside = button ? elements.filter((element) => !element.clickable && isInside(element.box, button.box)) : [];
+  const words = [...new Set([...small, ...inside])].flatMap((element): Words[] => {
+    const { label, said, idWords } = element;
+    const owner = buttons.find(({ box }) => isInside(element.box, box));
+    const own: Words[] = label ? [{ element, label, said, on: !owner ? "text" : owner.isRow ? "row" : "button" }] : [];
+    const isIcon = idWords && !element.isField && isSmall(element, size, ICON);
+    if (!isIcon || elements.some((other) => hasLetters(other) && isInside(other.box, element.box))) return own;
+    return [...own, { element, label: idWords, said: [idWords], on: "sign" }];
+  });
+  const target = button ?? small.find(({ label }) => label) ?? hits[0]!;
+  return { words, box: target.box, pkg: target.pkg || (hits.find(({ pkg }) => pkg)?.pkg ?? ""), hits };
 }
 
-/** The other words of the dialogs that a button may stand in, from the innermost outward. */
-export function wordsAround({ hits, button, box }: Hit, elements: Element[], size: Size): Element[] {
-  const own = button?.box ?? box;
-  const around = hits.filter((element) => areaOf(element.box) > areaOf(own));
-  const tooLarge = around.findIndex((element) => !isSmall(element, size, DIALOG));
-  return around
-    .slice(0, tooLarge < 0 ? undefined : tooLarge)
-    .flatMap((dialog) =>
-      elements.filter((element) => element.label && isInside(element.box, dialog.box) && !isInside(element.box, own)),
-    );
+/** The middle of an element, as a point to press. */
+export const middleOf = ({ box: [left, top, right, bottom] }: Element, { width, height }: Size): Point => [
+  ((left + right) / 2 / width) * 1000,
+  ((top + bottom) / 2 / height) * 1000,
+];
+
+/** What a button that only says yes may answer: the words of the dialog around it, from the innermost outward, and the page's own. */
+export function wordsAround({ hits, box }: Press, elements: Element[], size: Size) {
+  const around = hits.filter((element) => areaOf(element.box) > areaOf(box) && isSmall(element, size, DIALOG));
+  const others = elements.filter((element) => element.label && !isInside(element.box, box));
+  const page = others.filter(({ clickable, box }) => !clickable && !elements.some((row) => row.isRow && isInside(box, row.box)));
+  return { dialog: around.flatMap((dialog) => others.filter((element) => isInside(element.box, dialog.box))), page };
 }

@@ -7,7 +7,10 @@ export const CATEGORIES = {
   delete: { says: "delete something", chip: "Deletes something" },
   send: { says: "send a message", chip: "Sends a message" },
   post: { says: "post something publicly", chip: "Posts publicly" },
+  call: { says: "call somebody", chip: "Calls somebody" },
+  change: { says: "allow or change something that may be hard to undo", chip: "Hard to undo" },
   command: { says: "change the phone directly", chip: "Changes the phone" },
+  unknown: { says: "", chip: "Language not known" },
   unreadable: { says: "", chip: "Screen not readable" },
 };
 export type Category = keyof typeof CATEGORIES;
@@ -21,20 +24,37 @@ export const PHRASES: [Category, string[]][] = [
     rows(`buy | buy now | pay | pay now | place order | place your order | checkout | check out | proceed to pay
       proceed to payment | proceed to checkout | purchase | confirm payment | confirm order | confirm purchase | book now
       order now | add money | top up | recharge | donate | send money | transfer money | transfer | 1 tap buy
-      start free trial | start trial | खरीदें | भुगतान | भुगतान करें | पे करें`),
+      start free trial | start trial | invest | book ride | book a ride | book cab | request ride
+      satın al | öde | zapłać | kup | bayar | beli | thanh toán | mua | betala | köp | betal | køb | kjøp | maksa | osta | zaplatit
+      koupit | оплатить | купить | 支付 | 付款 | 购买 | 購入 | 支払う | 결제 | 구매 | دفع | شراء | खरीदें | भुगतान | भुगतान करें | पे करें`),
   ],
   [
     "delete",
     rows(`delete | remove | erase | unsend | discard | move to trash | move to bin | empty trash | empty bin | clear chat
-      clear history | clear all | clear data | clear storage | uninstall | deactivate | हटाएं | हटाएँ | मिटाएं | डिलीट`),
+      clear history | clear all | clear data | clear storage | uninstall | deactivate
+      reset | factory reset | wipe | format sd card | format card
+      format storage | sil | usuń | hapus | xóa | radera | ta bort | slet | slett | poista | smazat | odstranit | удалить | 删除
+      刪除 | 削除 | 삭제 | حذف | हटाएं | हटाएँ | मिटाएं | डिलीट`),
   ],
-  ["send", rows("send | submit | reply | resend | भेजें | भेजे")],
+  [
+    "send",
+    rows(`send | submit | reply | resend | भेजें | भेजे | gönder | wyślij | kirim | gửi | skicka | lähetä | odeslat
+      отправить | 发送 | 發送 | 傳送 | 送信 | 보내기 | 전송 | إرسال`),
+  ],
   [
     "post",
     rows(`post | share | publish | tweet | repost | retweet | upload | go live | your story | add to story | पोस्ट | शेयर
       साझा करें`),
   ],
+  ["call", rows("call | dial | voice call | video call | redial | कॉल | कॉल करें")],
+  [
+    "change",
+    rows(`approve | accept | install | allow | while using the app | only this time | grant | authorize | authorise | block | log out | logout | sign out | स्वीकार करें
+      अनुमति दें | इंस्टॉल करें | ब्लॉक करें | लॉग आउट`),
+  ],
 ];
+/** From the gravest on. */
+export const RANKS: Category[] = [...PHRASES.map(([category]) => category), "unknown"];
 
 /** On a page the agent's browser asks about these, since some cost money there. */
 export const HARMLESS = /^(?:subscribe|archive)(?: |$)/;
@@ -45,8 +65,21 @@ export const SENDS = new RegExp(`(?<![\\p{L}\\p{N}])(?:${sends.join("|")})(?![\\
 /** What of it everybody will see. */
 export const FOR_ALL = /^(?:veröff|teil|posten|publ|pubbl|part|compart|condiv|poste|plaats|delen)/;
 
-/** Buttons that only say yes to whatever the dialog around them asks. */
-export const CONFIRMATIONS = rows("ok | okay | yes | confirm | continue | done | agree | i agree | proceed");
+/** Buttons that only say yes to whatever the dialog or page around them asks. */
+export const CONFIRMATIONS =
+  rows(`ok | okay | yes | format | confirm | continue | done | agree | i agree | proceed | ठीक है | हाँ | हां
+  जारी रखें | पुष्टि करें | ja | weiter | bestätigen | oui | continuer | confirmer | sí | si | continuar | confirmar | sì | continua
+  conferma | sim | doorgaan | bevestigen`);
+/** The way back, in languages of which little else is known. */
+export const CANCELS = rows("отмена | назад | 取消 | 返回 | キャンセル | 戻る | 취소 | 뒤로 | إلغاء | رجوع | anuluj");
+/** What a page is about whose last button only says "Continue". */
+export const ABOUT: [Category, RegExp][] = [
+  ["buy", /(?:^| )(?:payment|amount to pay|total to pay)(?: |$)/],
+  ["delete", /(?:^| )(?:deletion|deleting|deleted)(?: |$)/],
+];
+/** What is known here well enough, and foreign to the agent's browser. */
+export const HINDI = /\p{Script=Devanagari}/gu;
+
 /** What publishes at once what was just typed, also by Enter. */
 export const SUBMIT_WORDS = rows("post | publish | tweet | पोस्ट");
 
@@ -54,8 +87,13 @@ export const SUBMIT_WORDS = rows("post | publish | tweet | पोस्ट");
 export const KEYBOARD = /inputmethod|keyboard|honeyboard|swiftkey|touchtype/i;
 /** An on-screen keyboard's keys that do what Enter does. */
 export const KEYBOARD_ENTER = rows("enter | return | go | done");
-/** Keys that press or submit what has the focus. The guard reports these and no others. */
-export const ENTER_KEYS = /^(?:keycode_)?(?:enter|numpad_enter|dpad_center|space|button_a|button_select|66|160|23|62|96|109)$/;
+/** Keys that write, move or go back. Any other may press what has the focus. */
+export const HARMLESS_KEYS =
+  /^(?:keycode_[a-z0-9]|[a-z]|(?:keycode_)?(?:back|home|menu|tab|del|backspace|forward_del|escape|esc|app_switch|recent_apps|recents|dpad_(?:up|down|left|right)|up|down|left|right|page_(?:up|down)|move_(?:home|end)|volume_(?:up|down|mute)|endcall|wakeup|sleep|comma|period)|[346]|19|2[0-245]|29|[34]\d|5[0-6]|61|67|82|9[23]|11[12]|12[23]|164|187|22[34])$/;
+export const CALL_KEYS = /^(?:(?:keycode_)?(?:call|headsethook)|5|79)$/;
+/** Steps that press nothing. What isn't known here is judged as a tap. */
+export const HARMLESS_ACTIONS =
+  /^(?:wait|sleep|scroll|back|home|go_back|go_home|press_back|press_home|(?:launch|open|start|activate|switch|stop|close)_app|launch|hide_keyboard|clear_text)$/;
 
 /** Its purchase sheet says "Subscribe", or shows a price alone. */
 export const PLAY_STORE = "com.android.vending";
@@ -86,3 +124,7 @@ export const APP_NAMES: Readonly<Record<string, string>> = {
   "in.swiggy.android": "Swiggy",
   "com.application.zomato": "Zomato",
 };
+
+/** What runs on by itself while somebody reads a question: a time, or whether a person is there. An amount never does. */
+export const RUNNING =
+  /(?<![₹$€£\d.,] ?)\d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?(?![\d.,])|(?<![₹$€£\d.,] ?)\d{1,4} ?(?:s|secs?|seconds?|mins?|minutes?)(?!\p{L})|^(?:online|typing|last seen|active)(?: .*|…|\.+)?$/giu;

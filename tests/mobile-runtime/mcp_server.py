@@ -21,6 +21,8 @@ async def step(session, given):
     from thumb.llm import reliability
     from thumb.tools import command_tool
 
+    if "together" in given:
+        return await asyncio.gather(*(step(session, one) for one in given["together"]))
     if "command" in given:
         return await command_tool.RunAdbCommandTool().execute(CommandLine=given["command"])
     if "error" in given:

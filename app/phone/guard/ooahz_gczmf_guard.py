@@ -1,23 +1,23 @@
 """
-Velmo's approval check inside the mobile runtime. It reports each step that may press something on the phone to the
+Velmo's approval check inside the mobile runtime. It reports each step that does more than look at the phone to the
 application, which decides whether the person is asked, and waits for the answer. It judges nothing by itself.
 
 Every Python process of the runtime loads this file, so what takes long to import is imported where it is used. Standard output
 belongs to the runtime: messages go to standard error.
 """
 import os
+import re
 import sys
 
 URL_ENV = "OOAHZ_GCZMF_GUARD_URL"
 TOKEN_ENV = "OOAHZ_GCZMF_GUARD_TOKEN"
-GATED_ACTIONS = {"click", "long_press", "click_sequence", "press_key", "input_text", "swipe", "drag"}
-# Enter, the middle of a D-pad, Space and a gamepad's buttons, by name and by number.
-ENTER_KEYS = {"enter", "numpad_enter", "dpad_center", "space", "button_a", "button_select", "66", "160", "23", "62", "96", "109"}
+# These only look or wait. Everything else on the phone is reported, and refused once the task was stopped.
+READING = re.compile(r"(get|list)_\w+|take_screenshot|wait|sleep")
 COMMAND_TOOLS = ("RunAdbCommandTool", "RunShortAdbCommandTool")
 APPROVAL_WAIT_SECONDS = 900
 _ELEMENT_KEYS = (
     "text", "content-desc", "content_desc", "contentDescription", "accessibilityText", "desc",
-    "resource-id", "resource_id", "class", "clickable", "bounds", "parsed_bounds", "package",
+    "resource-id", "resource_id", "class", "clickable", "focused", "bounds", "parsed_bounds", "package",
 )  # fmt: skip
 _MAX_ELEMENTS = 800
 _READ = {"timeout_ms": 8000}
@@ -104,6 +104,8 @@ class Guard:
         self.ticked = None
         # The reason that every further step is refused with.
         self.stopped = None
+        # The questions of this task that wait for an answer.
+        self.waiting = set()
 
     async def must_report(self, package):
         """Whether steps are to be reported now, or the reason why none may happen at all."""
@@ -123,17 +125,29 @@ class Guard:
             answer = await self.application.ask("/guard/check", {**report, "agreed": agreed, "screenshot": None}, 10)
             if answer is None:
                 return _cancel_task(package, UNREACHABLE)
-            if answer.get("decision") == "allow":
-                return None
+            if self.stopped or answer.get("decision") == "allow":
+                return self.stopped
             if answer.get("decision") != "ask" or (agreed and self.ticked is not None):
                 return CHANGED
-            answer = await self.application.ask("/guard/approve", report, APPROVAL_WAIT_SECONDS + 60)
-            reason = self._settle(package, answer)
+            answer = await self._wait_for_person(report)
+            reason = self.stopped or self._settle(package, answer)
             if reason or not read_again:
                 return reason
             # Another task may have opened something else there meanwhile.
             agreed = answer.get("agreed")
             report = await read_again()
+
+    async def _wait_for_person(self, report):
+        import asyncio
+
+        question = asyncio.ensure_future(self.application.ask("/guard/approve", report, APPROVAL_WAIT_SECONDS + 60))
+        self.waiting.add(question)
+        try:
+            await asyncio.wait([question])
+            return None if question.cancelled() else question.result()
+        finally:
+            self.waiting.discard(question)
+            question.cancel()
 
     def _settle(self, package, answer):
         decision = answer and answer.get("decision")
@@ -141,6 +155,8 @@ class Guard:
         if decision in ("allow", "allow_task"):
             return None
         self.stopped = UNREACHABLE if answer is None else UNANSWERED if decision == "unanswered" else STOPPED
+        for question in self.waiting:
+            question.cancel()
         return _cancel_task(package, self.stopped)
 
 
@@ -204,8 +220,6 @@ def _size_of(picture):
 
 def _nearest(elements, target, size):
     """The elements that tell what a press does: what lies under it, then around it. A key has no place, and may press any."""
-    import re
-
     if len(elements) <= _MAX_ELEMENTS or not (_is_point(target) and size):
         return elements
     x, y = target[0] * size[0] / 1000, target[1] * size[1] / 1000
@@ -225,6 +239,20 @@ def _is_point(value):
     return isinstance(value, (list, tuple)) and len(value) >= 2 and all(isinstance(part, (int, float)) for part in value[:2])
 
 
+def _path(args):
+    """Where a swipe begins and ends, as far as it says so."""
+    values = [[value.get("x"), value.get("y")] if isinstance(value, dict) else value for value in args.values()]
+    points = [value for value in values if _is_point(value)]
+    for value in values:
+        if isinstance(value, (list, tuple)) and value and all(map(_is_point, value)):
+            points += value
+    for names in (("x1", "y1", "x2", "y2"), ("start_x", "start_y", "end_x", "end_y")):
+        if all(name in args for name in names):
+            x, y, to_x, to_y = (args[name] for name in names)
+            points += [[x, y], [to_x, to_y]]
+    return points
+
+
 async def _report(session, call_raw, action, args):
     """What is about to happen, and the screen on which it does."""
 
@@ -239,9 +267,10 @@ async def _report(session, call_raw, action, args):
         size = _size_of(picture)
     except Exception:
         size = None
-    target = args.get("target")
-    if action in ("swipe", "drag") and not _is_point(target):
-        target = next((value for value in args.values() if _is_point(value)), None)
+    target, points = args.get("target"), args.get("sequence")
+    if action in ("swipe", "drag"):
+        points = _path(args)
+        target = points[0] if points else target
     found = hierarchy.get("elements") if hierarchy.get("ok") else None
     found = [found] if isinstance(found, dict) else found if isinstance(found, list) else []
     elements = [
@@ -260,7 +289,7 @@ async def _report(session, call_raw, action, args):
     return {
         "action": action,
         "target": target,
-        "points": args.get("sequence"),
+        "points": points,
         "key": args.get("key"),
         "text": text,
         "task": _task_description(),
@@ -273,14 +302,6 @@ async def _report(session, call_raw, action, args):
 
 def _has_line_break(text):
     return "\n" in str(text) or "\r" in str(text)
-
-
-def _may_press(action, args):
-    if action == "press_key":
-        return str(args.get("key")).strip().lower().removeprefix("keycode_") in ENTER_KEYS
-    if action == "input_text":
-        return _has_line_break(args.get("text"))
-    return action in GATED_ACTIONS
 
 
 def _refusal(package, action, reason):
@@ -324,7 +345,9 @@ def wrap_device(module, package):
 
     async def guarded(self, name, args=None, *more, **named):
         given = args if isinstance(args, dict) else {}
-        reason = _may_press(name, given) and await GUARD.must_report(package)
+        if READING.fullmatch(str(name)):
+            return await call_raw(self, name, args, *more, **named)
+        reason = await GUARD.must_report(package)
         sequence = given.get("sequence")
         if reason is True and name == "click_sequence" and isinstance(sequence, (list, tuple)) and sequence:
             # What a tap brings up decides what the next one does.
@@ -340,6 +363,7 @@ def wrap_device(module, package):
                 return _report(self, call_raw, name, given)
 
             reason = await GUARD.check(package, await read(), read)
+        reason = GUARD.stopped or reason
         if reason:
             return _refusal(package, name, reason)
         return await call_raw(self, name, args, *more, **named)
@@ -362,6 +386,7 @@ def wrap_commands(module, package):
                 if reason is True:
                     report = {"action": "shell", "command": command, "task": _task_description()}
                     reason = await GUARD.check(package, {**report, "screenshot": await _picture(context)})
+                reason = GUARD.stopped or reason
                 if reason:
                     return reason
             mark = allowed.set(True)

@@ -5,9 +5,16 @@ import { filesUsedBy, isWriting } from "./command-rules.ts";
 import type { Places } from "./places.ts";
 import { readShellLine } from "./shell-reader.ts";
 
-const HOME = /(?<=^|[\s=:"<>])(?:~|\$HOME|\$\{HOME\})(?=[/\s"]|$)/g;
+const HOME = /(?<=^|[\s=:"<>])(?:~|\$HOME|\$\{HOME\})(?=[/\s";&|)]|$)/g;
 /** They take whole folders away, or put something else in their place. */
 const TAKES_FOLDERS = /^(?:rm|rmdir|mv|shred|trash|unlink|rsync)$/;
+
+/** With what the line itself puts into its variables in their place. */
+function withValues(line: string): string {
+  const values = line.matchAll(/(?:^|[\s;&|])(\w+)=("[^"$`]*"|'[^']*'|[^\s"'`$;&|<>()]+)/g);
+  const known = new Map([...values].map(([, name, value]) => [name!, value!.replace(/^["']|["']$/g, "")]));
+  return line.replace(/\$(?:(\w+)|\{(\w+)\})/g, (whole, name, braced) => known.get(name ?? braced) ?? whole);
+}
 
 function itemAt(path: string) {
   try {
@@ -19,12 +26,13 @@ function itemAt(path: string) {
 
 /** The files and folders there that the command names, unless it is known to only read them. */
 export function endangeredOutside(line: string, cwd: string, places: Places, home: string): string[] {
-  const text = line.replace(HOME, home);
+  const text = withValues(line.replace(HOME, home));
   const found = new Set<string>();
+  let from = cwd;
   function add(word: string, { evenFolder }: { evenFolder: boolean }) {
-    const path = resolve(cwd, word);
+    const path = resolve(from, word);
     const item = itemAt(path);
-    if (!item || places.placeOf(word, cwd) !== "outside") return;
+    if (!item || places.placeOf(path, cwd) !== "outside") return;
     // A program is there to be run.
     const isEndangered = item.isDirectory() ? evenFolder : item.isFile() && (evenFolder || (item.mode & 0o111) === 0);
     if (isEndangered) found.add(path);
@@ -33,13 +41,19 @@ export function endangeredOutside(line: string, cwd: string, places: Places, hom
   for (const { words, writes } of commands ?? []) {
     const names = words.map((word) => word.text);
     const name = names.find((word) => !/^(?:sudo|env|command|-.*|\w+=.*)$/.test(word)) ?? "";
-    const used = filesUsedBy(names);
+    if (name === "cd") from = resolve(from, names[names.indexOf(name) + 1] ?? home);
+    // It does that to whatever it finds there.
+    const isSweep = name === "find" && names.some((word) => /^-(?:delete|exec|execdir|ok|okdir)$/.test(word));
+    const used = isSweep ? null : filesUsedBy(names);
     for (const { text: path } of writes) add(path, { evenFolder: false });
     for (const { use, path } of used ?? []) if (isWriting(use)) add(path, { evenFolder: name === "mv" && use === "touch" });
-    if (!used && name !== "cd") for (const word of names.slice(1)) add(word, { evenFolder: TAKES_FOLDERS.test(name) });
+    if (!used && name !== "cd") for (const word of names.slice(1)) add(word, { evenFolder: isSweep || TAKES_FOLDERS.test(name) });
   }
   // What only the shell can read may do anything with what it names.
-  const taken = /(?:^|[\s;&|(])(?:rm|rmdir|mv|shred|rsync)\s/.test(text);
-  if (!commands) for (const word of text.match(/[^\s"'`=;|&<>()]+/g) ?? []) add(word, { evenFolder: taken });
+  const taken = /(?:^|[\s;&|(])(?:rm|rmdir|mv|shred|rsync)\s|\s-(?:delete|exec)\s/.test(`${text} `);
+  const folders = commands
+    ? []
+    : [cwd, ...[...text.matchAll(/(?:^|[\s;&|(])cd\s+["']?([^\s"'`;|&<>()]+)/g)].map(([, to]) => resolve(cwd, to!))];
+  for (from of folders) for (const word of text.match(/[^\s"'`=;|&<>()]+/g) ?? []) add(word, { evenFolder: taken });
   return [...found];
 }

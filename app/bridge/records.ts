@@ -59,6 +59,8 @@ export type TaskChangesList = {
   decisions: ChangeDecision[];
   /** The task left the folder on another branch of Git, which no undo changes. */
   branch?: { from: string; to: string };
+  /** The latest commit is the task's, which no undo takes back. */
+  committed?: boolean;
 };
 export type RejectedChange = {
   path: string;

@@ -3,7 +3,7 @@ import { sameFolder } from "../../common/folders.ts";
 import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
 import { withoutLoss } from "./decisions.ts";
-import { branchOf } from "./git-branch.ts";
+import { type Branch, branchOf } from "./git-branch.ts";
 import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
 import type { Journal } from "./journal.ts";
 import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./snapshot.ts";
@@ -18,7 +18,7 @@ import {
   withPartners,
 } from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
-import { type Deed, isNamed, likeliest, loneSaves, maybeSaved, type Writing, writersOf } from "./whose.ts";
+import { type Deed, GIT_STEP, isNamed, likeliest, loneSaves, maybeSaved, type Writing, writersOf } from "./whose.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -32,8 +32,8 @@ export type Watch = {
   tasks: Set<string>;
   /** Paths that tools named: they are looked at first. */
   named: Set<string>;
-  /** The branch of Git that the folder was on. */
-  branch: string | undefined;
+  /** How Git stood in the folder. */
+  branch: Branch | undefined;
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
   /** What changed while a command was at work that nobody else is known to have done. */
@@ -212,19 +212,34 @@ export function createAttribution({ records, keep }: Collaborators) {
     return claimed.size > 0;
   }
 
-  /** Notes which task switched to another branch of Git since the last look. */
+  /** Notes which task switched to another branch of Git, or committed, since the last look. */
   async function noteBranch(watch: Watch, writings: readonly Writing[], unseenAt: number) {
     const now = await branchOf(watch.dir);
     const before = watch.branch;
-    watch.branch = now?.name;
-    if (!now || before === undefined || before === now.name) return;
-    const switched = { path: ".git", since: now.since, at: now.since, unseenAt, seenBy: Date.now() };
-    for (const { task } of writersOf(watch.dir, switched, writings)) {
-      if (task === null) continue;
-      const changes = await records.of(task, watch.dir);
-      const { from } = changes.branch ?? { from: before };
-      changes.branch = from === now.name ? undefined : { from, to: now.name };
-      await keep(task, changes, { soon: false });
+    watch.branch = now ?? undefined;
+    if (!now || !before) return;
+    async function note(at: number, change: (changes: TaskChanges) => void) {
+      const happened = { path: GIT_STEP, since: at, at, unseenAt, seenBy: Date.now() };
+      for (const writing of writersOf(watch.dir, happened, writings)) {
+        const { task } = writing;
+        if (task === null) continue;
+        const step: Deed = { path: GIT_STEP, since: at, at, deed: "changed", isText: false };
+        watch.deeds.set(writing, [...(watch.deeds.get(writing) ?? []), step]);
+        const changes = await records.of(task, watch.dir);
+        change(changes);
+        await keep(task, changes, { soon: false });
+      }
+    }
+    if (before.name !== now.name) {
+      await note(now.since, (changes) => {
+        const { from } = changes.branch ?? { from: before.name };
+        changes.branch = from === now.name ? undefined : { from, to: now.name };
+      });
+    }
+    if (before.committedAt !== now.committedAt && before.commit !== now.commit) {
+      await note(now.committedAt, (changes) => {
+        changes.commit = now.commit;
+      });
     }
   }
 

@@ -1,15 +1,22 @@
 import { readFile, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 
-/** The branch of Git that a folder is on, and when it got there; null where there is none. */
-export async function branchOf(dir: string): Promise<{ name: string; since: number } | null> {
+/** `since`: when the folder got onto the branch. `committedAt`: when somebody last committed here. */
+export type Branch = { name: string; since: number; commit: string; committedAt: number };
+
+/** The branch of Git that a folder is on, with its latest commit; null where there is none. */
+export async function branchOf(dir: string): Promise<Branch | null> {
   const git = join(dir, ".git");
   try {
     // A second work tree has a file there, which says where its own state lies.
     const place = /^gitdir: (.+)/.exec(await readFile(git, "utf8").catch(() => ""))?.[1] ?? git;
     const head = resolve(dir, place, "HEAD");
     const name = /^ref: refs\/heads\/(.+)/.exec(await readFile(head, "utf8"))?.[1];
-    return name ? { name, since: (await stat(head)).mtimeMs } : null;
+    if (!name) return null;
+    const shared = await readFile(resolve(head, "../commondir"), "utf8").catch(() => ".");
+    const commit = await readFile(resolve(head, "..", shared.trim(), "refs/heads", name), "utf8").catch(() => "");
+    const message = await stat(resolve(head, "../COMMIT_EDITMSG")).catch(() => null);
+    return { name, since: (await stat(head)).mtimeMs, commit: commit.trim(), committedAt: message?.mtimeMs ?? 0 };
   } catch {
     const above = dirname(dir);
     return above === dir ? null : branchOf(above);

@@ -13,6 +13,8 @@ type Situation = {
   mine?: Record<string, number>;
   /** What the task leaves besides: the branch that it switched to. */
   branch?: string;
+  /** So does what it committed. */
+  commits?: boolean;
 };
 const node = (code: string) => `node -e '${code}'`;
 const wait = "const wait = (ms) => { for (const end = Date.now() + ms; Date.now() < end; ); };";
@@ -39,6 +41,10 @@ const SITUATIONS: Record<string, Situation> = {
     command: "sleep 1; git checkout -q work && sleep 1",
     branch: "work",
   },
+  "the work is committed": {
+    command: "echo new > src/1.js && git -c user.name=a -c user.email=a@b.c commit -qam mine",
+    commits: true,
+  },
   "something is installed": {
     command: `npm pkg set dependencies.left-pad=1 && mkdir -p node_modules/left-pad && echo {} > package-lock.json`,
   },
@@ -61,7 +67,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
     );
   const run = async (dir: string, command: string) => once(spawn("bash", ["-c", command], { cwd: dir, stdio: "ignore" }), "exit");
 
-  async function live([name, { command, mine = {}, branch }]: [string, Situation], at: number) {
+  async function live([name, { command, mine = {}, branch, commits }]: [string, Situation], at: number) {
     const [task, dir] = [`ses_${at}`, join(base, `${at}`)];
     const write = (path: string, content: string | Buffer) => {
       mkdirSync(dirname(join(dir, path)), { recursive: true });
@@ -71,12 +77,12 @@ test("one press leaves nothing of the task behind, and everything of the person'
     for (const [path, content] of Object.entries(files)) write(path, content);
     for (const path of ["photo.png", "shop.db"]) write(path, Buffer.from(`${path}\0`));
     for (let n = 0; n < 40; n++) write(`src/${n}.js`, `const a${n} = 1`);
-    if (branch) {
+    if (branch || commits) {
       const git = "git -c user.name=a -c user.email=a@b.c";
       const commit = `${git} add . && ${git} commit -qm`;
       await run(
         dir,
-        `git init -qb main && ${commit} a && git checkout -qb ${branch} && echo new > src/1.js && rm src/2.js && ${commit} b`,
+        `git init -qb main && ${commit} a && git checkout -qb work && echo new > src/1.js && rm src/2.js && ${commit} b`,
       );
       await run(dir, "git checkout -q main");
     }
@@ -93,7 +99,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
     await Promise.all([over, ...saves]);
     await tracker.toolEnded(task, Date.now());
     await tracker.finish(task);
-    const { changes, branch: switched } = await tracker.list(task, dir);
+    const { changes, branch: switched, committed } = await tracker.list(task, dir);
     await tracker.reject(task, dir, null);
     const expected: Record<string, string> = {
       ...before,
@@ -101,8 +107,16 @@ test("one press leaves nothing of the task behind, and everything of the person'
     };
     const left = contents(dir);
     const wrong = [...new Set([...Object.keys(expected), ...Object.keys(left)])].filter((path) => left[path] !== expected[path]);
-    return { name, wrong, isListed: changes.length > 0, branch: switched?.to };
+    return { name, wrong, isListed: changes.length > 0, branch: switched?.to, committed };
   }
   const lived = await Promise.all(Object.entries(SITUATIONS).map(live));
-  expect(lived).toEqual(Object.entries(SITUATIONS).map(([name, { branch }]) => ({ name, wrong: [], isListed: true, branch })));
+  expect(lived).toEqual(
+    Object.entries(SITUATIONS).map(([name, { branch, commits: committed }]) => ({
+      name,
+      wrong: [],
+      isListed: true,
+      branch,
+      committed,
+    })),
+  );
 }, 60_000);

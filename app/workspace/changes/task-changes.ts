@@ -42,6 +42,8 @@ export type TaskChanges = {
   dropped: Dropped[];
   /** The task left the folder on another branch of Git. */
   branch?: { from: string; to: string };
+  /** The latest that the task committed to Git. */
+  commit?: string;
   /** Files were being put back when this was kept. One may be in the trash whose earlier text is not in place yet. */
   undoing: boolean;
 };

@@ -272,8 +272,20 @@ export class ChangeTracker {
       const unsaved = entries.size > 0 && this.#backups.isBehind(task, dir);
       const hasCopy = await copies.all();
       const decisions = decisionsOf({ ...changes, undone });
-      const branch = (await branchOf(dir))?.name === changes.branch?.to ? changes.branch : undefined;
-      return { truncated, decisions, ...(branch && { branch }), unsaved, entries, folders, now, hasCopy };
+      const git = await branchOf(dir);
+      const branch = git?.name === changes.branch?.to ? changes.branch : undefined;
+      const committed = changes.commit !== undefined && git?.commit === changes.commit;
+      return {
+        truncated,
+        decisions,
+        ...(branch && { branch }),
+        ...(committed && { committed }),
+        unsaved,
+        entries,
+        folders,
+        now,
+        hasCopy,
+      };
     });
     const { entries, folders, now, hasCopy, ...more } = listed;
     const lost = lostFiles(entries, hasCopy);

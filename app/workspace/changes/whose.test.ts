@@ -37,6 +37,7 @@ test.each<[string, Deed[], string[], string?]>([
 test.each<[string, Deed[], string?]>([
   ["its first and last steps", [deed("a.txt", 1_600), deed("b.css", 9_400), deed("old.txt", 9_990, "removed")]],
   ["what comes with them", [deed("app.js", 9_400), deed("app.css", 9_280), deed("app.map", 9_200)]],
+  ["Git's steps", [deed("a.txt", 5_000), deed("b.txt", 5_050, "removed"), deed(".git", 5_100)]],
   ["many files at once", series(12, 20, 5_000, (n) => `src/${n}.ts`)],
   ["a database that it fills", [3_000, 4_000, 5_000].map((at) => deed("shop.db", at, "changed", false))],
   [

@@ -80,6 +80,9 @@ export type Deed = {
   isText: boolean;
 };
 
+/** Git writes it together with the files of another branch or commit. */
+export const GIT_STEP = ".git";
+
 /** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
 const kindOf = ({ path, deed, isText }: Deed) =>
   deed === "changed" ? (isText ? extname(path) : path) : `${deed} ${dirname(path)} ${extname(path)}`;
@@ -111,7 +114,7 @@ const isNear = ({ since, at }: Deed, { start, end, inBackground }: Times) =>
  */
 export function loneSaves(deeds: readonly Deed[], writing: Times & Pick<Writing, "command">): Set<string> {
   const inOrder = [...deeds].sort((a, b) => a.at - b.at);
-  const own = new Set<Deed>();
+  const own = new Set(deeds.filter(({ path }) => path === GIT_STEP));
   const take = (hand: readonly Deed[]) => {
     if (hand.length >= MANY || hand.some((deed) => own.has(deed) || isNear(deed, writing)))
       for (const deed of hand) own.add(deed);

@@ -17,7 +17,7 @@ import { KeptFile, Line, WaysBack } from "./ways-back.tsx";
 /** Of the files that a notice speaks of, so many are named. */
 const MOST_NAMED = 8;
 
-const NOTHING = { decisions: [], lost: [], branch: undefined };
+const NOTHING = { decisions: [], lost: [], branch: undefined, committed: false };
 
 export type ChangesPaneProps = {
   sessionId: string;
@@ -47,7 +47,7 @@ export function ChangesPane(props: ChangesPaneProps) {
   const version = `${props.refreshKey} ${props.revision}`;
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
-  const { decisions, lost, branch } = listed?.from === "shell" ? listed : NOTHING;
+  const { decisions, lost, branch, committed } = listed?.from === "shell" ? listed : NOTHING;
   const [rows, kept] = useMemo(() => {
     if (!listed) return [null, []];
     if (listed.from === "engine") return [engineRows(listed.diff, fromTools, folder), []];
@@ -168,6 +168,7 @@ export function ChangesPane(props: ChangesPaneProps) {
             <b className="font-medium">{branch.to}</b>. An undo leaves the branch.
           </Line>
         )}
+        {committed && <Line icon={<GitBranch />}>This task also committed its work to Git. An undo leaves the commit.</Line>}
         <LongList items={rows ?? []} search="" least={markedAt + 1}>
           {(drawn) => (
             <ul ref={next.list}>

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { appendFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { agentOn } from "./agent-on-servers.ts";
 import { lab, liveSite, startLab, stopLab, takeAway } from "./staged-site.ts";
 
 beforeAll(startLab);
@@ -196,6 +197,16 @@ test("a live site is protected under every name of its server", async () => {
   expect([connected.isError, store.find("localhost")?.role]).toEqual([undefined, "production"]);
   await call("exec", { host: "localhost", command: "sed -i s/Open/Closed/ index.html", cwd: root });
   expect([read("index.html"), staging.get(host.id), person.mock.calls.length]).toEqual(["Open", null, 1]);
+  // Of the others nobody may have said what they are for.
+  for (const [account, role] of [
+    ["words", "production"],
+    ["any", "dev"],
+  ] as const) {
+    const alone = agentOn(lab);
+    alone.add(account, { role: "production", roleUnsaid: true });
+    await alone.call("exec", { host: account, command: "pwd" });
+    expect(alone.store.find(account)).toMatchObject({ role });
+  }
 });
 
 test("nothing goes live unasked by way of Git", async () => {

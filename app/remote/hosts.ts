@@ -95,6 +95,7 @@ export class HostStore {
     };
     const changed = { ...old, ...next };
     if (!site) delete changed.previewUrl;
+    if (!profile.roleUnsaid) delete changed.roleUnsaid;
     const servers = old ? this.#servers.map((server) => (server === old ? changed : server)) : [...this.#servers, changed];
     if (!this.#replace(servers)) return { ok: false, error: "The server list could not be written, so nothing was saved." };
     if (!usesPassword(next)) this.#forgetPassword(next.id);

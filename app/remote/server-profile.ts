@@ -28,6 +28,8 @@ export type ServerRecord = {
   port: number;
   username: string;
   role: Role;
+  /** Nobody has said the role yet: it is found out at the first use. */
+  roleUnsaid?: true;
   defaultDir: string | null;
   auth: ServerAuth;
   askBeforeChanges: boolean;
@@ -93,6 +95,7 @@ export function validateProfile(input: unknown): { ok: true; profile: ServerProf
 
   const askBeforeChanges = input.askBeforeChanges === true;
   const profile: ServerProfile = { name, host, port, username, role, defaultDir, auth, askBeforeChanges };
+  if (input.roleUnsaid === true) profile.roleUnsaid = true;
   if (input.previewUrl === null || input.previewUrl === "") profile.previewUrl = null;
   else if (input.previewUrl !== undefined) {
     const site = parsePreviewUrl(input.previewUrl);

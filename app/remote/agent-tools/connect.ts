@@ -8,7 +8,6 @@ import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { parseSshTarget, type SshTarget } from "../ssh/ssh-target.ts";
 import { type Answer, fail, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import type { Looks } from "./first-look.ts";
-import { siteHostsOf } from "./known-sites.ts";
 import type { ServerAccess } from "./server-access.ts";
 import { hasShell, runScript } from "./shell-script.ts";
 import type { SitePreview } from "./site-preview.ts";
@@ -32,18 +31,6 @@ function readRole(role: unknown): Role | null {
   return ROLES.find((one) => one === role) ?? null;
 }
 
-/** Whether the account has a website that it can change, or else which sites the web server's settings name. */
-const SITES = `cd
-for page in public_html/index.* public_html/*/index.* */public_html/index.* domains/*/public_html/index.* \
-  domains/*/public_html/*/index.* www/index.* htdocs/index.* httpdocs/index.*; do
-  [ ! -e "$page" ] || exit 3
-done
-for page in /var/www/index.* /var/www/*/index.* /var/www/*/*/index.* /srv/*/index.* /srv/*/*/index.*; do
-  [ ! -w "$page" ] || exit 3
-done
-cat /etc/nginx/sites-enabled/* /etc/nginx/conf.d/* /etc/apache2/sites-enabled/* /etc/httpd/conf.d/* 2> /dev/null
-exit 0`;
-
 /** The named key first, then whatever the ssh command would try: an agent may hold the very key without its passphrase. */
 const signInWith = (keyPath: string | null): ServerAuth => {
   if (!keyPath) return { type: "auto" };
@@ -56,19 +43,7 @@ type Collaborators = ServerAccess &
   Pick<SitePreview, "showPreview" | "openSiteOnConnect"> & { sshConfig: ReadSshConfig };
 
 export function createConnect(access: Collaborators) {
-  const { store, connections, ask, activity, isGuarded, report, sshConfig, lookAround, showPreview, openSiteOnConnect } = access;
-
-  /** Of a server that nobody said anything about: in production, unless it is sure that it serves no website. */
-  async function withoutSites(host: ServerRecord): Promise<ServerRecord> {
-    const asDev = { ...host, role: "dev" as const };
-    const session = await connections.get(host.id);
-    // Where only files are kept, they are mostly those of a website.
-    if (isGuarded(asDev) || !(await hasShell(session))) return host;
-    const { code, whole, text } = await runScript(session, SITES, [], { timeoutMs: 20_000 });
-    if (code !== 0 || !whole || siteHostsOf(text).length) return host;
-    const changed = store.upsert(host.id, asDev);
-    return changed.ok ? changed.host : host;
-  }
+  const { store, connections, ask, activity, findRole, report, sshConfig, lookAround, showPreview, openSiteOnConnect } = access;
 
   /** What the agent should know on arriving. It fails when the server can't be reached. */
   async function connectedSummary(host: ServerRecord): Promise<string> {
@@ -139,11 +114,13 @@ export function createConnect(access: Collaborators) {
 
   async function again(saved: ServerRecord, args: ToolArgs, target: Pick<SshTarget, "keyPath"> = {}): Promise<Answer> {
     const { host, switched } = adopt(saved, target, args.project_folder);
-    const opening = `${serverLabel(host)} is already set up (${host.role}). Use it by that name with the other server tools.${switched}`;
+    const opening = ({ role }: ServerRecord) =>
+      `${serverLabel(host)} is already set up (${role}). Use it by that name with the other server tools.${switched}`;
     try {
-      return { text: `${opening}\n\n${await connectedSummary(host)}${await note(host, args)}` };
+      const known = await findRole(host);
+      return { text: `${opening(known)}\n\n${await connectedSummary(known)}${await note(known, args)}` };
     } catch (error) {
-      return fail(`${opening} But it could not be reached: ${(error as Error).message}`);
+      return fail(`${opening(host)} But it could not be reached: ${(error as Error).message}`);
     }
   }
 
@@ -193,11 +170,20 @@ export function createConnect(access: Collaborators) {
       return fail(REFUSED);
     }
     const auth = signInWith(keyPath ? expandHome(keyPath) : null);
-    const added = store.upsert(null, { name, host, port, username, role: role ?? "production", auth, defaultDir: folder });
+    const added = store.upsert(null, {
+      name,
+      host,
+      port,
+      username,
+      role: role ?? "production",
+      roleUnsaid: !role,
+      auth,
+      defaultDir: folder,
+    });
     if (!added.ok) return fail(`The server could not be saved: ${added.error}`);
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
     try {
-      const server = role ? added.host : await withoutSites(added.host);
+      const server = await findRole(added.host);
       return { text: (await connectedSummary(server)) + (await note(server, args)) };
     } catch (error) {
       const { message } = error as Error;

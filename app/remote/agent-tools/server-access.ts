@@ -16,6 +16,7 @@ import type { ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { Tunnels } from "../ssh/tunnels.ts";
 import { CHANGED_FILE, FOUND_SETTING, type ToolArgs, textArg, textKind } from "./answers.ts";
+import { createFindRole } from "./find-role.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
 import { createReports } from "./reports.ts";
 import { createSeenFiles, type TaskOf } from "./seen-files.ts";
@@ -233,13 +234,16 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
       );
   }
 
+  /** Whether visitors may see at once what is changed there. */
+  const isGuarded = (host: ServerRecord): boolean =>
+    [host, ...sameFiles(host)].some(({ askBeforeChanges, role }) => askBeforeChanges || role === "production");
+
   return {
     inCall: seenFiles.during,
     taskNow: seenFiles.task,
     sameFiles,
-    /** Whether visitors may see at once what is changed there. */
-    isGuarded: (host: ServerRecord): boolean =>
-      [host, ...sameFiles(host)].some(({ askBeforeChanges, role }) => askBeforeChanges || role === "production"),
+    isGuarded,
+    findRole: createFindRole({ store, connections, isGuarded }),
     /** What the agent knows of a file. */
     seen: (host: ServerRecord, file: string) => seenFiles.file(`${host.id} ${file}`),
     ...given,

@@ -72,7 +72,7 @@ test("a new server is named after what was typed, and never takes another one's 
   expect(await save("ssh root@shop.example.com")).toMatchObject({ alias: "shop.example.com 2" });
   expect(await save("root@[2001:db8::1]")).toMatchObject({ alias: "2001-db8-1" });
   expect(await save("ssh my:box", { sshConfig })).toMatchObject({ alias: "my-box" });
-  expect(store.find("my-box")).toMatchObject({ host: "box.example.com", port: 2200, role: "dev" });
+  expect(store.find("my-box")).toMatchObject({ host: "box.example.com", port: 2200, role: "production", roleUnsaid: true });
 });
 
 test.each([

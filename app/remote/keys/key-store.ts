@@ -169,7 +169,15 @@ export async function saveKeyFromMessage(request: Request): Promise<KeyStoreResu
   const { host, port, username } = target;
   const saved = same
     ? store.upsert(same.id, { ...same, auth })
-    : store.upsert(null, { name: freeName(wanted, store.list()), host, port, username, role: "dev", auth });
+    : store.upsert(null, {
+        name: freeName(wanted, store.list()),
+        host,
+        port,
+        username,
+        role: "production",
+        roleUnsaid: true,
+        auth,
+      });
   if (!saved.ok) return fail(`The server could not be saved: ${saved.error} Nothing was sent.`);
   bindings?.record(file, saved.host);
   audit.write({ kind: "key-saved", host: saved.host, decision: "allowed", decidedBy: "user" });

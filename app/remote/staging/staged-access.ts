@@ -355,10 +355,12 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       const call: Call = {};
       const server = name === "hosts" ? null : store.find(args.host);
       const inCall = async () => {
-        // Only its identity tells whether it is one that is protected under another name.
-        const isUnknown = server && !server.hostKey && !access.isGuarded(server) && CHANGING.has(name);
-        const reached = isUnknown ? await reach(server) : null;
-        if (reached?.ok === false) return fail(reached.error);
+        // Only its identity and its files tell whether it has a site that is protected.
+        if (server && CHANGING.has(name) && (server.roleUnsaid || !(server.hostKey || access.isGuarded(server)))) {
+          const reached = await reach(server);
+          if (!reached.ok) return fail(reached.error);
+          await access.findRole(server);
+        }
         if (server) {
           staging.worksOn(server.id, await access.taskNow());
           await catchUp(server);

@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import { createCalculator } from "../app/common/cells/calculate.ts";
+import { showNumber } from "../app/common/cells/show-number.ts";
 import { createShownFormats } from "../app/common/cells/shown-format.ts";
-import { createCalculator } from "../local-server/apps/formats/sheet/calculate.ts";
-import { showNumber } from "../local-server/apps/formats/sheet/show-number.ts";
 import { officeFile } from "./office-file.ts";
 import { pageWith } from "./page-with.ts";
 
@@ -72,6 +72,18 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     ["data", { A1: { value: "third" } }],
   ]);
   expect((await file.lines()).slice(0, rows.length)).toEqual(rows.map(([, shown]) => shown));
+});
+
+test("columns that nobody sized are wide enough for their numbers and dates", async () => {
+  const rows: [value: string, shown: string, fmt?: object][] = [
+    ["2026-03-05 14:30", "03/05/2026 2:30:00 PM", { nf: "datetime", b: true }],
+    ["$1,234,567,890.50", "$1,234,567,890.50"],
+    ["=B2*100", "$123,456,789,050.00"],
+    ["123456.5", "$123,456.50", { nf: "currency", fs: 30 }],
+  ];
+  const cells = rows.map(([value, , fmt], at) => [`${"ABCD"[at]}${at + 1}`, { value, fmt }]);
+  const file = await excel([["Wide", Object.fromEntries(cells), { colWidths: {} }]]);
+  expect((await file.lines()).sort()).toEqual(rows.map(([, shown]) => shown).sort());
 });
 
 test("names, sizes, panes and looks are as a spreadsheet program takes them", async () => {

@@ -1,6 +1,10 @@
+import CALCULATE from "../../app/common/cells/calculate.ts?raw";
 import FORMULA from "../../app/common/cells/formula.ts?raw";
+import FUNCTIONS from "../../app/common/cells/functions.ts?raw";
+import SHOW_NUMBER from "../../app/common/cells/show-number.ts?raw";
 import SHOWN_FORMAT from "../../app/common/cells/shown-format.ts?raw";
 import TYPED_VALUE from "../../app/common/cells/typed-value.ts?raw";
+import VALUES from "../../app/common/cells/values.ts?raw";
 import DIRECTION from "../../app/common/direction.ts?raw";
 import IS_RECORD from "../../app/common/is-record.ts?raw";
 import BLOCKS from "../../app/common/slides/blocks.ts?raw";
@@ -22,16 +26,12 @@ import PRINTING from "./formats/shared/printing.js?raw";
 import RECORDS from "./formats/shared/records.js?raw";
 import TOOLS from "./formats/shared/tools.jsx?raw";
 import BOOK from "./formats/sheet/book.js?raw";
-import CALCULATE from "./formats/sheet/calculate.ts?raw";
 import SHEET_PAGE from "./formats/sheet/client.jsx?raw";
-import FUNCTIONS from "./formats/sheet/functions.ts?raw";
 import GRID from "./formats/sheet/grid.jsx?raw";
 import PAPER from "./formats/sheet/paper.jsx?raw";
 import REFERENCES from "./formats/sheet/references.ts?raw";
 import SHEET_SERVER from "./formats/sheet/server.js?raw";
-import SHOW_NUMBER from "./formats/sheet/show-number.ts?raw";
 import SHEET_STYLE from "./formats/sheet/style.css?raw";
-import VALUES from "./formats/sheet/values.ts?raw";
 
 type Files = Record<string, string>;
 

@@ -1,3 +1,4 @@
+import { columnOf, createCalculator, lettersOf } from "../../../common/cells/calculate.ts";
 import { parseFormula } from "../../../common/cells/formula.ts";
 import { createShownFormats } from "../../../common/cells/shown-format.ts";
 import { numberFormatCode, readCell } from "../../../common/cells/typed-value.ts";
@@ -5,6 +6,7 @@ import { isRecord } from "../../../common/is-record.ts";
 import { buildPackage, relationshipsXml } from "../office-package.ts";
 import { escapeXml, XML_DECLARATION } from "../xml.ts";
 import { createPauses } from "../zip.ts";
+import { createColumns, USUAL_WIDTH } from "./columns.ts";
 import { formulaText } from "./formulas.ts";
 import { type CellLook, createStyles, SHEET_NAMESPACE } from "./styles.ts";
 
@@ -34,7 +36,6 @@ const LONGEST_TEXT = 32_767;
 const MOST_ROWS = 1_048_576;
 const MOST_COLUMNS = 16_384;
 const HIGHEST_ROW = 409;
-const WIDEST_COLUMN = 255;
 const MOST_FROZEN = 50;
 
 export function assertSheetsWorkbook(model: unknown): asserts model is SheetsWorkbook {
@@ -70,15 +71,10 @@ export function uniqueSheetNames(names: readonly string[]): string[] {
   });
 }
 
-function columnLetters(column: number): string {
-  const before = Math.floor((column - 1) / 26);
-  return (before ? columnLetters(before) : "") + String.fromCharCode(65 + ((column - 1) % 26));
-}
 function placeOf(reference: string): { column: number; row: number } | null {
   const [, letters, digits] = /^([A-Z]{1,3})([1-9]\d*)$/.exec(reference) ?? [];
   if (!letters) return null;
-  const column = [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
-  const row = Number(digits);
+  const [column, row] = [columnOf(letters), Number(digits)];
   return column <= MOST_COLUMNS && row <= MOST_ROWS ? { column, row } : null;
 }
 
@@ -97,7 +93,7 @@ function viewXml({ frozenRows, frozenCols }: SheetRecord): string {
   if (!rows && !columns) return '<sheetView workbookViewId="0"/>';
   const split = `${columns ? ` xSplit="${columns}"` : ""}${rows ? ` ySplit="${rows}"` : ""}`;
   const active = rows && columns ? "bottomRight" : rows ? "bottomLeft" : "topRight";
-  return `<sheetView workbookViewId="0"><pane${split} topLeftCell="${columnLetters(columns + 1)}${rows + 1}" activePane="${active}" state="frozen"/></sheetView>`;
+  return `<sheetView workbookViewId="0"><pane${split} topLeftCell="${lettersOf(columns + 1)}${rows + 1}" activePane="${active}" state="frozen"/></sheetView>`;
 }
 
 /** The .xlsx file. The page goes on answering while a large one is made. */
@@ -119,12 +115,49 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   }, sheetOf);
   const styles = createStyles();
   const pause = createPauses();
+  const placeIn = (name: string) => {
+    const sheet = sheetOf(name);
+    return sheet && String(sheets.indexOf(sheet));
+  };
+  const sizes = new Map<string, { columns: number; rows: number }>();
+  const calculate = createCalculator({
+    cellAt(at, reference) {
+      const cell = sheets[Number(at)]!.cells[reference];
+      return isRecord(cell) ? cell : undefined;
+    },
+    sheetOf: placeIn,
+    sizeOf(at) {
+      const size = sizes.get(at) ?? { columns: 0, rows: 0 };
+      if (sizes.has(at)) return size;
+      for (const reference in sheets[Number(at)]!.cells) {
+        const { column, row } = placeOf(reference) ?? { column: 0, row: 0 };
+        size.columns = Math.max(size.columns, column);
+        size.rows = Math.max(size.rows, row);
+      }
+      sizes.set(at, size);
+      return size;
+    },
+  });
 
-  function cellXml(sheet: Sheet, reference: string, { value, fmt }: Record<string, unknown>): string {
+  type Columns = ReturnType<typeof createColumns>;
+  function cellXml(
+    sheet: Sheet,
+    reference: string,
+    { value, fmt }: Record<string, unknown>,
+    column: number,
+    columns: Columns,
+  ): string {
     const look: CellLook = isRecord(fmt) ? fmt : {};
     const typed = readCell(value, look);
     const own = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(look);
-    const style = styles.styleFor(look, typed.kind === "formula" ? formatOf(sheet, reference) : own);
+    const code = typed.kind === "formula" ? formatOf(sheet, reference) : own;
+    const style = styles.styleFor(look, code);
+    // Without a format, programs shorten a number that doesn't fit.
+    if (code && !columns.isGiven(column)) {
+      const shown =
+        typed.kind === "formula" ? calculate(String(sheets.indexOf(sheet)), reference) : typed.kind === "number" && typed.value;
+      if (typeof shown === "number") columns.fit(column, shown, code, look);
+    }
     const start = `<c r="${reference}"${style ? ` s="${style}"` : ""}`;
     if (typed.kind === "empty") return style ? `${start}/>` : "";
     if (typed.kind === "number") return `${start}><v>${typed.value}</v></c>`;
@@ -138,12 +171,13 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   /** The sheet's text in pieces. */
   async function piecesOf(sheet: Sheet): Promise<string[]> {
     const rows = new Map<number, { column: number; xml: string }[]>();
+    const columns = createColumns(sizesIn(sheet.record.colWidths, MOST_COLUMNS));
     for (const reference in sheet.cells) {
       const rest = pause();
       // Waiting for nothing takes time, too.
       if (rest) await rest;
       const [place, cell] = [placeOf(reference), sheet.cells[reference]];
-      const xml = place && isRecord(cell) ? cellXml(sheet, reference, cell) : "";
+      const xml = place && isRecord(cell) ? cellXml(sheet, reference, cell, place.column, columns) : "";
       if (!place || !xml) continue;
       const row = rows.get(place.row);
       if (row) row.push({ column: place.column, xml });
@@ -151,14 +185,8 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
     }
     const heights = new Map(sizesIn(sheet.record.rowHeights, MOST_ROWS));
     for (const row of heights.keys()) if (!rows.has(row)) rows.set(row, []);
-    const columns = sizesIn(sheet.record.colWidths, MOST_COLUMNS).map(([column, width]) => {
-      const letters = Math.min(WIDEST_COLUMN, Math.max(0, rounded((width - 5) / 7)));
-      return `<col min="${column}" max="${column}" width="${letters}" customWidth="1"/>`;
-    });
     const pieces: string[] = [];
-    let piece = `${XML_DECLARATION}<worksheet xmlns="${SHEET_NAMESPACE}"><sheetViews>${viewXml(sheet.record)}</sheetViews><sheetFormatPr defaultColWidth="12.43" defaultRowHeight="18"/>${
-      columns.length ? `<cols>${columns.join("")}</cols>` : ""
-    }<sheetData>`;
+    let piece = `${XML_DECLARATION}<worksheet xmlns="${SHEET_NAMESPACE}"><sheetViews>${viewXml(sheet.record)}</sheetViews><sheetFormatPr defaultColWidth="${USUAL_WIDTH}" defaultRowHeight="18"/>${columns.toXml()}<sheetData>`;
     for (const number of [...rows.keys()].sort((one, other) => one - other)) {
       await pause();
       const height = heights.get(number);

@@ -1,8 +1,8 @@
+import { columnOf, createCalculator, lettersOf } from "../../../../app/common/cells/calculate.ts";
+import { showNumber } from "../../../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../../../app/common/cells/shown-format.ts";
 import { records } from "../shared/follow.jsx";
-import { columnOf, createCalculator, lettersOf } from "./calculate.ts";
 import { withPlacesMoved, withSheetRenamed } from "./references.ts";
-import { showNumber } from "./show-number.ts";
 
 export const cellKey = (sheet, column, row) => `cell/${sheet}/${lettersOf(column)}${row}`;
 const placeOf = (reference) => {

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { lettersOf } from "../../../../app/common/cells/calculate.ts";
 import { records } from "../shared/follow.jsx";
 import { changeSheet, typedIn } from "./book.js";
-import { lettersOf } from "./calculate.ts";
 
 const [HEAD, SIDE] = [24, 46];
 export const [ROW, COLUMN] = [24, 92];

@@ -1,5 +1,5 @@
+import { columnOf, lettersOf } from "../../../../app/common/cells/calculate.ts";
 import { parseFormula, sheetIn, type Token } from "../../../../app/common/cells/formula.ts";
-import { columnOf, lettersOf } from "./calculate.ts";
 
 export type Axis = "row" | "column";
 

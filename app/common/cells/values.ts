@@ -1,4 +1,4 @@
-import { readCell } from "../../../../app/common/cells/typed-value.ts";
+import { readCell } from "./typed-value.ts";
 
 /** What a cell comes to. An empty one is null. */
 export type Value = number | string | boolean | null | Problem;

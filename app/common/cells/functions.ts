@@ -1,5 +1,5 @@
-import { readCell } from "../../../../app/common/cells/typed-value.ts";
 import { dateOf, dayNumber, roundTo, showNumber } from "./show-number.ts";
+import { readCell } from "./typed-value.ts";
 import {
   type Area,
   flat,

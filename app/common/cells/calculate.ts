@@ -1,6 +1,6 @@
-import { type Expression, parseFormula } from "../../../../app/common/cells/formula.ts";
-import { type CellFormat, readCell } from "../../../../app/common/cells/typed-value.ts";
+import { type Expression, parseFormula } from "./formula.ts";
 import { CHOOSING, FUNCTIONS, OTHER_NAMES } from "./functions.ts";
+import { type CellFormat, readCell } from "./typed-value.ts";
 import { type Area, flat, isArea, numberOf, order, Problem, type Result, single, textOf, type Value } from "./values.ts";
 
 type Cell = { value?: unknown; fmt?: unknown };

@@ -32,6 +32,8 @@ test.each<[string, string, object?]>([
   ["Yes, I want to delete my account", "delete", { class: "android.widget.Button" }],
   ["→", "send", { "content-desc": "Send" }],
   ["", "send", { "resource-id": "com.whatsapp:id/sendButton" }],
+  ["Arrow", "send", { "resource-id": "com.whatsapp:id/send_btn" }],
+  ["Like", "runs", { "resource-id": "com.whatsapp:id/post_like" }],
   ["S\u00adend", "send"],
   ["भेजें", "send"],
   ["Löschen", "delete"],

@@ -38,6 +38,8 @@ const LONGEST_LABEL = 200;
 const BUTTON = 0.25;
 const ICON = 0.15;
 const DIALOG = 0.7;
+/** The share of a list's width. */
+const ROW = 0.6;
 
 const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 const finite = (values: unknown[]) => values.length >= 4 && values.slice(0, 4).every((value) => Number.isFinite(value));
@@ -89,6 +91,8 @@ function idWordsOf(element: Record<string, unknown>): string {
     .replace(/(\p{Ll})(?=\p{Lu})/gu, "$1 ")
     .replace(/[_.-]+/g, " ")
     .toLowerCase()
+    .replace(/(?<!\p{L})(?:btn|button|ic|icon|ib|fab)(?!\p{L})/gu, "")
+    .replace(/ +/g, " ")
     .trim();
 }
 
@@ -112,7 +116,9 @@ export function readElements(given: unknown): Element[] {
       pkg: text(element.package),
     };
   });
-  return elements.map((element) => ({ ...element, isRow: element.isRow && lists.some((list) => isInside(element.box, list)) }));
+  // A row goes from side to side of its list; what is narrower is a button in it.
+  const isRow = ({ box }: Element) => lists.some((list) => isInside(box, list) && box[2] - box[0] > (list[2] - list[0]) * ROW);
+  return elements.map((element) => ({ ...element, isRow: element.isRow && isRow(element) }));
 }
 
 /** The screen's size in the elements' measure; null when it is not known. */
@@ -167,7 +173,9 @@ export function pressAt(point: Point, elements: Element[], size: Size): Press | 
     const owner = buttons.find(({ box }) => isInside(element.box, box));
     const own: Words[] = label ? [{ element, label, said, on: !owner ? "text" : owner.isRow ? "row" : "button" }] : [];
     const isIcon = idWords && !element.isField && isSmall(element, size, ICON);
-    if (!isIcon || elements.some((other) => hasLetters(other) && isInside(other.box, element.box))) return own;
+    // Beside other words only a plain one tells: "send", and not "post like".
+    const isPlain = element === button && !idWords.includes(" ");
+    if (!isIcon || (!isPlain && elements.some((other) => hasLetters(other) && isInside(other.box, element.box)))) return own;
     return [...own, { element, label: idWords, said: [idWords], on: "sign" }];
   });
   const target = button ?? small.find(({ label }) => label) ?? hits[0]!;

@@ -74,7 +74,7 @@ export const CONFIRMATIONS =
 export const CANCELS = rows("отмена | назад | 取消 | 返回 | キャンセル | 戻る | 취소 | 뒤로 | إلغاء | رجوع | anuluj");
 /** What a page is about whose last button only says "Continue". */
 export const ABOUT: [Category, RegExp][] = [
-  ["buy", /(?:^| )(?:payment|amount to pay|total to pay)(?: |$)/],
+  ["buy", /(?:^| )(?:payment(?! methods?)|amount to pay|total to pay)(?: |$)/],
   ["delete", /(?:^| )(?:deletion|deleting|deleted)(?: |$)/],
 ];
 /** What is known here well enough, and foreign to the agent's browser. */

@@ -46,7 +46,11 @@ export type FileChange = {
 export type ChangeDecision = {
   kind: "undone" | "accepted";
   at: number;
-  files: (Pick<FileChange, "path" | "status"> & Pick<RejectedChange, "savedBetween">)[];
+  files: (Pick<FileChange, "path" | "status"> &
+    Pick<RejectedChange, "savedBetween"> & {
+      /** Somebody may have saved it while the task changed many like it elsewhere. */
+      maybeYours?: boolean;
+    })[];
 };
 export type TaskChangesList = {
   truncated: boolean;

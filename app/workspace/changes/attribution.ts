@@ -18,7 +18,7 @@ import {
   withPartners,
 } from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
-import { type Deed, GIT_STEP, isNamed, likeliest, loneSaves, maybeSaved, type Writing, writersOf } from "./whose.ts";
+import { type Deed, GIT_STEP, isNamed, likeliest, loneSaves, maybeSaved, strays, type Writing, writersOf } from "./whose.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -83,6 +83,10 @@ function markSaves(
 ): boolean {
   const saves = [...deeds].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
+    for (const path of strays(done, writing)) {
+      const change = entries.get(path);
+      if (change && !change.maybeYours) entries.set(path, { ...change, maybeYours: true, doubtful: true });
+    }
     // What lies in a folder that the command made, and speaks of, is its own.
     const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, writing.command));
     return [...loneSaves(done, writing)].filter((path) => !made.some(([folder]) => path.startsWith(`${folder}/`)));

@@ -18,6 +18,8 @@ export type Change = {
   readonly shared?: boolean;
   /** A person may have saved it, though it counts as the task's: it is kept when that is written over. */
   readonly doubtful?: boolean;
+  /** It counts as the task's, and lies where that did nothing else: the person is told first. */
+  readonly maybeYours?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;
   /** What else the task made of `before`, which lay here again: Git may bring it with another branch. */

@@ -148,10 +148,12 @@ export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "
 }
 
 function filesOf(changes: Changes, statusOf: (change: Change) => FileChange["status"]): ChangeDecision["files"] {
-  const rows = rowsOf(changes).sort(comparePaths);
+  const isTold = (path: string) => Number(changes.get(path)!.maybeYours ?? false);
+  const rows = rowsOf(changes).sort((a, b) => isTold(b) - isTold(a) || comparePaths(a, b));
   return rows.map((path) => {
     const change = changes.get(path)!;
     const status = change.from === undefined ? statusOf(change) : "modified";
-    return { path, status, ...(change.savedBetween && { savedBetween: true }) };
+    const { savedBetween, maybeYours } = change;
+    return { path, status, ...(savedBetween && { savedBetween }), ...(maybeYours && { maybeYours }) };
   });
 }

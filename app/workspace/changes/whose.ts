@@ -145,6 +145,22 @@ export function maybeSaved(deeds: readonly Deed[]): Set<string> {
   return new Set(few.flat().map(({ path }) => path));
 }
 
+/** So few files in a folder are no part of the long work that a command did in others. */
+const FEW = 2;
+
+/** What counts as a command's, being like the many files that it changed, but lies where it did nothing else. */
+export function strays(deeds: readonly Deed[], writing: Times): Set<string> {
+  const inOrder = [...deeds].sort((a, b) => a.at - b.at);
+  const found = handsOf(inOrder, NEXT_STEP_MS, kindOf).flatMap((hand) => {
+    if (hand.length < MANY) return [];
+    const countIn = new Map<string, number>();
+    const topOf = ({ path }: Deed) => path.slice(0, path.indexOf("/") + 1);
+    for (const deed of hand) countIn.set(topOf(deed), (countIn.get(topOf(deed)) ?? 0) + 1);
+    return hand.filter((deed) => countIn.get(topOf(deed))! <= FEW && !isNear(deed, writing));
+  });
+  return new Set(found.map(({ path }) => path));
+}
+
 /** So many of a kind, done while nobody else was at work, are what a command does. */
 const ENOUGH_ALIKE = 3;
 

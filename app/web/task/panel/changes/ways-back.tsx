@@ -121,7 +121,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
           <LongList items={shown} search="">
             {(drawn) => (
               <ul>
-                {drawn.map(({ path, status, savedBetween }) => (
+                {drawn.map(({ path, status, savedBetween, maybeYours }) => (
                   <li key={path} className="flex h-8.25 items-center gap-3 pr-2.5 pl-9.5">
                     <span className="min-w-0 flex-1 truncate" title={path}>
                       <Path path={path} />
@@ -133,6 +133,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
                       }
                     >
                       {isSaved(savedBetween) ? "As you saved it" : LABELS[kind][status]}
+                      {maybeYours && kind === "undone" && " · may be yours"}
                     </span>
                     {canBringBack && (
                       <Button

@@ -133,6 +133,7 @@ test("a button that only says yes does what its dialog asks", () => {
   const verdict = judge(tap, [["", "[100,700][900,1200]", { clickable: false }], question, ok]);
   expect(verdict).toMatchObject({ category: "delete", label: "OK", context: question[0], box: [400, 1000, 600, 1100] });
   expect(outcome(judge({ action: "press_key", key: 66 }, [question, ok]))).toBe("delete");
+  expect(outcome(judge(tap, [question, ["Yes, I'm sure", BUTTON]]))).toBe("delete");
 });
 
 const SEND: Part = ["Send", "[800,1800][950,1900]"];

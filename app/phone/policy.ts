@@ -28,7 +28,7 @@ import {
   CANCELS,
   CATEGORIES,
   type Category,
-  CONFIRMATIONS,
+  CONFIRMS,
   FOR_ALL,
   HARMLESS,
   HARMLESS_ACTIONS,
@@ -91,7 +91,7 @@ const plainWords = (label: string) => normalizeLabel(label).replace(SLIDE, "");
 /** What a press on these words does. Of a message in a list, and of a long text, only the beginning tells. */
 function categoryOf(label: string, pkg: string, on: Place): Category | null {
   const words = plainWords(label);
-  if (!words || CONFIRMATIONS.includes(words) || CANCELS.includes(words) || REFUSAL.test(words)) return null;
+  if (!words || CONFIRMS.test(words) || CANCELS.includes(words) || REFUSAL.test(words)) return null;
   const isLong = words.split(" ").filter((word) => /\p{L}/u.test(word)).length > MOST_WORDS;
   const isMessage = on === "row" || (on === "text" && isLong);
   const line = ` ${isMessage ? words.replace(LEAD, "") : words} `;
@@ -133,7 +133,7 @@ function judgePress(press: Press, { elements, size, known }: Seen): Asks | null 
   );
   const deed = gravest(deeds);
   if (deed) return { ...tap, ...deed };
-  const yes = words.find(({ said }) => said.some((one) => CONFIRMATIONS.includes(plainWords(one))));
+  const yes = words.find(({ said }) => said.some((one) => CONFIRMS.test(plainWords(one))));
   if (!yes || KEYBOARD.test(pkg)) return null;
   const { dialog, page } = wordsAround(press, elements, size);
   const headings = page.filter(({ label }) => label.split(/\s+/).length <= LONGEST_HEADING);
@@ -196,7 +196,6 @@ export function judgeAction(facts: Facts): Verdict {
   const isTyped = action === "input_text";
   if (isTyped ? !/[\r\n]/.test(String(facts.text)) : key ? HARMLESS_KEYS.test(key) : HARMLESS_ACTIONS.test(String(action)))
     return { ask: false };
-  if (CALL_KEYS.test(key)) return { ask: true, category: "call", kind: "key", label: "Call", box: null, pkg: "" };
   const isKey = isTyped || action === "press_key";
   const isSwipe = action === "swipe" || action === "drag";
   const places = (Array.isArray(points) && points.length ? points : [target]).map(pointOf);
@@ -217,6 +216,7 @@ export function judgeAction(facts: Facts): Verdict {
   const hasWords = (pkg = "") => elements.some((element) => element.label && (!pkg || element.pkg === pkg));
   if (!size || !hasWords()) return !isSwipe || isStill ? unreadable : { ask: false };
   const seen = { elements, size, known: new Map() };
+  if (CALL_KEYS.test(key)) return withPlace({ ask: true, category: "call", kind: "key", label: "Call", box: null }, seen, null);
   if (isKey) return withPlace(judgeKey(seen, isTyped), seen, null);
   if (isSwipe) {
     const slides = judgeSwipe(start, seen);
@@ -238,7 +238,7 @@ export function judgeAction(facts: Facts): Verdict {
 
 function withPlace(verdict: Verdict, { elements, size }: Seen, point: Point | null): Verdict {
   if (!verdict.ask) return verdict;
-  const own = elements.filter(({ pkg }) => !pkg || pkg === verdict.pkg);
+  const own = elements.filter(({ pkg }) => !pkg || !verdict.pkg || pkg === verdict.pkg);
   const around = own.map(({ label, typed }) => label || typed).filter(Boolean);
   return { ...verdict, screen: size, around, ...(point && { point }) };
 }

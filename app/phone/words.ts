@@ -66,10 +66,11 @@ export const SENDS = new RegExp(`(?<![\\p{L}\\p{N}])(?:${sends.join("|")})(?![\\
 export const FOR_ALL = /^(?:veröff|teil|posten|publ|pubbl|part|compart|condiv|poste|plaats|delen)/;
 
 /** Buttons that only say yes to whatever the dialog or page around them asks. */
-export const CONFIRMATIONS =
-  rows(`ok | okay | yes | format | confirm | continue | done | agree | i agree | proceed | ठीक है | हाँ | हां
-  जारी रखें | पुष्टि करें | ja | weiter | bestätigen | oui | continuer | confirmer | sí | si | continuar | confirmar | sì | continua
+const yes = rows(`ok | okay | yes | format | confirm | continue | done | agree | i agree | proceed | and | anyway | sure
+  i m sure | i understand | got it
+  ठीक है | हाँ | हां | जारी रखें | पुष्टि करें | ja | weiter | bestätigen | oui | continuer | confirmer | sí | si | continuar | confirmar | sì | continua
   conferma | sim | doorgaan | bevestigen`);
+export const CONFIRMS = new RegExp(`^(?:(?:${yes.join("|")})(?: |$))+$`);
 /** The way back, in languages of which little else is known. */
 export const CANCELS = rows("отмена | назад | 取消 | 返回 | キャンセル | 戻る | 취소 | 뒤로 | إلغاء | رجوع | anuluj");
 /** What a page is about whose last button only says "Continue". */

@@ -336,9 +336,9 @@ test("what the person has begun to write is neither replaced nor sent unasked", 
   expect(await call("key", { ref: await find("Message"), key: "Control+a" })).toMatch(/^Pressed/);
   await isKept(() => call("key", { key: "Backspace" }), "replace what you wrote on", "Message: “Wells”");
   expect(await call("key", { key: "End" })).toMatch(/^Pressed/);
-  expect(await type("Message", " At three", { submit: true })).toMatch(
-    /did not press Enter: The field also holds .*\n<page_content [^>]*>\nWells\n<\/page_content>/,
-  );
+  expect(await type("Message", " At three", { submit: true })).toMatch(/^FAILED Typed the text, but did not press Enter/);
+  expect(person.detail).toContain("Written there: “Wells At three”");
+  expect(asked()).toHaveLength(1);
   expect([asked(), await read(`${labelled("Message")}.value`)]).toEqual([[], "Wells At three"]);
 
   // What the agent puts there is its own.

@@ -12,7 +12,7 @@ import { CHANGED, type ElementInfo, type Focus, focusedElement, infoOf, NO_WORDS
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { holdsTyped, showsTyped } from "./typed-result.ts";
-import { askBeforeLosing, ownWords, pressWithoutLosing } from "./unsent-words.ts";
+import { askBeforeLosing, pressWithoutLosing } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 /** Fields that show a picker in place of a caret. */
@@ -134,11 +134,9 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
   if (isReplaced && (await askBeforeLosing(tab.confirm, tab, REPLACE, writing))) {
     if (!(await on<boolean>(tab.connection, element, "focus"))) return failure(CHANGED);
   }
-  const own = isReplaced ? null : await ownWords(tab, writing);
   const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
-  if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
+  if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
-    if (own) refuse(own);
     await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
     // The focus may have gone elsewhere while the person was asked.
     if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);

@@ -9,7 +9,7 @@ import { sentBy } from "../sent-words.ts";
 import { withoutTyped } from "../typed-secrets.ts";
 import { isShown, letWordsGo, plainWords, unsentOf, type Written, writtenIn } from "../typed-words.ts";
 import { type ChosenTab, isStillThere } from "./chosen-tab.ts";
-import { clean, pageContent } from "./page-content.ts";
+import { pageContent } from "./page-content.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { siteOf } from "./site-policy.ts";
 
@@ -79,14 +79,6 @@ const ask = (confirm: Confirm, tab: Tab, deed: string, look: () => Promise<Writt
  */
 export const askBeforeLosing = (confirm: Confirm, tab: Tab, deed: string, isMeant: (one: Written) => boolean = () => true) =>
   ask(confirm, tab, deed, async () => (await unsentIn(tab)).filter(isMeant));
-
-/** What a field holds of the person's own, for the agent; null for nothing that isn't sent yet. */
-export async function ownWords(tab: Tab, isMeant: (one: Written) => boolean): Promise<string | null> {
-  const own = (await unsentIn(tab)).find(isMeant);
-  if (!own) return null;
-  const held = own.isLetter ? ` It holds:\n${told(tab, clean(own.words))}\n` : "";
-  return `The field also holds what the user wrote there themselves. Ask them before you send it.${held}`;
-}
 
 /** A letter may hold the one that it answers. */
 const told = ({ tabs, id }: Tab, words: string) => pageContent(tabs.state(id) ?? { url: "", title: "" }, words);

@@ -12,7 +12,7 @@ const CODES: Record<string, number> = { Enter: 13, Backspace: 8, Delete: 46 };
 
 /** Whether a key enters or changes words, or presses what has the focus. */
 const isWriting = ({ key, control, meta, alt }: Input) =>
-  control || meta ? /^[vxzy]$/i.test(key) : !alt && (key.length === 1 || /^(?:Enter|Backspace|Delete|Process)$/.test(key));
+  control || meta ? /^[vxzy]$/i.test(key) : !alt && (key.length === 1 || /^(?:Enter|Backspace|Delete)$/.test(key));
 
 export type Holder = ReturnType<typeof followHolder>;
 

@@ -82,7 +82,11 @@
     while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
     const now = wordsOf(field);
     if (!event.isTrusted || (event.type === "paste" && now === UNSEEN)) return;
-    if (!isAgent) own = { field: event.composedPath()[0], caret: null };
+    if (!isAgent) {
+      own = { field: event.composedPath()[0], caret: null };
+      // What an input method enters comes with no keys.
+      world.velmoWrites?.('"caret"');
+    }
     const isBegun = isFreeLine(field);
     setTimeout(() => noteInput(field, isBegun));
     follow();

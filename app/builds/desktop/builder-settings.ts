@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
-import { readText } from "../../common/read-text.ts";
 import { dependenciesOf, readManifest } from "../../workspace/project/packages.ts";
 
 export type BuilderSettings = {
@@ -69,16 +68,4 @@ export function packagedByFiles(files: readonly string[], path: string): boolean
     const pattern = tidy(entry.replace(/^!/, ""));
     return pattern && matches(pattern, path) ? !entry.startsWith("!") : isIn;
   }, !isListed);
-}
-
-/** Where the key of a project's Android app lies. */
-export const KEYS = ".velmo/keys";
-
-/** Whether the package would hold that key. Where it can't be told, the settings have to name its folder. */
-export function wouldPackKey(dir: string): boolean {
-  if (!existsSync(join(dir, KEYS))) return false;
-  const { files } = readBuilderSettings(dir);
-  if (files) return packagedByFiles(files, `${KEYS}/upload.p12`);
-  const places = readdirSync(dir).filter((name) => name === "package.json" || name.startsWith("electron-builder."));
-  return !places.some((name) => readText(join(dir, name)).includes(".velmo"));
 }

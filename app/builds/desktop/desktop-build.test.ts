@@ -1,15 +1,16 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../../workspace/project/fixture.ts";
 import { servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 
-/** Stands in for electron-builder: packs the folder `dist` and leaves what the real one leaves. */
+/** Stands in for electron-builder: packs the folder `dist`, or what the file `packs` names, and leaves what the real one leaves. */
 const BUILDER = `#!/bin/bash
 for word; do case "$word" in -c.directories.output=*) out="\${word#*=}";; esac; done
 version=$(node -p 'require("./package.json").version')
-mkdir -p "$out/linux-unpacked/resources" && tar -cf "$out/linux-unpacked/resources/app" dist
+mkdir -p "$out/linux-unpacked/resources" && tar -cf "$out/linux-unpacked/resources/app" $(cat packs 2>/dev/null || echo dist)
 cp "$out/linux-unpacked/resources/app" "$out/Notes-$version.AppImage"
 echo "x: 1" > "$out/builder-debug.yml"
 `;
@@ -64,7 +65,7 @@ test("a desktop app is packaged with its pages, never with the apps before it, w
   ]);
 });
 
-test("an app that would show an empty window, or hold the project's signing key, is not packaged", async () => {
+test("an app that would show an empty window is not packaged, and one that holds the project's signing key is not handed over", async () => {
   const blank = notes('win.loadURL("http://localhost:5173")');
   expect(await blank.build.start({ kind: "desktop" })).toMatchObject({
     status: "failed",
@@ -79,12 +80,16 @@ test("an app that would show an empty window, or hold the project's signing key,
   });
   expect(existsSync(join(blank.dir, "dist/desktop"))).toBe(false);
 
-  const { dir, build } = notes('win.loadFile("dist/index.html")');
+  // The app's name is no word on what is packed.
+  const { dir, build } = notes('win.loadFile("dist/index.html")', { "electron-builder.yml": "appId: com.velmo.notes" });
   mkdirSync(join(dir, ".velmo/keys"), { recursive: true });
+  writeFileSync(join(dir, ".velmo/keys/upload.p12"), randomBytes(2_000));
   expect(await build.start({ kind: "desktop" })).toMatchObject({ status: "succeeded" });
-  const { build: _all, ...packsAll } = JSON.parse(readFileSync(join(dir, "package.json"), "utf8"));
-  writeFileSync(join(dir, "package.json"), JSON.stringify(packsAll));
+  rmSync(join(dir, "dist/desktop"), { recursive: true });
+  writeFileSync(join(dir, "packs"), "dist .velmo");
   expect(await build.start({ kind: "desktop" })).toMatchObject({
-    error: { summary: expect.stringContaining("The package would hold .velmo/keys") },
+    status: "failed",
+    error: { summary: expect.stringContaining("The packaged app held .velmo/keys") },
   });
+  expect(existsSync(join(dir, "dist/desktop"))).toBe(false);
 });

@@ -5,7 +5,8 @@ import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } fr
 import { installStep } from "../install-step.ts";
 import { moveTo, sizeOf } from "../results.ts";
 import type { BuildArtifact, RecipeStep } from "../types.ts";
-import { KEYS, readBuilderSettings, wouldPackKey } from "./builder-settings.ts";
+import { readBuilderSettings } from "./builder-settings.ts";
+import { holdsKey, KEYS } from "./packed-key.ts";
 import { desktopAppProblems } from "./problems.ts";
 
 /** For projects that have none of their own. */
@@ -105,6 +106,12 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
       checkApp(dir);
     },
     async collect() {
+      if (await holdsKey(output, dir)) {
+        throw new BuildFailure({
+          category: "build",
+          summary: `The packaged app held ${KEYS}, the key that signs this project's Android app, for everybody to take, so it was deleted. Add "!.velmo" to electron-builder's "files" and build again.`,
+        });
+      }
       const made = readdirSync(output).filter((name) => !/^\.|^builder-.*\.ya?ml$/.test(name));
       for (const name of made) await moveTo(join(target, name), join(output, name));
       const shippable = made.filter((name) => SHIPPABLE.test(name));
@@ -118,12 +125,6 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
 }
 
 function checkApp(dir: string) {
-  if (wouldPackKey(dir)) {
-    throw new BuildFailure({
-      category: "build",
-      summary: `The package would hold ${KEYS}, the key that signs this project's Android app, for everybody to take. Add "!.velmo" to electron-builder's "files" and build again.`,
-    });
-  }
   const problems = desktopAppProblems(dir);
   if (!problems.length) return;
   throw new BuildFailure({

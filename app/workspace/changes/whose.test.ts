@@ -20,6 +20,7 @@ const deed = (path: string, at: number, kind: Deed["deed"] = "changed", isText =
 });
 const series = (count: number, each: number, from: number, path: (n: number) => string, kind?: Deed["deed"]) =>
   Array.from({ length: count }, (_, n) => deed(path(n), from + n * each, kind));
+const photos = series(12, 20, 4_000, (n) => `IMG_${n}.jpg`, "made").map((photo) => ({ ...photo, isText: false }));
 const MINE = deed("notes.txt", 4_050);
 
 test.each<[string, Deed[], string[], string?]>([
@@ -29,7 +30,7 @@ test.each<[string, Deed[], string[], string?]>([
   ["saves while a log grows", [...series(75, 100, 1_100, () => "server.log"), MINE], ["notes.txt"]],
   ["goes on with what the command had begun", [deed("README.md", 1_100), deed("README.md", 5_000)], ["README.md"]],
   ["mends what it had named", [deed("a.js", 3_000), deed("a.js", 5_000)], ["a.js"], "sleep 2; sed -i s/a/b/ a.js; sleep 5"],
-  ["copies some photos", series(4, 20, 4_000, (n) => `IMG_${n}.jpg`, "made"), [0, 1, 2, 3].map((n) => `IMG_${n}.jpg`)],
+  ["copies photos", photos, photos.map(({ path }) => path)],
 ])("who %s while a command works keeps that, and the command's work is the task's", (_, deeds, saved, text) => {
   expect([...loneSaves(deeds, command(text ? { command: text } : {}))]).toEqual(saved);
 });

@@ -115,8 +115,10 @@ const isNear = ({ since, at }: Deed, { start, end, inBackground }: Times) =>
 export function loneSaves(deeds: readonly Deed[], writing: Times & Pick<Writing, "command">): Set<string> {
   const inOrder = [...deeds].sort((a, b) => a.at - b.at);
   const own = new Set(deeds.filter(({ path }) => path === GIT_STEP));
+  // Whoever copies pictures in does that by the dozen, while a command writes nothing at all.
+  const areCopies = deeds.every(({ deed, isText }) => deed === "made" && !isText);
   const take = (hand: readonly Deed[]) => {
-    if (hand.length >= MANY || hand.some((deed) => own.has(deed) || isNear(deed, writing)))
+    if ((hand.length >= MANY && !areCopies) || hand.some((deed) => own.has(deed) || isNear(deed, writing)))
       for (const deed of hand) own.add(deed);
   };
   const series = handsOf(inOrder, NEXT_STEP_MS, kindOf);

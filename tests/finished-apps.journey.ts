@@ -119,6 +119,24 @@ test("whoever writes a list stays in it, also while Velmo writes in the document
   await haveBlocks("<p>Our offer</p>", "<p>Bread of rye</p>", "<p>Rolls 0.60 each, warm</p>", "<p>Cakes</p>");
 });
 
+test("a document shows tasks, numbers and hidden text as they were written", async () => {
+  const page = await newPage(ada.token);
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  const tasks = '<ul><li><input type="checkbox" checked> Sorted</li><li><input type="checkbox">Packed</li></ul>';
+  const list = '<ol><li>Crops<ol type="A"><li value="5">Rye</li></ol></li></ol>';
+  await document.setDocument!({ blocks: [tasks, list, "<p hidden>Draft</p>"] });
+  await page.goto(url);
+  await paper(page).getByText("☑ Sorted").waitFor();
+  await paper(page).getByText("☐ Packed").waitFor();
+  const rye = paper(page).getByText("Rye", { exact: true });
+  expect(await rye.evaluate((item: HTMLLIElement) => [item.value, getComputedStyle(item).listStyleType])).toEqual([
+    5,
+    "upper-alpha",
+  ]);
+  expect(await paper(page).getByText("Draft").isVisible()).toBe(false);
+});
+
 let tries = 0;
 test("people write in one document at once, lose their line and leave, and every word stays", async () => {
   const name = `ben${++tries}`;

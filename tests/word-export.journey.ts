@@ -60,6 +60,22 @@ test("a report reads in a Word program as it does in the app", async () => {
   ]);
 });
 
+test("lists count as written, tasks say whether they are done, pages begin where they should, and what is hidden stays so", async () => {
+  const file = await word(
+    '<ol type="A"><li>first</li><li value="5">fifth<ol><li>inner</li></ol></li><li>sixth</li></ol>',
+    '<ol start="3" style="list-style-type: upper-roman"><li>third</li></ol><ol><li>one</li></ol>',
+    '<ul style="list-style: none"><li><input type="checkbox" checked> Done</li><li><input type="checkbox">Open</li></ul>',
+    '<p>Seen<span style="display:none"> never</span></p><div style="DISPLAY: none"><p>secret</p></div><p hidden>secret</p>',
+    '<section style="page-break-before: always"><h2>Second page</h2></section><p>goes on</p>',
+    '<div style="page-break-after: always">and ends</div><table><tr><td>Third page</td></tr></table>',
+  );
+  const lines = ["A. first", "E. fifth", "a. inner", "F. sixth", "III. third", "1. one", "☑ Done", "☐ Open", "Seen"];
+  expect(await file.lines()).toEqual([...lines, "Second page", "goes on", "and ends", "Third page"]);
+  const text = await file.part("word/document.xml");
+  const first = [...text.matchAll(/<w:pageBreakBefore\/>.*?<w:t [^>]*>([^<]*)/g)].map(([, words]) => words);
+  expect(first).toEqual(["Second page", "Third page"]);
+});
+
 test("text keeps its looks, links and direction", async () => {
   const run = (properties: string, text: string) =>
     `<w:r>${properties && `<w:rPr>${properties}</w:rPr>`}<w:t xml:space="preserve">${text}</w:t></w:r>`;

@@ -12,6 +12,22 @@ const HEADINGS = /^h[1-6]$/;
 export const STEP = 720;
 const STEP_PIXELS = 48;
 const DEEPEST = 8;
+/** How a list counts, by its `type` or its style. */
+const NUMBERS: Partial<Record<string, string>> = {
+  "1": "decimal",
+  a: "lowerLetter",
+  A: "upperLetter",
+  i: "lowerRoman",
+  I: "upperRoman",
+  decimal: "decimal",
+  "decimal-leading-zero": "decimalZero",
+  "lower-alpha": "lowerLetter",
+  "lower-latin": "lowerLetter",
+  "upper-alpha": "upperLetter",
+  "upper-latin": "upperLetter",
+  "lower-roman": "lowerRoman",
+  "upper-roman": "upperRoman",
+};
 
 /** Where a block stands, and what it has from the elements around it. */
 export type Place = {
@@ -89,6 +105,14 @@ export async function convertBlocks(parent: Element, place: Place, build: Build)
 }
 
 async function convertBlock(element: Element, outer: Place, build: Build): Promise<string> {
+  const { breakBefore, breakAfter } = styleOf(element);
+  if (breakBefore === "page") build.isNewPage = true;
+  const xml = await convertContent(element, outer, build);
+  if (breakAfter === "page") build.isNewPage = true;
+  return xml;
+}
+
+async function convertContent(element: Element, outer: Place, build: Build): Promise<string> {
   const name = element.localName;
   if (!isBlock(element)) {
     // A link or bold text around whole blocks.
@@ -137,10 +161,17 @@ function quote(element: Element, place: Place, build: Build): Promise<string> {
   return convertBlocks(element, isPlain ? inner : { ...inner, style: "Quote" }, build);
 }
 
+function numberIn(element: Element, attribute: string): number | null {
+  const number = Number.parseInt(element.getAttribute(attribute) ?? "", 10);
+  return number >= 0 ? number : null;
+}
+
 async function convertList(list: Element, place: Place, build: Build): Promise<string> {
   const level = Math.min(place.lists, DEEPEST);
-  const start = Number.parseInt(list.getAttribute("start") ?? "1", 10);
-  const id = list.localName === "ol" ? build.numberList(level, start >= 0 ? start : 1) : 1;
+  const isNumbered = list.localName === "ol";
+  const kind = styleOf(list).listStyleType || list.getAttribute("type") || "";
+  const numberFrom = (start: number) => build.numberList(level, start, NUMBERS[kind]);
+  let id = isNumbered ? numberFrom(numberIn(list, "start") ?? 1) : 1;
   const inner = { ...movedIn(place), lists: place.lists + 1, style: "ListParagraph" };
   let xml = "";
   for (const child of list.children) {
@@ -148,7 +179,10 @@ async function convertList(list: Element, place: Place, build: Build): Promise<s
       xml += await convertList(child, within(child, inner), build);
       continue;
     }
-    const item = { ...within(child, inner), marker: { isTaken: false, level, list: id } };
+    const number = isNumbered ? numberIn(child, "value") : null;
+    if (number !== null) id = numberFrom(number);
+    const isBare = (styleOf(child).listStyleType || kind) === "none";
+    const item = { ...within(child, inner), marker: isBare ? undefined : { isTaken: false, level, list: id } };
     xml += (await convertBlocks(child, item, build)) + markerAlone(item, build);
   }
   return xml;
@@ -174,6 +208,8 @@ export function paragraph(line: readonly Piece[], place: Place, build: Build): s
   const text = line.map((piece) => ("text" in piece ? piece.text : "")).join("");
   const isRtl = place.isRightToLeft ?? isRightToLeft(text) ?? false;
   const marker = takeMarker(place);
+  const { isNewPage } = build;
+  build.isNewPage = false;
   const align = justification(place.align, isRtl);
   const isHeading = /^(Title|Heading)/.test(style ?? "");
   const spacing = place.spacing ?? (line.some((piece) => "picture" in piece) ? PICTURE_LINE : null);
@@ -182,6 +218,7 @@ export function paragraph(line: readonly Piece[], place: Place, build: Build): s
   // The order is the file format's.
   const properties = [
     style && `<w:pStyle w:val="${style}"/>`,
+    isNewPage && "<w:pageBreakBefore/>",
     marker && `<w:numPr><w:ilvl w:val="${marker.level}"/><w:numId w:val="${marker.list}"/></w:numPr>`,
     shade && `<w:shd w:val="clear" w:color="auto" w:fill="${escapeXml(shade)}"/>`,
     isRtl && "<w:bidi/>",

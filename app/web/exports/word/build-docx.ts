@@ -5,6 +5,7 @@ import { XML_DECLARATION } from "../xml.ts";
 import { createPauses } from "../zip.ts";
 import { convertBlocks, paragraph, TOP } from "./blocks.ts";
 import { MAIN, numberingXml, type OrderedList, STYLES } from "./fixed-parts.ts";
+import { styleOf } from "./formatting.ts";
 
 /** What a document app keeps. Older ones have the whole text in one piece. */
 export type DocsDocument = { title?: string } & (
@@ -20,8 +21,10 @@ export type Build = {
   /** Answer the id by which the text refers to it. */
   relate(type: string, target: string, isExternal?: boolean): string;
   addImage(image: ImageAsset): string;
-  /** Begins an ordered list, and answers its id. */
-  numberList(level: number, start: number): number;
+  /** Begins an ordered list, and answers its id. `format` is the file format's word for its numbers, where they aren't the usual ones. */
+  numberList(level: number, start: number, format?: string): number;
+  /** Whether the next paragraph begins a page. */
+  isNewPage: boolean;
 };
 
 const CONTENT_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";
@@ -36,6 +39,13 @@ export function assertDocsDocument(model: unknown): asserts model is DocsDocumen
       : Array.isArray(model.blocks) && model.blocks.every((block) => isRecord(block) && typeof block.html === "string"));
   if (!isDocument) {
     throw new Error("This app does not store a Dizivozev Idiz document, so it cannot be exported as .docx.");
+  }
+}
+
+/** Nobody is to read in the file what the document didn't show. What a picture hides may be a part of others in it. */
+function removeHidden(body: Element) {
+  for (const element of body.querySelectorAll(":is([hidden], [style*=display i]):not(svg *)")) {
+    if (element.hasAttribute("hidden") || styleOf(element).display === "none") element.remove();
   }
 }
 
@@ -58,15 +68,17 @@ export async function buildDocx(model: DocsDocument, { transcode }: { transcode:
       media.push({ name: `word/${target}`, image });
       return build.relate("image", target);
     },
-    numberList(level, start) {
+    numberList(level, start, format) {
       const id = lists.length + 2;
-      lists.push({ id, level, start });
+      lists.push({ id, level, start, format });
       return id;
     },
+    isNewPage: false,
   };
   const body: string[] = [];
   for (const html of model.blocks ? model.blocks.map((block) => block.html) : [model.legacyContent]) {
     const parsed = new DOMParser().parseFromString(html, "text/html").body;
+    removeHidden(parsed);
     body.push(await convertBlocks(parsed, TOP, build));
   }
   const namespaces = `xmlns:w="${MAIN}" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing"`;

@@ -44,22 +44,24 @@ export const STYLES = [
   "</w:styles>",
 ].join("");
 
-const levels = (kind: (level: number) => string) =>
-  LEVELS.map(
-    (level) =>
-      `<w:lvl w:ilvl="${level}"><w:start w:val="1"/>${kind(level)}<w:lvlJc w:val="left"/><w:pPr><w:ind w:left="${720 * (level + 1)}" w:hanging="360"/></w:pPr></w:lvl>`,
-  ).join("");
+const levelXml = (level: number, kind: string, start = 1) =>
+  `<w:lvl w:ilvl="${level}"><w:start w:val="${start}"/>${kind}<w:lvlJc w:val="left"/><w:pPr><w:ind w:left="${720 * (level + 1)}" w:hanging="360"/></w:pPr></w:lvl>`;
+const numbered = (level: number, format = FORMATS[level % 3]) =>
+  `<w:numFmt w:val="${format}"/><w:lvlText w:val="%${level + 1}."/>`;
 
-/** An ordered list: its own level counts from `start`, the others from 1. */
-export type OrderedList = { id: number; level: number; start: number };
+/** An ordered list: its own level counts from `start` in `format`, the others from 1 as usual. */
+export type OrderedList = { id: number; level: number; start: number; format?: string };
 
 export function numberingXml(lists: readonly OrderedList[]): string {
-  const bullets = levels((level) => `<w:numFmt w:val="bullet"/><w:lvlText w:val="${BULLETS[level % 3]}"/>`);
-  const numbers = levels((level) => `<w:numFmt w:val="${FORMATS[level % 3]}"/><w:lvlText w:val="%${level + 1}."/>`);
-  const instances = lists.map(({ id, level, start }) => {
-    const overrides = LEVELS.map(
-      (one) => `<w:lvlOverride w:ilvl="${one}"><w:startOverride w:val="${one === level ? start : 1}"/></w:lvlOverride>`,
-    );
+  const bullets = LEVELS.map((level) =>
+    levelXml(level, `<w:numFmt w:val="bullet"/><w:lvlText w:val="${BULLETS[level % 3]}"/>`),
+  ).join("");
+  const numbers = LEVELS.map((level) => levelXml(level, numbered(level))).join("");
+  const instances = lists.map(({ id, level, start, format }) => {
+    const overrides = LEVELS.map((one) => {
+      const own = one === level && format ? levelXml(level, numbered(level, format), start) : "";
+      return `<w:lvlOverride w:ilvl="${one}"><w:startOverride w:val="${one === level ? start : 1}"/>${own}</w:lvlOverride>`;
+    });
     return `<w:num w:numId="${id}"><w:abstractNumId w:val="1"/>${overrides.join("")}</w:num>`;
   });
   return `${XML_DECLARATION}<w:numbering xmlns:w="${MAIN}"><w:abstractNum w:abstractNumId="0"><w:multiLevelType w:val="hybridMultilevel"/>${bullets}</w:abstractNum><w:abstractNum w:abstractNumId="1"><w:multiLevelType w:val="hybridMultilevel"/>${numbers}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>${instances.join("")}</w:numbering>`;

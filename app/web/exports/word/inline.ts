@@ -26,7 +26,8 @@ export async function convertInline(
   for (const node of nodes) {
     if (node instanceof Text) pieces.push({ text: node.data.replaceAll(/[ \t\n\r\f]+/g, " "), formatting });
     if (!(node instanceof Element) || UNSEEN.test(node.localName)) continue;
-    if (node.localName === "br") pieces.push({ isBreak: true, formatting });
+    if (node.matches("input[type=checkbox]")) pieces.push({ text: node.hasAttribute("checked") ? "☑ " : "☐ ", formatting });
+    else if (node.localName === "br") pieces.push({ isBreak: true, formatting });
     else if (node.localName === "img" || node.localName === "svg") {
       pieces.push(await convertPicture(node, formatting, build, width));
     } else if (node.localName === "a") {

@@ -13,7 +13,8 @@ const KEPT_ELEMENTS =
     ",",
   );
 const IN_A_LINE = "a, b, br, code, em, font, i, mark, s, span, strike, strong, sub, sup, u";
-const KEPT_ATTRIBUTES = "align,alt,class,color,colspan,dir,face,height,href,rowspan,size,src,start,style,width".split(",");
+const KEPT_ATTRIBUTES =
+  "align,alt,class,color,colspan,dir,face,height,hidden,href,rowspan,size,src,start,style,type,value,width".split(",");
 
 const make = (name, fields = {}, ...children) => {
   const element = Object.assign(document.createElement(name), fields);
@@ -45,6 +46,9 @@ let calls = 0;
 /** The element without anything that could run. */
 function clean(html) {
   const body = new DOMParser().parseFromString(html, "text/html").body;
+  for (const box of body.querySelectorAll("input[type=checkbox]")) {
+    box.replaceWith(box.hasAttribute("checked") ? "☑ " : "☐ ");
+  }
   for (const element of body.querySelectorAll("*")) {
     if (!KEPT_ELEMENTS.includes(element.localName)) {
       if (/^(script|style|template|iframe|object|svg|math)$/.test(element.localName)) element.remove();

@@ -1,5 +1,5 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../../workspace/project/fixture.ts";
 import { servicesForTest } from "../fixture.ts";
@@ -80,13 +80,50 @@ test("a game's own presets stay as they are, are known by their platform, and ex
   ]);
   expect(made.warnings).toEqual([
     "export_presets.cfg has no preset named Windows Desktop; add one to export there.",
-    "HTML5 is exported to dist/game/html5/index.html: ../../index.html is no folder of its own in this project.",
+    "HTML5 is exported to dist/game/html5/index.html: ../../index.html is no place for exports in this project.",
     expect.stringMatching(/^Key is exported to dist\/game/),
   ]);
   expect(readFileSync(join(dir, "export_presets.cfg"), "utf8")).toBe(own);
   expect(await build.start({ kind: "game", targets: ["windows"] })).toMatchObject({
     error: { stage: "detect", summary: "There is no export preset to run." },
   });
+});
+
+test("an export replaces no source of the game, and nothing outside of it through a link", async () => {
+  const outside = folderWith({ "notes.x86_64": "mine", "game/web/index.html": "mine" });
+  const own = [
+    preset(0, "Linked", "Linux", "builds/notes.x86_64"),
+    preset(1, "File", "Linux", "out/notes.x86_64"),
+    preset(2, "Script", "Linux", "src/player.gd"),
+    preset(3, "Page", "Web", "site/index.html"),
+    preset(4, "Game", "Web", "docs/index.html"),
+  ].join("\n");
+  const sources = { "src/player.gd": "mine", "site/index.html": "mine", "docs/index.html": "old", "docs/index.pck": "old" };
+  const { dir, build } = buildIn({ "export_presets.cfg": own, "out/": "", ...sources });
+  symlinkSync(outside, join(dir, "builds"));
+  symlinkSync(join(outside, "notes.x86_64"), join(dir, "out/notes.x86_64"));
+  const made = await build.start({ kind: "game", targets: ["web", "linux"] });
+  expect(made.artifacts!.map(({ file }) => relative(dir, file))).toEqual([
+    "dist/game/linked/Star-Cafe.x86_64",
+    "dist/game/file/Star-Cafe.x86_64",
+    "dist/game/script/Star-Cafe.x86_64",
+    "dist/game/page",
+    "docs",
+  ]);
+
+  rmSync(join(dir, "dist"), { recursive: true });
+  symlinkSync(outside, join(dir, "dist"));
+  expect(await build.start({ kind: "game" })).toMatchObject({
+    status: "failed",
+    error: { summary: expect.stringContaining("leads elsewhere through a link") },
+  });
+  const kept = [
+    join(outside, "notes.x86_64"),
+    join(outside, "game/web/index.html"),
+    join(dir, "src/player.gd"),
+    join(dir, "site/index.html"),
+  ];
+  expect(kept.map((file) => readFileSync(file, "utf8"))).toEqual(kept.map(() => "mine"));
 });
 
 test("an export for macOS gets the textures that it needs, where the project says nothing of them", () => {

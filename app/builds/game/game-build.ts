@@ -4,7 +4,7 @@ import { readText } from "../../common/read-text.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
 import { changesSince, filesNow, sizeOf } from "../results.ts";
 import type { BuildArtifact, BuildRequest, GameTarget } from "../types.ts";
-import { godotRecipe, usualTargets } from "./recipe.ts";
+import { godotRecipe, leadsThroughLink, usualTargets } from "./recipe.ts";
 import { TURNED_ON, withMacTextures } from "./settings.ts";
 
 const PLACES: Readonly<Record<GameTarget, string>> = { web: "the web", windows: "Windows", macos: "macOS", linux: "Linux" };
@@ -29,6 +29,12 @@ export const gameBuild: KindOfBuild = {
 
 async function prepare({ dir, request, env, warn }: BuildWork): Promise<PreparedBuild> {
   const { steps, outputs, writePresets, missing, moved, forMac } = godotRecipe(dir, request.targets);
+  const written = [...Object.values(outputs).map((path) => relative(dir, path).replaceAll("\\", "/")), "dist/.gdignore"];
+  const linked = written.find((path) => leadsThroughLink(dir, path));
+  if (linked) {
+    const summary = `${linked} leads elsewhere through a link, where an export could replace other files. Put a real folder in the link's place and build again.`;
+    throw new BuildFailure({ stage: "detect", category: "build", summary });
+  }
   if (writePresets) {
     await writeFile(join(dir, "export_presets.cfg"), writePresets);
     warn("Wrote export_presets.cfg for the exports (edit it in Godot to change icons, names or options).");
@@ -37,7 +43,7 @@ async function prepare({ dir, request, env, warn }: BuildWork): Promise<Prepared
   if (!steps.length) {
     throw new BuildFailure({ stage: "detect", category: "not-buildable", summary: "There is no export preset to run." });
   }
-  for (const { name, from, to } of moved) warn(`${name} is exported to ${to}: ${from} is no folder of its own in this project.`);
+  for (const { name, from, to } of moved) warn(`${name} is exported to ${to}: ${from} is no place for exports in this project.`);
 
   const project = join(dir, "project.godot");
   const withTextures = forMac ? withMacTextures(readText(project)) : null;

@@ -4,7 +4,14 @@ import type { GameTarget } from "../types.ts";
 
 export type Preset = { name: string; platform: string; exportPath: string };
 
-type Platform = { platform: string; folder: string; file: (base: string) => string; options: (base: string) => string[] };
+type Platform = {
+  platform: string;
+  folder: string;
+  file: (base: string) => string;
+  /** How exports for it end: nothing else is replaced by one. */
+  endings: RegExp;
+  options: (base: string) => string[];
+};
 
 const ONE_FILE = ["binary_format/embed_pck=true", 'binary_format/architecture="x86_64"'];
 
@@ -13,20 +20,34 @@ export const PLATFORMS: Readonly<Record<GameTarget, Platform>> = {
     platform: "Web",
     folder: "web",
     file: () => "index.html",
+    endings: /\.html$/i,
     options: () => ["variant/extensions_support=false", "variant/thread_support=false", "html/export_icon=true"],
   },
-  windows: { platform: "Windows Desktop", folder: "windows", file: (base) => `${base}.exe`, options: () => ONE_FILE },
+  windows: {
+    platform: "Windows Desktop",
+    folder: "windows",
+    file: (base) => `${base}.exe`,
+    endings: /\.(?:exe|zip)$/i,
+    options: () => ONE_FILE,
+  },
   macos: {
     platform: "macOS",
     folder: "macos",
     file: (base) => `${base}.zip`,
+    endings: /\.(?:zip|dmg|pkg|app)$/i,
     options: (base) => [
       'binary_format/architecture="universal"',
       "codesign/codesign=0",
       `application/bundle_identifier="com.velmo.${base.toLowerCase().replaceAll("-", "")}"`,
     ],
   },
-  linux: { platform: "Linux", folder: "linux", file: (base) => `${base}.x86_64`, options: () => ONE_FILE },
+  linux: {
+    platform: "Linux",
+    folder: "linux",
+    file: (base) => `${base}.x86_64`,
+    endings: /\.(?:x86(?:_\d+)?|arm\d+|zip)$/i,
+    options: () => ONE_FILE,
+  },
 };
 
 /** The file for a project that has none. */

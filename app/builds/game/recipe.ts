@@ -1,3 +1,4 @@
+import { existsSync, lstatSync } from "node:fs";
 import { join, posix } from "node:path";
 import { readText } from "../../common/read-text.ts";
 import { appIdentity, fileBase } from "../identity.ts";
@@ -11,7 +12,7 @@ export type GodotRecipe = BuildRecipe & {
   writePresets: string | null;
   /** What is wanted and has no preset. */
   missing: string[];
-  /** What the project would have exported to a place that is no folder of its own. */
+  /** What the project would have exported to a place that is none for exports. */
   moved: { name: string; from: string; to: string }[];
   forMac: boolean;
 };
@@ -24,13 +25,24 @@ export function usualTargets(platform = process.platform): GameTarget[] {
 /** Earlier versions of Godot called Linux "Linux/X11". */
 const isFor = (preset: Preset, target: GameTarget) => preset.platform.split("/")[0] === PLATFORMS[target].platform;
 
+/** Whether a path within the project leads through a link, or is one: what is written there would land elsewhere. */
+export function leadsThroughLink(dir: string, path: string): boolean {
+  const parts = path.split("/");
+  const places = parts.map((_, index) => join(dir, ...parts.slice(0, index + 1)));
+  return places.some((place) => lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink());
+}
+
+/** A page that no exported game lies beside was written by somebody. */
+const isOwnPage = (file: string) => /\.html$/i.test(file) && existsSync(file) && !existsSync(file.replace(/html$/i, "pck"));
+
 /**
- * Where a preset puts its export, as a path within the project; null for one that leads out of it, into its hidden folders or among
- * its sources: a project that came from elsewhere could have any file replaced.
+ * Where a preset puts its export, as a path within the project; null for one that leads out of it, into its hidden folders or to one
+ * of its sources: a project that came from elsewhere could have any file replaced.
  */
-function ownPlace(exportPath: string): string | null {
+function ownPlace(dir: string, exportPath: string, target: GameTarget): string | null {
   const path = posix.normalize(exportPath.replaceAll("\\", "/")).replace(/^\/+/, "");
-  return path.includes("/") && !/:|(?:^|\/)\./.test(path) ? path : null;
+  const isWithin = path.includes("/") && !/:|(?:^|\/)\./.test(path) && !leadsThroughLink(dir, path);
+  return isWithin && PLATFORMS[target].endings.test(path) && !isOwnPage(join(dir, path)) ? path : null;
 }
 
 /** What exports a folder's game, for whoever runs it and whoever is asked before. Only reads. */
@@ -43,7 +55,7 @@ export function godotRecipe(dir: string, targets: readonly GameTarget[] = usualT
     const target = targets.find((wanted) => isFor(preset, wanted));
     if (!target) return [];
     const usual = `dist/game/${fileBase(preset.name).toLowerCase()}/${PLATFORMS[target].file(fileBase(appName))}`;
-    const own = ownPlace(preset.exportPath);
+    const own = ownPlace(dir, preset.exportPath, target);
     return [{ ...preset, target, path: own ?? usual, isMoved: Boolean(preset.exportPath) && own === null }];
   });
   const step = (name: string, ...args: string[]): RecipeStep => ({

@@ -156,6 +156,13 @@ test("a site is suspended with a reason, and keeps its domain when another one i
   await site.getByRole("button", { name: "Restore" }).click();
   await site.getByRole("button", { name: "Suspend" }).waitFor();
 
+  // The same domain, written another way, stays.
+  await site.getByRole("button", { name: "Domains (1)" }).click();
+  await page.getByLabel('Custom domains for "gift-cards", comma-separated.').fill("Gifts-in.localhost.");
+  await page.keyboard.press("Enter");
+  await page.getByText("Domains updated").waitFor();
+  expect((await admin.listSites())[0]!.domains).toEqual(["gifts-in.localhost"]);
+
   await site.getByRole("button", { name: "Domains (1)" }).click();
   await page.getByLabel('Custom domains for "gift-cards", comma-separated.').fill(" , other.localhost");
   await page.keyboard.press("Enter");

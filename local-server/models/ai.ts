@@ -31,19 +31,32 @@ export function testModelUrl(address: string | undefined): string | null {
 export type Allowance = { mayAsk: (accountId: string) => void; spend: (accountId: string, tokens: number) => void };
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
 
-/** Lets an answer through, and tells at its end how many tokens it took, also when it was broken off after saying so. */
-function countTokens(tell: (tokens: number) => void): Transform {
+const BYTES_PER_TOKEN = 4;
+
+/**
+ * Lets an answer through, and tells at its end how many tokens it took. The provider says so last: whoever hangs up before pays an
+ * estimate, of the question and of each piece of the answer.
+ */
+function countTokens(asked: object, tell: (tokens: number) => void): Transform {
   let tail = "";
   let tokens = 0;
+  let pieces = 0;
+  let isWhole = false;
   return new Transform({
     transform(chunk: Buffer, _encoding, done) {
+      pieces++;
       tail += chunk.toString("latin1");
       // In what a model says, the quotes are escaped.
       for (const [, count] of tail.matchAll(/"total_tokens"\s*:\s*(\d+)(?=\D)/g)) tokens = Number(count);
       tail = tail.slice(-100);
       done(null, chunk);
     },
+    flush(done) {
+      isWhole = true;
+      done();
+    },
     destroy(error, done) {
+      if (!tokens && !isWhole && pieces) tokens = Math.ceil(JSON.stringify(asked).length / BYTES_PER_TOKEN) + pieces;
       if (tokens) tell(tokens);
       done(error);
     },
@@ -120,7 +133,7 @@ export function createAi(options: {
       if (incidents.length > MOST_INCIDENTS) incidents.shift();
       const passed = pipeline(
         answer,
-        countTokens((tokens) => pays.spend(accountId, tokens)),
+        countTokens(body, (tokens) => pays.spend(accountId, tokens)),
         // Whoever reads it hears of its end.
         () => {},
       );

@@ -91,7 +91,7 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
       "Could not change this site",
     );
   function setDomains(site: PublishedSite, answer: string) {
-    const wanted = new Set(answer.split(",").flatMap((piece) => piece.trim().toLowerCase() || []));
+    const wanted = new Set(answer.split(",").flatMap((piece) => domainIn(piece.trim()) || []));
     const present = site.domains ?? [];
     async function send() {
       // None goes before all others are there: a refusal leaves the site under the names that it has.
@@ -183,6 +183,12 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
       )}
     </section>
   );
+}
+
+/** A domain as the server keeps it, however it was written: with a port, a dot at its end, or an umlaut. */
+function domainIn(text: string): string {
+  const address = text && URL.parse(`http://${text}`);
+  return address ? address.hostname.replace(/\.$/, "") : text;
 }
 
 function SiteQuestion({

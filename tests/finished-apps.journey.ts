@@ -135,6 +135,10 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
     "upper-alpha",
   ]);
   expect(await paper(page).getByText("Draft").isVisible()).toBe(false);
+  // The next item counts on.
+  await write(page, "Rye", "\nOats");
+  expect(await paper(page).getByText("Oats").getAttribute("value")).toBe(null);
+  expect(await rye.getAttribute("value")).toBe("5");
 });
 
 let tries = 0;

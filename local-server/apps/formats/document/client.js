@@ -322,9 +322,19 @@ function gather() {
   }
   getSelection().setBaseAndExtent(...places);
 }
-paper.addEventListener("input", () => {
+/** Of a line that was split in two, only the first has its number and begins its page. */
+function settleSplit() {
+  const { anchorNode } = getSelection();
+  const line = (anchorNode.closest ? anchorNode : anchorNode.parentNode).closest("li, .paper > *");
+  const before = line?.previousElementSibling;
+  if (before?.hasAttribute("value")) line.removeAttribute("value");
+  if (before?.style.breakBefore) line.style.breakBefore = "";
+  if (line?.getAttribute("style") === "") line.removeAttribute("style");
+}
+paper.addEventListener("input", ({ inputType }) => {
   if (!paper.firstChild) show([]);
   else gather();
+  if (inputType === "insertParagraph") settleSplit();
   stepPlace = caretNow();
   changed = true;
   saved = "";

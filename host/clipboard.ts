@@ -13,6 +13,8 @@ export const clipboard = {
 };
 
 export const copying = {
+  /** `page-clipboards.ts` fills it in. */
+  paste: async (_page: object): Promise<void> => {},
   fromPage(value: string) {
     text = value;
   },

@@ -74,3 +74,4 @@ export async function edit(page: WebContents, command: string, key: object = {})
   }
   await page.cdp("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key, commands: [command] });
 }
+copying.paste = (page) => edit(page as WebContents, "paste");

@@ -224,6 +224,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   };
 
   getZoomFactor = () => this.#size.zoom;
+  paste = () => void copying.paste(this).catch(() => {});
   setAudioMuted = (_muted: boolean) => {};
   focus = () => void this.cdp("Page.bringToFront").catch(() => {});
   inspectElement = (_x: number, _y: number) => this.toggleDevTools();

@@ -44,7 +44,8 @@ export function followHolder(page: WebContents, changed: () => void) {
     for (let input = waiting.shift(); input; input = waiting.shift()) await enter(input).catch(() => {});
     isMoved = isComingBack = isEntering = false;
   }
-  function enter({ key, code, shift, control, alt, meta }: Input) {
+  async function enter({ key, code, shift, control, alt, meta }: Input) {
+    if ((control || meta) && /^v$/i.test(key)) return page.paste();
     const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
     const windowsVirtualKeyCode = CODES[key] ?? key.toUpperCase().charCodeAt(0);
     const text = control || meta ? undefined : key === "Enter" ? "\r" : key.length === 1 ? key : undefined;

@@ -48,6 +48,26 @@ export const hiddenWindows: Point[] = [
       }),
   ],
   [
+    "a page that wants its person to be asked stays, until the shell says that it may go",
+    (server) =>
+      withHidden(async ({ webContents }) => {
+        await webContents.loadURL(page(server, "<script>onbeforeunload = (event) => event.preventDefault()</script>"));
+        // Only one that somebody has used may ask.
+        await webContents.executeJavaScript("1", true);
+        let mayGo = false;
+        webContents.on("will-prevent-unload", (event) => mayGo && event.preventDefault());
+        const asked = once(webContents, "will-prevent-unload");
+        webContents.close({ waitForBeforeUnload: true });
+        await asked;
+        await new Promise((resolve) => setTimeout(resolve, 300));
+        assert.equal(webContents.isDestroyed(), false);
+        mayGo = true;
+        const gone = once(webContents, "destroyed");
+        webContents.close({ waitForBeforeUnload: true });
+        await gone;
+      }),
+  ],
+  [
     "a page's workers run",
     (server) =>
       withHidden(async (window) => {

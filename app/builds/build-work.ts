@@ -33,6 +33,8 @@ export type BuildServices = {
   gradleHome: string | null;
   /** Outside of every project: what a project's packager must not find lies there while it works. */
   workFolder: string;
+  /** Until what lay there when the application ended is back in its projects. */
+  resultsBack?: Promise<void>;
   /** On Windows, where paths have a limit. */
   shortFolders?: ShortFolders;
   /** The program that reaches the agent's phone; without one nothing is tried there. */

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { rm, rmdir, statfs } from "node:fs/promises";
+import { statfs } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
@@ -7,7 +7,7 @@ import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild,
 import { classifyBuildFailure, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
 import { KINDS, notBuildable } from "./kinds.ts";
-import { putResultsBack, setResultsAside } from "./results.ts";
+import { clearPlace, putResultsBack, setResultsAside } from "./results.ts";
 import { runStep, type StepResult } from "./step.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildArtifact, BuildKind, BuildRequest, BuildSnapshot, BuildState, RecipeStep } from "./types.ts";
@@ -100,9 +100,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       if (signal.aborted) return this.#failed({ category: "stopped", summary: "The build was stopped." });
       return this.#failed(error instanceof BuildFailure ? error.error : { category: "unknown", summary: error.message });
     });
-    await rm(join(this.#place, "work"), { recursive: true, force: true }).catch(() => {});
-    // Earlier results that could not be put back stay there.
-    await rmdir(this.#place).catch(() => {});
+    await clearPlace(this.#place).catch(() => {});
     for (const artifact of result.artifacts ?? []) this.made.set(artifact.file, artifact);
     this.set({ ...result, finishedAt: Date.now() });
     return this.snapshot();
@@ -134,8 +132,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     if (tools.isError) throw new BuildFailure({ category: "toolchain", summary: tools.text });
     signal.throwIfAborted();
 
-    const aside = join(this.#place, "results");
-    await putResultsBack(dir, aside);
+    await services.resultsBack;
+    await putResultsBack(dir, this.#place);
     const begin = (step: string) => {
       signal.throwIfAborted();
       this.set({ step });
@@ -158,14 +156,14 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     });
     this.set({ buildDir: prepared.buildDir ?? dir });
     try {
-      await setResultsAside(dir, aside, prepared.packedFolders ?? []);
+      await setResultsAside(dir, this.#place, prepared.packedFolders ?? []);
       for (const step of prepared.recipe.steps) {
         prepared.lookBefore?.(step);
         begin(step.name);
         await this.#run(step, prepared, signal);
       }
     } finally {
-      await putResultsBack(dir, aside);
+      await putResultsBack(dir, this.#place);
     }
     begin("checking the results");
     const { artifacts, checks, isSound, phoneTest = null } = await prepared.collect();

@@ -1,7 +1,8 @@
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../workspace/project/fixture.ts";
-import { builtFile } from "./results.ts";
+import { builtFile, putAllResultsBack, setResultsAside } from "./results.ts";
 
 test("of an app that is split by processor, people get the file that runs on their phone", () => {
   const split = { "app-arm64-v8a-release.apk": "", "app-armeabi-v7a-release.apk": "", "app-x86_64-release.apk": "" };
@@ -11,4 +12,31 @@ test("of an app that is split by processor, people get the file that runs on the
   };
   expect(chosen(split)).toBe("arm64-v8a-release.apk");
   expect(chosen({ ...split, "app-universal-release.apk": "" })).toBe("universal-release.apk");
+});
+
+test("after a crash in the middle of a build, the next start puts earlier results back, also into a renamed project", async () => {
+  const home = folderWith({
+    "work/": "",
+    "tide/dist/tide-1.0.0.apk": "released",
+    "tide/dist/desktop/Tide-0.9.0.AppImage": "released",
+    "moved/dist/moved.apk": "released",
+    "gone/dist/gone.apk": "released",
+  });
+  const names = ["tide", "moved", "gone"];
+  for (const name of names) await setResultsAside(join(home, name), join(home, "work", name), ["dist"]);
+  expect(names.flatMap((name) => readdirSync(join(home, name, "dist")))).toEqual([]);
+  // The next build has got as far as this.
+  writeFileSync(join(home, "tide/dist/tide-1.0.0.apk"), "newer");
+  renameSync(join(home, "moved"), join(home, "renamed"));
+  rmSync(join(home, "gone"), { recursive: true });
+
+  const lines: string[] = [];
+  await putAllResultsBack(join(home, "work"), (line) => lines.push(line));
+  expect(readFileSync(join(home, "tide/dist/desktop/Tide-0.9.0.AppImage"), "utf8")).toBe("released");
+  expect(readFileSync(join(home, "tide/dist/tide-1.0.0.apk"), "utf8")).toBe("newer");
+  expect(readdirSync(join(home, "renamed/dist"))).toEqual(["moved.apk"]);
+  // Nobody else has these.
+  expect(readdirSync(join(home, "work"))).toEqual(["gone"]);
+  expect(readdirSync(join(home, "work/gone/results/dist"))).toEqual(["gone.apk"]);
+  expect(lines).toEqual([expect.stringContaining(join(home, "work/gone/results"))]);
 });

@@ -1,9 +1,10 @@
 /** What a build leaves for people, in the project's `dist/`. */
 import { existsSync, readdirSync, statSync } from "node:fs";
-import { copyFile, cp, mkdir, rename, rm } from "node:fs/promises";
+import { copyFile, cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { modifiedAt } from "../common/modified-at.ts";
 import { isFolder } from "../common/on-disk.ts";
+import { readJson } from "../common/read-json.ts";
 
 const ENDINGS = [".apk", ".aab"];
 const distOf = (dir: string) => join(dir, "dist");
@@ -85,22 +86,65 @@ function earlierResults(dir: string, folder: string): string[] {
   return names.filter(isResult).map((name) => join(folder, name));
 }
 
+/** In the place of a project's build: its earlier results, and the note whose they are. */
+const resultsIn = (place: string) => join(place, "results");
+const noteIn = (place: string) => join(place, "project.json");
+
+/** What a folder keeps when it is renamed. */
+function identityOf(dir: string): string | null {
+  const stats = isFolder(dir) ? statSync(dir) : null;
+  return stats && [stats.ino, stats.birthtimeMs].join();
+}
+
 /**
  * Moves earlier results out of the folders that a project builds its web pages into or packs into its app: they would be deleted, or
  * become a part of the next one. They go outside of the project, where no packager looks.
  */
-export async function setResultsAside(dir: string, aside: string, folders: readonly string[]) {
+export async function setResultsAside(dir: string, place: string, folders: readonly string[]) {
+  const isAnyThere = folders.some((folder) => earlierResults(dir, folder).length);
+  if (!isAnyThere) return;
+  await mkdir(place, { recursive: true });
+  await writeFile(noteIn(place), JSON.stringify({ dir, identity: identityOf(dir) }));
   for (const folder of folders) {
     // Read one after the other: one folder may lie in another.
-    for (const path of earlierResults(dir, folder)) await moveTo(join(aside, path), join(dir, path));
+    for (const path of earlierResults(dir, folder)) await moveTo(join(resultsIn(place), path), join(dir, path));
   }
 }
 
-/** The way back; also for what a build left aside that ended with the application. */
-export async function putResultsBack(dir: string, aside: string) {
+/** The way back. */
+export async function putResultsBack(dir: string, place: string) {
+  const aside = resultsIn(place);
   if (!existsSync(aside)) return;
   await moveBack(aside, dir);
   await rm(aside, { recursive: true, force: true });
+}
+
+/** Removes what a build needed while it ran. Results that could not be put back stay. */
+export async function clearPlace(place: string) {
+  const rest = existsSync(resultsIn(place)) ? join(place, "work") : place;
+  await rm(rest, { recursive: true, force: true });
+}
+
+/** Puts back what builds had set aside that ended with the application, also where the project was renamed since. */
+export async function putAllResultsBack(workFolder: string, log: (line: string) => void) {
+  for (const name of existsSync(workFolder) ? readdirSync(workFolder) : []) {
+    const place = join(workFolder, name);
+    try {
+      const { dir, identity } = (readJson(noteIn(place)) ?? {}) as { dir?: string; identity?: string };
+      const project = dir && (isFolder(dir) ? dir : renamedTo(dir, identity));
+      if (project) await putResultsBack(project, place);
+      else if (existsSync(resultsIn(place))) log(`Earlier results of ${dir}, which is gone, are in ${resultsIn(place)}`);
+      await clearPlace(place);
+    } catch (error) {
+      log(`Earlier results are still in ${resultsIn(place)}: ${(error as Error).message}`);
+    }
+  }
+}
+
+function renamedTo(dir: string, identity: string | undefined): string | undefined {
+  const parent = dirname(dir);
+  const folders = isFolder(parent) ? readdirSync(parent).map((name) => join(parent, name)) : [];
+  return folders.find((folder) => identityOf(folder) === identity);
 }
 
 /** What the project has made under the same name meanwhile is newer, and stays. */
@@ -114,6 +158,7 @@ async function moveBack(from: string, to: string) {
 /** Moves a file or folder, also to another disk, in place of what is there. When it fails, both are as they were. */
 export async function moveTo(to: string, from: string) {
   const old = `${to}.old`;
+  const part = `${to}.part`;
   const isThere = existsSync(to);
   await mkdir(dirname(to), { recursive: true });
   if (isThere) {
@@ -125,10 +170,13 @@ export async function moveTo(to: string, from: string) {
   try {
     await rename(from, to).catch(async (error: NodeJS.ErrnoException) => {
       if (error.code !== "EXDEV") throw error;
-      await cp(from, to, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+      // Whole or not at all, also when the application ends meanwhile.
+      await rm(part, { recursive: true, force: true });
+      await cp(from, part, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+      await rename(part, to);
     });
   } catch (error) {
-    await rm(to, { recursive: true, force: true });
+    await rm(part, { recursive: true, force: true });
     if (isThere) await rename(old, to);
     throw error;
   }

@@ -16,6 +16,7 @@ import { createAutoBuild } from "./auto-build.ts";
 import type { BuildServices } from "./build-work.ts";
 import { createPhoneInstall } from "./phone-install.ts";
 import { ProjectBuild } from "./project-build.ts";
+import { putAllResultsBack } from "./results.ts";
 import type { Signing } from "./signing/set-up.ts";
 import { createShortFolders } from "./windows/short-folders.ts";
 
@@ -41,13 +42,15 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
   const builds = new Map<string, ProjectBuild>();
   const env = envForPrograms();
   const ownAdb = agentAdb(app.getPath("userData"));
+  const workFolder = join(app.getPath("userData"), "builds");
   const services: BuildServices = {
     ensureToolchains,
     uploadKey: signing.uploadKey,
     signed: signing.signed,
     env: () => env,
     gradleHome: join(app.getPath("userData"), "toolchains/gradle-home"),
-    workFolder: join(app.getPath("userData"), "builds"),
+    workFolder,
+    resultsBack: putAllResultsBack(workFolder, log),
     ...(process.platform === "win32" && { shortFolders: createShortFolders() }),
     adb: () => (isFile(ownAdb) ? ownAdb : "adb"),
   };

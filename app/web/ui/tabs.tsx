@@ -5,13 +5,19 @@ import { Count } from "./status.tsx";
 /** Views of one thing, side by side: `Tabs` around a `TabList` of `Tab`s and one `TabPanel` for each. */
 export const Tabs = Primitive.Root;
 
+/** Moves the list alone: the page around it stays where it is. */
+function bringIntoSight(tab: Element, list: Element) {
+  const [{ left, right }, room] = [tab.getBoundingClientRect(), list.getBoundingClientRect()];
+  list.scrollLeft += Math.min(0, left - room.left) || Math.max(0, right - room.right);
+}
+
 /** Where there is no room for all of them, the chosen tab is in sight. */
 export function TabList({ className = "", ...props }: ComponentProps<typeof Primitive.List>) {
   const list = useRef<HTMLDivElement>(null);
   const shown = useRef<Element | null>(null);
   useEffect(() => {
     const chosen = list.current?.querySelector("[aria-selected=true]") ?? null;
-    if (chosen !== shown.current) chosen?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    if (chosen && chosen !== shown.current) bringIntoSight(chosen, list.current!);
     shown.current = chosen;
   });
   return <Primitive.List ref={list} {...props} className={`ui-tabs ${className}`} />;

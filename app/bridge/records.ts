@@ -50,6 +50,8 @@ export type ChangeDecision = {
     Pick<RejectedChange, "savedBetween"> & {
       /** Somebody may have saved it while the task changed many like it elsewhere. */
       maybeYours?: boolean;
+      /** A text that it held while the task worked is in the trash. */
+      moreInTrash?: boolean;
     })[];
 };
 export type TaskChangesList = {

@@ -20,6 +20,8 @@ export type Change = {
   readonly doubtful?: boolean;
   /** It counts as the task's, and lies where that did nothing else: the person is told first. */
   readonly maybeYours?: boolean;
+  /** Of what was put back: a text that it held while the task worked is in the trash, and may be the person's. */
+  readonly moreInTrash?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;
   /** What else the task made of `before`, which lay here again: Git may bring it with another branch. */

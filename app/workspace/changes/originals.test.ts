@@ -349,7 +349,7 @@ test("what somebody saves while a command works is in the folder or the trash af
       remove("letter.md");
       await save("page.html", "of the agent");
     },
-    { command: "./work.sh notes.md" },
+    { command: "./work.sh > notes.md" },
   );
   await tracker.finish("ses_1");
   restart();
@@ -357,4 +357,6 @@ test("what somebody saves while a command works is in the folder or the trash af
   const trashedFiles = readdirSync(trash, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const left = trashedFiles.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
   expect([...left, ...Object.values(everything())]).toEqual(expect.arrayContaining(["my notes", "my letter"]));
+  const { decisions } = await tracker.list("ses_1", dir);
+  expect(decisions[0]!.files[0]).toEqual({ path: "notes.md", status: "modified", moreInTrash: true });
 });

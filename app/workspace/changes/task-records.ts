@@ -55,15 +55,17 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       await copies.note(changes.dir, changes.entries);
     },
 
-    /** What somebody may have saved at these paths while a command worked, which replaced it, is in the trash after it. */
-    async trashSaved(task: string, changes: TaskChanges, isMeant: (path: string) => boolean) {
+    /** What somebody may have saved at these paths while a command worked, which replaced it, is in the trash after it. Gives those paths. */
+    async trashSaved(task: string, changes: TaskChanges, isMeant: (path: string) => boolean): Promise<string[]> {
       const saved = changes.dropped.filter(({ path, meanwhile }) => meanwhile && isMeant(path));
-      if (saved.length === 0) return;
+      if (saved.length === 0) return [];
       try {
         await keepSaved(changes, saved, { copies: copiesOf(task, changes.dir), trash, room: stateDir });
         changes.dropped = changes.dropped.filter((item) => !saved.includes(item));
+        return saved.map(({ path }) => path);
       } catch (error) {
         console.warn("[velmo] replaced texts stay out of the trash for now:", (error as Error).message);
+        return [];
       }
     },
 

@@ -417,7 +417,11 @@ export class ChangeTracker {
       if (from === "undone" && !paths) {
         for (const [path, { kept, ...change }] of changes.entries) if (kept) changes.entries.set(path, change);
       }
-      if (from === "entries") await this.#records.trashSaved(task, changes, (path) => !asked || asked.includes(path));
+      const isMeant = (path: string) => !asked || asked.includes(path);
+      for (const path of from === "entries" ? await this.#records.trashSaved(task, changes, isMeant) : []) {
+        const change = changes.undone.get(path);
+        if (change) changes.undone.set(path, { ...change, moreInTrash: true });
+      }
       changes.undoing = this.#ending;
       await this.#backups.write(task, changes);
       return { results, left: new Map(changes[from]) };

@@ -121,7 +121,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
           <LongList items={shown} search="">
             {(drawn) => (
               <ul>
-                {drawn.map(({ path, status, savedBetween, maybeYours }) => (
+                {drawn.map(({ path, status, savedBetween, maybeYours, moreInTrash }) => (
                   <li key={path} className="flex h-8.25 items-center gap-3 pr-2.5 pl-9.5">
                     <span className="min-w-0 flex-1 truncate" title={path}>
                       <Path path={path} />
@@ -129,11 +129,16 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
                     <span
                       className="text-small text-ink-soft"
                       title={
-                        isSaved(savedBetween) ? "It may still hold some of what the task did before you saved it" : undefined
+                        isSaved(savedBetween)
+                          ? "It may still hold some of what the task did before you saved it"
+                          : moreInTrash
+                            ? "A text that it held while the task worked is in the trash, and may be yours"
+                            : undefined
                       }
                     >
                       {isSaved(savedBetween) ? "As you saved it" : LABELS[kind][status]}
                       {maybeYours && kind === "undone" && " · may be yours"}
+                      {moreInTrash && kind === "undone" && " · more in the trash"}
                     </span>
                     {canBringBack && (
                       <Button

@@ -19,12 +19,12 @@ const SHARED = {
 } as const;
 export type SharedLink = { page: (typeof SHARED)[keyof typeof SHARED]; id: string; query: string; hash: string };
 /**
- * What an address that somebody was given leads to in the studio; null for any other text. Its host doesn't count: the product
- * has more than one, and whatever the link leads to asks for itself who may see it.
+ * What an address that somebody was given leads to in the studio, also with the words that it came with; null for any other
+ * text. Its host doesn't count: the product has more than one, and whatever the link leads to asks for itself who may see it.
  */
 export function parseSharedLink(text: string): SharedLink | null {
   const [, kind, id, query = "", hash = ""] =
-    /^(?:https?:\/\/[^/\s]+)?\/(workspace|brimlo|invite|blueprint|share)\/([\w.~-]+)\/?(\?[^#\s]*)?(?:#(\S*))?$/.exec(
+    /(?:^|\s)(?:(?:https?:\/\/)?[\w.-]+(?::\d+)?)?\/(workspace|brimlo|invite|blueprint|share)\/([\w.~-]+)\/?(\?[^#\s]*)?(?:#(\S*))?$/.exec(
       text.trim(),
     ) ?? [];
   return kind && id ? { page: SHARED[kind as keyof typeof SHARED], id, query, hash } : null;

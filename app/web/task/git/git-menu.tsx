@@ -93,7 +93,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
           title={label}
         >
           {busy ? <Spinner /> : <GitBranch />}
-          <span className="hidden max-w-32 truncate @min-[440px]:inline">{label}</span>
+          <span className="hidden max-w-32 truncate @min-[640px]:inline">{label}</span>
           {changes > 0 && <Count>{changes}</Count>}
           <ChevronDown className="text-ink-faint" />
         </Button>

@@ -20,8 +20,8 @@ export function PanelTabButton({
 }) {
   return (
     <Tab value={tab} aria-label={label} title={label} count={count} className="group/tab" onClick={onChoose}>
-      <Icon className="group-aria-selected/tab:hidden @min-[680px]:hidden" />
-      <span className="hidden group-aria-selected/tab:inline @min-[680px]:inline">{label}</span>
+      <Icon className="group-aria-selected/tab:hidden @min-[440px]:hidden" />
+      <span className="hidden group-aria-selected/tab:inline @min-[440px]:inline">{label}</span>
       {working && <span role="img" aria-label="working" className="size-1.5 rounded-full bg-live" />}
     </Tab>
   );

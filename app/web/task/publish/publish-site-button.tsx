@@ -47,13 +47,13 @@ export function PublishSiteButton({ folder, workspace: { state, act } }: { folde
       <Tooltip label={progress ? label : does}>
         <Button
           aria-label={label}
-          className="px-2 @min-[440px]:px-3"
+          className="px-2 @min-[640px]:px-3"
           busy={isBusy}
           disabled={!isWindows}
           onClick={() => void publish(authenticatedApi, folder)}
         >
           {!isBusy && <Upload />}
-          <span className="hidden max-w-40 truncate tabular-nums @min-[440px]:inline">{label}</span>
+          <span className="hidden max-w-40 truncate tabular-nums @min-[640px]:inline">{label}</span>
         </Button>
       </Tooltip>
     </>

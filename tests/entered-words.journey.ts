@@ -198,6 +198,12 @@ test("the person's own slips ask once, and so does a page that wants to", async 
   running.tabs.command(TAB, "close");
   await expect.poll(() => running.tabs.state(TAB)).toBe(null);
   expect(asked()).toHaveLength(1);
+
+  // A page that hangs closes, too.
+  await open("<title>Busy</title>");
+  void read("for (;;);").catch(() => {});
+  running.tabs.command(TAB, "close");
+  await expect.poll(() => running.tabs.state(TAB), { timeout: 8_000 }).toBe(null);
 });
 
 test("what a page sends packed or to its service worker saves no words, and a file takes none away", async () => {

@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
-import { attach } from "./page-connection.ts";
+import { attach, type PageConnection } from "./page-connection.ts";
 import { givenBy, sentBy } from "./sent-words.ts";
 import { unsentOf, type Written, writtenIn } from "./typed-words.ts";
 
@@ -14,6 +14,7 @@ export type AskToLose = (lost: () => Written[]) => Promise<boolean>;
 const SHOWN = /^\s*(?:$|text\/(?!csv|calendar)|image|audio|video|multipart|application\/(?:pdf|\S*(?:xml|json|javascript)))/i;
 /** A server that takes longer has its way. */
 const SLOWEST_MS = 20_000;
+const HANGS_MS = 2_000;
 
 const isLedOn = ({ responseStatusCode = 0 }: AskedFor) => [301, 302, 303, 307, 308].includes(responseStatusCode);
 /** Whether the answer leaves the page where it is. */
@@ -58,8 +59,15 @@ export function guardLeaving(page: WebContents, ask: AskToLose) {
   function hold() {
     const isWanted = isAsking || written.length > 0;
     if (isWanted === isHeld || page.isDestroyed()) return;
+    let connection: PageConnection;
+    try {
+      connection = attach(page);
+    } catch {
+      // DevTools is open on it, and holds its requests itself where somebody wants that.
+      return;
+    }
     isHeld = isWanted;
-    const { send, frameSessions } = attach(page);
+    const { send, frameSessions } = connection;
     for (const session of ["", ...frameSessions()]) {
       send("Network.setBypassServiceWorker", { bypass: isWanted }, session).catch(() => {});
       const patterns = [{ resourceType: "Document" as const }];
@@ -104,6 +112,9 @@ export function guardLeaving(page: WebContents, ask: AskToLose) {
     decisions.add(decision);
     void decision.then(() => decisions.delete(decision));
   });
+  page.debugger.on("detach", () => {
+    isHeld = false;
+  });
   page.on("will-prevent-unload", (event) => {
     if (isClosing) return;
     // It is held at its next request instead, for as long as the person thinks.
@@ -144,15 +155,19 @@ export function guardLeaving(page: WebContents, ask: AskToLose) {
       const isAgreed = lost().length > 0;
       if (isAgreed && !(await askPerson(lost))) return false;
       isClosing = true;
+      let hasAnswered = false;
       const gone = new Promise<boolean>((resolve) => page.once("destroyed", () => resolve(true)));
       const kept = new Promise<boolean>((resolve) =>
         page.once("will-prevent-unload", async (event) => {
+          hasAnswered = true;
           if (isAgreed) return event.preventDefault();
           if (await askPerson(() => [])) page.close();
           else resolve(false);
         }),
       );
       page.close({ waitForBeforeUnload: true });
+      // One that hangs is closed without a word.
+      void pause(HANGS_MS).then(() => hasAnswered || page.isDestroyed() || page.close());
       return Promise.race([gone, kept]).finally(() => {
         isClosing = false;
       });

@@ -56,10 +56,10 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
   const observer = new ResizeObserver(refit);
   observer.observe(container);
   return {
-    /** It came to the front. */
+    /** It came to the front. Who goes along the tabs by keyboard stays on them: a shell gives no key back. */
     activate() {
       refit();
-      terminal.focus();
+      if (!document.activeElement?.matches("[role=tab]:focus-visible")) terminal.focus();
     },
     close() {
       observer.disconnect();

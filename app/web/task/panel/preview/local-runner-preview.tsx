@@ -134,7 +134,7 @@ export function LocalRunnerPreview({
             <ToolButton label="Reload" onClick={reload}>
               <RefreshCw />
             </ToolButton>
-            <ToolButton label="Open in browser" disabled={sending === "run:open-external"} onClick={openOutside}>
+            <ToolButton label="Open in browser" onClick={() => sending !== "run:open-external" && openOutside()}>
               <ExternalLink />
             </ToolButton>
           </>

@@ -51,7 +51,7 @@ test.each(["another site", "a sandbox"] as const)(
 
     for (const [url, how] of [
       ["http://velmo-app.localhost/terms", "new tab"],
-      [`${app.server}/about`, "open"],
+      [`${app.server}/about/`, "open"],
     ] as const) {
       await ask(url, how);
       const [opened] = await until(() => {

@@ -242,7 +242,7 @@ test("what the shell asks for the agent stands in the chat, with its own buttons
   const card = page.getByRole("region", { name: "Connect to ada@127.0.0.1:9?" });
   await card.getByRole("checkbox", { name: "Don’t ask me again when I name a server in a task" }).waitFor({ timeout: 40_000 });
   await page.getByLabel("Task status: Waiting for you").waitFor();
-  await card.getByRole("button", { name: "Cancel" }).click();
+  await press(card.getByRole("button", { name: "Cancel" }), isGone(card));
   await page.getByText("Another time.").waitFor({ timeout: 40_000 });
   expect(model.work().at(-1)!.results.join()).toMatch(/did not|declined|said no/i);
 });

@@ -144,9 +144,12 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   await page.getByText("Joined Harbour Bakery").waitFor();
   await page.getByRole("button", { name: "Open profile menu" }).click();
   await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
-  await page.keyboard.press("Escape");
+});
 
-  // A link that she is given opens where she pastes it.
+test("a link that somebody is given opens where they paste it", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/");
+  await page.getByRole("button", { name: "Open profile menu" }).waitFor();
   const { key } = await workspace.createShareLink("build");
   await page.keyboard.press("Control+k");
   await page.getByRole("dialog", { name: "Command palette" }).waitFor();

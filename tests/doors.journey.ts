@@ -47,11 +47,11 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   const rows = page.getByRole("list", { name: "Agent runs" }).getByRole("listitem");
   const row = (text: string) => rows.filter({ hasText: text });
   await row("Plan the party").getByText("Done").waitFor();
+  await row("Roses").getByText("Running").waitFor();
   await row("Another computer").getByText("Running").waitFor();
   await report({ phase: "end", runId: "elsewhere", status: "failed", error: "Velmo Code hit an error and stopped." });
   await row("Another computer · Velmo Code hit an error").getByText("Failed").waitFor();
   expect(await row("Another computer").getByRole("link").count()).toBe(0);
-  await row("Roses").getByText("Running").waitFor();
 
   const hide = (hidden: boolean) =>
     page.evaluate((hidden) => {

@@ -115,14 +115,21 @@ async function question(title: string): Promise<WebContents> {
     return page!;
   });
 }
-/** Presses like a person, who has read first. */
+/** Presses like a person, who has read first, and again where the page moved beneath the press. */
 async function press(page: WebContents, words: string) {
-  await new Promise((resolve) => setTimeout(resolve, 350));
   const place = `[...document.querySelectorAll("button, label")].find(({ textContent }) => textContent === ${JSON.stringify(words)}).getBoundingClientRect().toJSON()`;
-  const { x, y, width, height } = await page.executeJavaScript(place);
-  const at = { x: Math.round(x + width / 2), y: Math.round(y + height / 2), button: "left", clickCount: 1 } as const;
-  page.sendInputEvent({ type: "mouseDown", ...at });
-  page.sendInputEvent({ type: "mouseUp", ...at });
+  const isOver = async () =>
+    questions().every(({ webContents }) => webContents !== page) ||
+    (words.startsWith("Don’t") && (await page.executeJavaScript("document.querySelector('input').checked")));
+  await until(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 350));
+    if (await isOver()) return;
+    const { x, y, width, height } = await page.executeJavaScript(place);
+    const at = { x: Math.round(x + width / 2), y: Math.round(y + height / 2), button: "left", clickCount: 1 } as const;
+    page.sendInputEvent({ type: "mouseDown", ...at });
+    page.sendInputEvent({ type: "mouseUp", ...at });
+    await until(async () => expect(await isOver()).toBe(true), 2_000);
+  });
 }
 
 test("a tap on Send waits for the person, who sees the button marked; a no ends the task", async () => {

@@ -8,9 +8,9 @@ const PATIENT = {
   expect: { poll: { timeout: 10_000 } },
   // On the build machine a late answer gets another try; a real fault fails every time.
   retry: process.env.CI ? 2 : 0,
-  // A file of tests waits for a third of its time or more. Units and journeys run together, so this holds for both. The build
-  // machine has more time than anybody who waits for a run, and fewer at once get in each other's way less.
-  maxWorkers: Math.ceil(availableParallelism() * (process.env.CI ? 0.75 : 1.5)),
+  // Measured on 8 cores: with twice as many at once a run takes longer, and what is tight fails. Units and journeys run together,
+  // so this holds for both.
+  maxWorkers: Math.ceil(availableParallelism() * 0.75),
 };
 
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };

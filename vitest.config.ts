@@ -6,8 +6,6 @@ import { defineConfig } from "vitest/config";
 const PATIENT = {
   testTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } },
-  // On the build machine a late answer gets another try; a real fault fails every time.
-  retry: process.env.CI ? 2 : 0,
   // Measured on 8 cores: with twice as many at once a run takes longer, and what is tight fails. Units and journeys run together,
   // so this holds for both.
   maxWorkers: Math.ceil(availableParallelism() * 0.75),
@@ -18,7 +16,7 @@ const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/i
 export default defineConfig({
   test: {
     globalSetup: "scripts/own-temporary-folder.mjs",
-    reporters: ["default", "./scripts/later-tries.mjs"],
+    reporters: ["default", "./scripts/failed-files.mjs"],
     projects: [
       {
         ...shared,

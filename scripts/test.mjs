@@ -1,7 +1,9 @@
 // @ts-check
 /** `npm test`: installs what is missing, then checks types, lint, units and journeys. Name one of them to run it alone. */
 import { spawn } from "node:child_process";
-import { join } from "node:path";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, relative } from "node:path";
 import { installPackages, installPrograms } from "./setup.mjs";
 
 installPackages();
@@ -10,6 +12,9 @@ const bin = (/** @type {string} */ name) => join(root, "node_modules/.bin", name
 
 /** What went wrong, said once more at the very end: the journeys' long output would bury it. @type {string[]} */
 const failures = [];
+
+/** More files than these don't fail for a busy machine. */
+const MOST_LATE = 12;
 
 const [only, ...names] = process.argv.slice(2);
 
@@ -69,7 +74,27 @@ const steps = {
 async function vitest(/** @type {string[]} */ ...projects) {
   if (projects.includes("journeys")) await build();
   const named = projects.flatMap((project) => ["--project", project]);
-  return run(projects.join(" and "), bin("vitest"), ["run", ...named, ...names], true);
+  const label = projects.join(" and ");
+  const attempt = (/** @type {string[]} */ files) => run(label, bin("vitest"), ["run", ...named, ...files], true);
+  if (!process.env.CI) return attempt(names);
+
+  // On the build machine something may come late. What failed begins anew by itself, from an empty home: a real fault fails again.
+  const folder = mkdtempSync(join(tmpdir(), "velmo-tests-"));
+  process.env.FAILED_TEST_FILES = join(folder, "failed");
+  try {
+    let fine = await attempt(names);
+    for (let tries = 1; !fine && tries < 3; tries++) {
+      const files = readFileSync(process.env.FAILED_TEST_FILES, "utf8").split("\n");
+      if (files.length > MOST_LATE || !files.every((file) => file.startsWith(root))) break;
+      const before = failures.pop();
+      fine = await attempt(files);
+      if (fine)
+        console.log(`\nPassed only at a later try:\n  ${files.map((file) => relative(root, file)).join("\n  ")}\n\n${before}`);
+    }
+    return fine;
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
 }
 
 /** What each of them starts, by the Debian package that brings it. @type {Record<string, Parameters<typeof installPrograms>[0]>} */

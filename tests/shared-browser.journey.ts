@@ -136,6 +136,8 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and forge
   const asks = read();
   const dialog = await siteQuestion();
   await dialog.getByRole("button", { name: "Allow site" }).click();
-  expect(await asks).toContain("Signed out");
+  await asks;
+  // The page may still have been on its way to its new self.
+  await until(async () => expect(await read()).toContain("Signed out"));
   expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);
 });

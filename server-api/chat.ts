@@ -170,6 +170,8 @@ export type ChatStreamEvent =
   | { type: "codeReset" }
   /** Asks a page that shows the app to try it out, and to answer with `reportAppVerification`. */
   | { type: "verifyApp"; requestId: string; brimloId: number }
+  /** The model can't answer now, and is asked again after these seconds. */
+  | { type: "modelBusy"; seconds: number }
   | { type: "compacting" }
   | { type: "compacted"; nothingToCompact?: boolean };
 

@@ -23,7 +23,7 @@ export type Turn = {
   /** Says its text and drops the connection. */
   breaksOff?: boolean;
   /** Answers with this instead: a failure of the model's provider. */
-  fails?: { status: number; body: string; type?: string };
+  fails?: { status: number; body: string; type?: string; retryAfter?: number };
 };
 export type Script = Turn | ((request: ModelRequest) => Turn | Promise<Turn>);
 
@@ -82,7 +82,11 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
     requests.push(asked);
     const turn = asked.isTitle ? { text: title } : await nextTurn(asked);
     if (turn.fails) {
-      response.writeHead(turn.fails.status, { "content-type": turn.fails.type ?? "application/json" });
+      const { status, type = "application/json", retryAfter } = turn.fails;
+      response.writeHead(status, {
+        "content-type": type,
+        ...(retryAfter !== undefined && { "retry-after": String(retryAfter) }),
+      });
       response.end(turn.fails.body);
     } else if (body.stream) await stream(response, body.model, turn);
     else json(response, 200, whole(body.model, turn));

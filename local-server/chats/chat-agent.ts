@@ -108,6 +108,7 @@ export function createChatAgent({
         },
         toolStarted: live.started,
         toolArguments: live.more,
+        busy: (seconds) => tell({ type: "modelBusy", seconds }),
       });
       for (const request of requests) {
         live.begins(request);
@@ -167,10 +168,11 @@ export function createChatAgent({
     const to = beginOfRest(turn);
     if (to === null) return chats.stream(workspaceId, chatId, { type: "compacted", nothingToCompact: true });
     chats.stream(workspaceId, chatId, { type: "compacting" });
+    const busy = (seconds: number) => chats.stream(workspaceId, chatId, { type: "modelBusy", seconds });
     try {
       const ask = (extent: typeof FULL) => {
         const messages = [...readConversation(chats, attachments, turn, extent), { role: "user", content: SUM_UP }];
-        return askModel(ai, accountId, { model: author.id, messages }, signal);
+        return askModel(ai, accountId, { model: author.id, messages }, signal, { busy });
       };
       const { said, tokens } = await ask(FULL).catch((error) => {
         if (error instanceof TooLong) return ask(BRIEF);

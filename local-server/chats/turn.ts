@@ -5,6 +5,7 @@ const TAKEN_OVER: Partial<Record<string, ChatStreamEvent["type"][]>> = {
   message: [
     "textDelta",
     "reasoningDelta",
+    "modelBusy",
     "toolCallStarted",
     "toolCodeDelta",
     "toolOutputDelta",

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { text } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
 import { Refusal, UsageLimit } from "../refusal.ts";
 import { type Ai, type Completion, failureText } from "./ai.ts";
 
@@ -10,10 +11,12 @@ type Listener = {
   reasoning: (delta: string) => void;
   toolStarted: (request: ToolRequest) => void;
   toolArguments: (request: ToolRequest, delta: string) => void;
+  /** The model can't answer now, and is asked again after these seconds. Without this, it is asked once. */
+  busy: (seconds: number) => void;
 };
 /** A piece of an answer that is being written. */
 export type Chunk = {
-  error?: { message?: string };
+  error?: { message?: string; code?: number | string };
   choices?: {
     finish_reason?: string | null;
     delta?: {
@@ -36,20 +39,48 @@ export class TooLong extends Refusal {
 /** Each provider says so in words of its own, most with the status of any bad request. */
 const TOO_LONG = /context.?(length|window)|too long|maximum[^.]*tokens/i;
 
-/** Asks the model once, at the account's cost, and tells its answer as it comes. Answers all it said, the steps it asks for, and the tokens that it took. */
-export async function askModel(
-  ai: Ai,
-  accountId: string,
-  body: Record<string, unknown>,
-  signal: AbortSignal,
-  listener: Partial<Listener> = {},
-) {
+/** The provider has too much to do or trouble of its own, and nothing of an answer came: asking again is worth it. */
+class Busy extends Refusal {
+  /** How long the provider wants to be left alone, where it says so. */
+  readonly seconds: number;
+  constructor(answered: string, seconds = Number.NaN) {
+    super("The model can’t answer at the moment. Try again in a few minutes.");
+    console.warn("a model's provider was busy:", answered);
+    this.seconds = seconds;
+  }
+}
+const isBusy = (status: unknown) => Number(status) === 429 || Number(status) >= 500;
+/** In seconds, before each further try. */
+const PAUSES = [2, 5, 10, 20, 40, 60];
+const LONGEST_PAUSE = 120;
+
+type Asked = [ai: Ai, accountId: string, body: Record<string, unknown>, signal: AbortSignal, listener?: Partial<Listener>];
+
+/** Asks the model, at the account's cost, and tells its answer as it comes. Answers all it said, the steps it asks for, and the tokens that it took. */
+export async function askModel(...asked: Asked) {
+  const [, , , signal, { busy } = {}] = asked;
+  for (const next of PAUSES) {
+    try {
+      return await askOnce(...asked);
+    } catch (error) {
+      if (!busy || !(error instanceof Busy)) throw error;
+      const seconds = Number.isFinite(error.seconds) ? error.seconds : next;
+      if (seconds > LONGEST_PAUSE) throw error;
+      busy(seconds);
+      await pause(seconds * 1_000, undefined, { signal });
+    }
+  }
+  return askOnce(...asked);
+}
+
+async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
   const response = await ai.complete(accountId, { ...body, stream: true }, signal);
   const status = response.statusCode ?? 502;
   if (status >= 400) {
     const answer = await text(response);
     if (status === 413 || (status === 400 && TOO_LONG.test(answer))) throw new TooLong();
     const failure = failureText(status, answer);
+    if (isBusy(status)) throw new Busy(failure, Number(response.headers["retry-after"] ?? Number.NaN));
     throw status === 402 ? new UsageLimit(failure) : new Refusal(failure);
   }
   const requests: ToolRequest[] = [];
@@ -57,6 +88,7 @@ export async function askModel(
   let tokens = 0;
   for await (const { error, choices, usage } of events(response)) {
     if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
+    if (error && !said && !requests.length && isBusy(error.code)) throw new Busy(error.message ?? "");
     if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.");
     const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
     const thought = reasoning ?? reasoning_content;

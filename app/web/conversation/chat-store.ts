@@ -38,6 +38,8 @@ export type ChatStream = {
   /** How long it thought, once it has gone on to something else. */
   reasoningMs: number | null;
   compacting: boolean;
+  /** When a model that can't answer now is asked again; 0 once it was heard. */
+  busyUntil: number;
   toolCalls: StreamingToolCall[];
   /** The code being written, as updates on top of what is proposed. */
   codeUpdates: Uint8Array[];
@@ -49,6 +51,7 @@ const newStream = (): ChatStream => ({
   reasoningSince: null,
   reasoningMs: null,
   compacting: false,
+  busyUntil: 0,
   toolCalls: [],
   codeUpdates: [],
   activeFile: null,
@@ -359,6 +362,7 @@ export class ChatStore {
     const chat = this.chat(id);
     chat.stream ??= newStream();
     const { stream } = chat;
+    stream.busyUntil = 0;
     const call = (toolCallId: string, toolName?: string) => {
       let found = stream.toolCalls.find((item) => item.toolCallId === toolCallId);
       if (!found) {
@@ -369,6 +373,9 @@ export class ChatStore {
       return found;
     };
     switch (event.type) {
+      case "modelBusy":
+        stream.busyUntil = Date.now() + event.seconds * 1_000;
+        break;
       case "compacting":
         stream.compacting = true;
         break;

@@ -7,7 +7,7 @@ import type { ChatDeeds } from "./chat-deeds.ts";
 import { type Chat, type ChatStore, messagesOf } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
 import { buildTimeline, turnApps, turnEnds } from "./timeline.ts";
-import { RunningTools, ThinkingRow } from "./work-rows.tsx";
+import { RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
 
 const NEAR_TOP = 600;
 const RING_TIME = 2_500;
@@ -78,10 +78,13 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
         <DraftBar changes={changes} working={working} />
         {working && (
           <>
-            {stream?.compacting && <Shimmer>Compacting…</Shimmer>}
-            {!stream?.compacting && !answered && !stream?.text && !stream?.reasoning && !stream?.toolCalls.length && (
-              <Shimmer>Thinking</Shimmer>
-            )}
+            {stream?.busyUntil ? <BusyModel until={stream.busyUntil} /> : stream?.compacting && <Shimmer>Compacting…</Shimmer>}
+            {!stream?.busyUntil &&
+              !stream?.compacting &&
+              !answered &&
+              !stream?.text &&
+              !stream?.reasoning &&
+              !stream?.toolCalls.length && <Shimmer>Thinking</Shimmer>}
             {stream?.reasoning && (
               <ThinkingRow
                 reasoning={stream.reasoning}
@@ -99,8 +102,14 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
   );
 }
 
-const Shimmer = ({ children }: { children: string }) => (
-  <p role="status" className="flex items-center gap-2.5 text-ink-soft">
+/** Counts the seconds until the model is asked again. */
+function BusyModel({ until }: { until: number }) {
+  const left = Math.ceil((until - useSeconds(true)) / 1_000);
+  return left > 0 ? <Shimmer role="timer">{`The model is busy, going on in ${left} s`}</Shimmer> : <Shimmer>Thinking</Shimmer>;
+}
+
+const Shimmer = ({ role = "status", children }: { role?: "status" | "timer"; children: string }) => (
+  <p role={role} className="flex items-center gap-2.5 text-ink-soft">
     <Spinner className="size-3.5! text-live" />
     {children}
   </p>

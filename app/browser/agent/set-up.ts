@@ -79,6 +79,7 @@ export function setUpBrowserAgent({
   engine.lendTools({
     key: "velmo_screenshots",
     label: "screenshot tool",
+    timeout: CALL_TIMEOUT,
     spec: {
       name: "velmo-capture",
       title: "Velmo screenshots",

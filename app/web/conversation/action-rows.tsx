@@ -10,7 +10,7 @@ import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, Button, Check, Eye, X, Zap } from "../ui/index.ts";
-import { ActionDecision } from "./action-decisions.tsx";
+import { ActionQuestion } from "./action-decisions.tsx";
 import { StepRow } from "./work-rows.tsx";
 
 type ActionEntry = Extract<ChatMessage, { type: "action" }>;
@@ -38,7 +38,7 @@ export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: A
       <ResourceLine title={resourceTitle} url={resourceUrl} />
       {description.description && (
         <div className={`${markdownContent} max-h-50 overflow-y-auto rounded-control bg-sunken px-3 py-2`}>
-          <MarkdownText text={description.description} />
+          <MarkdownText text={description.description} breaks />
         </div>
       )}
     </div>
@@ -76,16 +76,7 @@ export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: A
       </StepRow>
     );
   }
-  return (
-    <section
-      aria-label={description.title}
-      className={`grid gap-3 rounded-card border bg-surface p-3.5 ${description.awaitDecision ? "border-warn" : "border-line"}`}
-    >
-      <h3 className="font-medium">{description.title}</h3>
-      {about}
-      <ActionDecision overseer={overseer} action={action} />
-    </section>
-  );
+  return <ActionQuestion overseer={overseer} action={action} />;
 }
 
 /** The agent needs a connection that isn't there yet. */

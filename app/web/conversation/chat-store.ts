@@ -4,6 +4,7 @@
  */
 import { RpcStub, RpcTarget } from "capnweb";
 import type {
+  ActionRecord,
   ChatAuthor,
   ChatHistoryPage,
   ChatListener,
@@ -131,6 +132,7 @@ export class ChatStore {
   #events: () => ChatEvents;
   #listeners = new Set<() => void>();
   #version = 0;
+  #actions: ReadonlyMap<number, ActionRecord> = new Map();
   #generation: number | null = null;
   #newest: Date | null = null;
   #release = () => {};
@@ -263,6 +265,24 @@ export class ChatStore {
     if (!compacted) return;
     const others = chat.compactions.filter(({ to }) => to !== compacted.to);
     chat.compactions = [...others, compacted].sort((a, b) => a.to - b.to);
+  }
+
+  /** The loaded messages of a chat, in their order, each action as it stands now. */
+  messagesOf(chat: Chat): ChatMessage[] {
+    return [...(chat.messages?.values() ?? [])]
+      .sort((a, b) => a.sequence - b.sequence)
+      .map((message) => this.#asDecided(message));
+  }
+  #asDecided(message: ChatMessage): ChatMessage {
+    const known = message.type === "action" && this.#actions.get(message.actionId);
+    // Of chat and actions either may be told first, but nothing that was decided waits again.
+    if (!known || (known.state === "pending" && message.actionLog.state !== "pending")) return message;
+    return { ...message, actionLog: known };
+  }
+  /** What the workspace says of its actions: a server tells decisions there, and not always in the chat. */
+  showActions(records: readonly ActionRecord[]) {
+    this.#actions = new Map(records.map((record) => [record.id, record]));
+    for (const chat of this.chats.values()) this.#changed(chat);
   }
 
   /** For what this page did itself and needs no word of the server. */
@@ -434,7 +454,3 @@ export class ChatStore {
 function closeReasoning(stream: ChatStream) {
   if (stream.reasoningSince !== null) stream.reasoningMs ??= Date.now() - stream.reasoningSince;
 }
-
-/** The loaded messages of a chat, in their order. */
-export const messagesOf = (chat: Chat): ChatMessage[] =>
-  [...(chat.messages?.values() ?? [])].sort((a, b) => a.sequence - b.sequence);

@@ -1,5 +1,5 @@
 import { lazy, type RefObject, Suspense, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import type { ChatMetadata, OutputKind } from "../../../server-api/index.ts";
+import type { ActionRecord, ChatMetadata, OutputKind } from "../../../server-api/index.ts";
 import { OutOfTokensDialog } from "../billing/out-of-tokens-dialog.tsx";
 import { PlanUsageButton } from "../billing/plan-usage-button.tsx";
 import { ChatComposer } from "../chat/composer.tsx";
@@ -18,7 +18,7 @@ import type { ChatDeeds } from "./chat-deeds.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-questions.tsx";
 import { type ChatReports, useReports } from "./chat-reports.ts";
-import { ChatStore, messagesOf } from "./chat-store.ts";
+import { ChatStore } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
 import { useMessageBoxes } from "./message-boxes.ts";
 import { wordsOf } from "./queued-message.ts";
@@ -39,6 +39,8 @@ type Props = {
   chatId: number | null;
   /** A message to begin at. */
   focusSequence: number | null;
+  /** Everything that was done or asked through the workspace's connections; null until it is known. */
+  actions: readonly ActionRecord[] | null;
   /** What the apps logged, to send along. */
   logs: ConsoleLogs;
   /** The apps that exist only in a chat, which go with it. */
@@ -101,13 +103,17 @@ export function ConversationPanel(props: Props) {
   );
   useEffect(() => store.follow(overseer), [store, overseer]);
   useEffect(() => () => store.close(), [store]);
+  const { actions } = props;
+  useEffect(() => {
+    if (actions) store.showActions(actions);
+  }, [store, actions]);
   const version = useSyncExternalStore(store.subscribe, store.version);
 
   const chat = chatId === null ? null : store.chat(chatId);
   const metadata = chat?.metadata ?? null;
   const working = Boolean(metadata?.activeAgent);
   const revision = chat?.revision;
-  const messages = useMemo(() => (chat ? messagesOf(chat) : []), [chat, revision]);
+  const messages = useMemo(() => (chat ? store.messagesOf(chat) : []), [store, chat, revision]);
   const all = useMemo(() => [...store.chats.values()].flatMap((item) => item.metadata ?? []), [store, version]);
   useReports({ store, version, chatId, onReport: props.onReport });
   useChatCode({ store, version, chatId, chat, messages, onChatCode: props.onChatCode });

@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
-import type { AgentToolCall, ChatMessage } from "../../../server-api/index.ts";
+import { expect, test, vi } from "vitest";
+import type { ActionRecord, AgentToolCall, ChatMessage } from "../../../server-api/index.ts";
+import { blockedReason } from "./action-rows.tsx";
+import { ChatStore } from "./chat-store.ts";
 import { buildTimeline, nextPrompts, turnApps, turnEnds } from "./timeline.ts";
 import { groupToolCalls, runProgressText, streamingLabel } from "./tool-wording.ts";
 
@@ -89,4 +91,28 @@ test("a summary stands where the agent's memory was cut", () => {
   const messages = [said(0, "a"), said(1, "b", agent()), said(2, "c"), said(3, "d", agent())];
   const rows = buildTimeline(messages, [{ to: 2, summary: "They said a and b." }]);
   expect(rows.map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-1", "compacted-2", "msg-0-2", "msg-0-3"]);
+});
+
+test("what was decided elsewhere waits in no chat any more, and never again", () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  const store = new ChatStore(() => ({ deleted() {}, code() {}, appsChanged() {}, verify() {} }));
+  const chat = store.chat(0);
+  const action = (id: number, state: ActionRecord["state"]): ActionRecord => ({
+    id,
+    type: "action",
+    state,
+    description: { title: "Send a mail", awaitDecision: true },
+    createdAt: new Date(0),
+  });
+  const ask = (id: number, state: ActionRecord["state"]): ChatMessage => ({
+    ...at(id),
+    author: agent(),
+    type: "action",
+    actionId: id,
+    actionLog: action(id, state),
+  });
+  chat.messages = new Map([ask(0, "pending"), ask(1, "approved")].map((entry) => [entry.sequence, entry]));
+  expect(blockedReason(store.messagesOf(chat))).not.toBe("");
+  store.showActions([action(0, "rejected"), action(1, "pending")]);
+  expect(blockedReason(store.messagesOf(chat))).toBe("");
 });

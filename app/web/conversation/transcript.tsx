@@ -4,7 +4,7 @@ import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
 import { DraftBar } from "./change-rows.tsx";
 import type { ChatDeeds } from "./chat-deeds.ts";
-import { type Chat, type ChatStore, messagesOf } from "./chat-store.ts";
+import type { Chat, ChatStore } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
 import { buildTimeline, turnApps, turnEnds } from "./timeline.ts";
 import { RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
@@ -25,7 +25,7 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
   const { scroller, content, onScroll, follow } = useFollowBottom();
   const { revision } = chat;
   const { working, outputOf, changes } = deeds;
-  const messages = useMemo(() => messagesOf(chat), [chat, revision]);
+  const messages = useMemo(() => store.messagesOf(chat), [store, chat, revision]);
   const rows = useMemo(
     () => buildTimeline(messages, chat.compactions, { outputOf, isProposed: (sequence) => changes.discardable.has(sequence) }),
     [messages, chat, outputOf, changes.discardable],
@@ -50,7 +50,7 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
     <div
       ref={scroller}
       data-transcript=""
-      className="min-h-0 flex-1 overflow-y-auto px-5 [mask-image:linear-gradient(transparent,#000_28px)]"
+      className="min-h-0 flex-1 overflow-y-auto px-5 [container-type:size] [mask-image:linear-gradient(transparent,#000_28px)]"
       onScroll={() => {
         onScroll();
         if (scroller.current!.scrollTop < NEAR_TOP) loadEarlier();

@@ -51,6 +51,8 @@ const ORDER = ["no", "more", "yes"];
 
 type Props = QuestionView & {
   title: string;
+  /** Where the words of `where` lead; a web address that is safe to open. */
+  whereUrl?: string | undefined;
   /** What an answer for good covers, and until when. */
   covers?: string | undefined;
   /** There is no answer for good. */
@@ -74,6 +76,7 @@ export function QuestionCard({
   title,
   about,
   where,
+  whereUrl,
   agreed = [],
   wayBack,
   details = [],
@@ -122,7 +125,13 @@ export function QuestionCard({
             </h3>
             {where && (
               <p className="text-small text-ink-soft">
-                <Visible text={where} />
+                {whereUrl ? (
+                  <a href={whereUrl} target="_blank" rel="noopener noreferrer" className="underline underline-offset-3">
+                    <Visible text={where} />
+                  </a>
+                ) : (
+                  <Visible text={where} />
+                )}
               </p>
             )}
           </div>

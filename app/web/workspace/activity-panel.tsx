@@ -2,7 +2,7 @@ import { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
 import { HookToggle } from "../connections/hooks.tsx";
-import { ActionDecision } from "../conversation/action-decisions.tsx";
+import { ActionQuestion } from "../conversation/action-decisions.tsx";
 import { decisionWord, ResourceLine } from "../conversation/action-rows.tsx";
 import { ItemsListener } from "../foundation/items-listener.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -104,7 +104,7 @@ export function ActivityPanel({ overseer, activity: { records, failed, retry }, 
             Loading activity…
           </p>
         )}
-        <TabPanel value="review" className="flex-1 overflow-y-auto p-4">
+        <TabPanel value="review" className="flex-1 overflow-y-auto p-4 [container-type:size]">
           {records && !failed && !waiting.length && (
             <EmptyState
               title="Nothing to review"
@@ -115,13 +115,8 @@ export function ActivityPanel({ overseer, activity: { records, failed, retry }, 
           )}
           <ul className="grid gap-3">
             {waiting.map((action) => (
-              <li key={action.id} className="grid gap-2 rounded-card border border-line p-3">
-                <h3 className="font-medium">{action.description.title}</h3>
-                <ResourceLine title={action.resourceTitle} url={action.resourceUrl} />
-                {action.description.description && (
-                  <p className="line-clamp-6 whitespace-pre-line text-ink-soft">{action.description.description}</p>
-                )}
-                <ActionDecision overseer={overseer} action={action} />
+              <li key={action.id}>
+                <ActionQuestion overseer={overseer} action={action} />
               </li>
             ))}
           </ul>

@@ -173,6 +173,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             overseer={overseer}
             chatId={chatId}
             focusSequence={choice.focusSequence}
+            actions={activity.records}
             logs={logs}
             draftApps={(id) => apps.filter((item) => item.chatId === id).map(({ title }) => title)}
             onReport={setChats}

@@ -309,6 +309,34 @@ document.querySelector("img").src = photo;`;
   await page.getByText("You are welcome.").waitFor();
 });
 
+test("whoever comes back goes on with their last conversation, and begins another only when they want to", async () => {
+  const { page } = app;
+  const chat = page.getByRole("region", { name: "Chat" });
+  const workspace = page.url().replace(/\?.*/, "");
+  await page.goto("http://velmo-app.localhost/");
+  await page.goto(workspace);
+  await page.getByText("You are welcome.").waitFor();
+  model.say({ text: "Of the same list." }, { text: "A clean start." });
+  await box().fill("How many begin with A?");
+  await box().press("Enter");
+  await page.getByText("Of the same list.").waitFor();
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("All are in.");
+
+  await chat.getByRole("button", { name: "New conversation" }).click();
+  await chat.getByRole("heading", { name: "New conversation" }).waitFor();
+  await look("8-new-conversation");
+  await box().fill("Something else");
+  await box().press("Enter");
+  await page.getByText("A clean start.").waitFor();
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).not.toContain("All are in.");
+  await look("9-second-conversation");
+  await chat.getByRole("button", { name: "Back to conversations" }).click();
+  await until(async () => expect(await chat.getByRole("region", { name: "Today" }).getByRole("listitem").count()).toBe(2));
+  // The list has an address, too.
+  await page.reload();
+  await chat.getByRole("region", { name: "Today" }).waitFor();
+});
+
 test("activity that can't be loaded never says that there is nothing to review", async () => {
   const { page } = app;
   await showPart(page, "activity");

@@ -18,7 +18,7 @@ import {
 } from "../ui/index.ts";
 
 type Scope = "all" | "people" | "agents";
-const isAgents = ({ agentName, spawnerName }: ChatMetadata) => Boolean(agentName ?? spawnerName);
+export const isAgents = ({ agentName, spawnerName }: ChatMetadata) => Boolean(agentName ?? spawnerName);
 const inScope = (chat: ChatMetadata, scope: Scope) => scope === "all" || isAgents(chat) === (scope === "agents");
 
 const DAY = 24 * 60 * 60_000;

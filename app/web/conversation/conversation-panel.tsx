@@ -8,7 +8,7 @@ import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
-import { ArrowLeft, addToast, Button, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
+import { ArrowLeft, addToast, Button, EmptyState, IconButton, MessageCirclePlus, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
@@ -35,8 +35,9 @@ type Props = {
   workspaceId: string;
   /** Another object after each reconnect. */
   overseer: WorkspaceStub;
-  /** Null shows the list of chats. */
   chatId: number | null;
+  /** Without a chat: the list of all, or only a box to begin a new one. Null while it isn't known which chat there will be. */
+  place: "all" | "new" | null;
   /** A message to begin at. */
   focusSequence: number | null;
   /** Everything that was done or asked through the workspace's connections; null until it is known. */
@@ -48,7 +49,7 @@ type Props = {
   onReport: (reports: ChatReports) => void;
   /** What the chat on screen would change of the code. The same function every time. */
   onChatCode: (code: ChatCode) => void;
-  onNavigate: (chatId: number | null, options?: { replace?: boolean }) => void;
+  onNavigate: (chat: number | "all" | "new", options?: { replace?: boolean }) => void;
   onOpenApp: (appId: number) => void;
   /** All the code that a running call of the chat on screen has so far; null when it is over. */
   onStreamingCode: (code: string | null) => void;
@@ -90,7 +91,7 @@ export function ConversationPanel(props: Props) {
         variant: "info",
       });
     });
-    if (shown) onNavigate(null, { replace: true });
+    if (shown) onNavigate("all", { replace: true });
   };
   const [store] = useState(
     () =>
@@ -245,10 +246,15 @@ export function ConversationPanel(props: Props) {
 
   return (
     <section aria-label="Chat" className="flex h-full min-w-0 flex-col">
-      {chatId === null || !chat ? (
+      {props.place === "new" ? (
+        <>
+          <ChatHead title="New conversation" onBack={() => onNavigate("all")} />
+          <div className="flex-1" />
+        </>
+      ) : chatId === null || !chat ? (
         <div className="mx-auto flex min-h-0 w-full max-w-3xl flex-1 flex-col px-5 pt-2">
           <ChatList
-            chats={store.listed ? all : null}
+            chats={store.listed && props.place ? all : null}
             failed={store.listFailed}
             showUsage={usage.shown}
             onRetry={() => void store.loadList()}
@@ -259,12 +265,15 @@ export function ConversationPanel(props: Props) {
         </div>
       ) : (
         <>
-          {all.length > 1 && metadata && (
+          {metadata && (
             <ChatHead
-              chat={metadata}
-              onBack={() => onNavigate(null)}
-              onRename={(title) => void store.rename(chatId, title)}
-              onDelete={() => setDeleting(metadata)}
+              title={metadata.title}
+              onBack={() => onNavigate("all")}
+              deeds={{
+                begin: () => onNavigate("new"),
+                rename: (title) => void store.rename(chatId, title),
+                remove: () => setDeleting(metadata),
+              }}
             />
           )}
           {opening.failure ? (
@@ -286,35 +295,37 @@ export function ConversationPanel(props: Props) {
           )}
         </>
       )}
-      <div className="mx-auto w-full max-w-200 flex-none px-5 pb-3">
-        <NextPrompts
-          prompts={prompts}
-          onChoose={(prompt) => {
-            const said = { message: prompt, modelId: sending.modelId, capsules: null, formats: null, attachments: [] };
-            sending.send(said).catch(() => {});
-          }}
-        />
-        <fieldset
-          aria-label="Write to the agent"
-          className="min-w-0"
-          ref={composerFrame}
-          onKeyDown={(event) => {
-            if (event.key === "Escape" && sending.editing !== null && !event.defaultPrevented) sending.cancelEditing();
-          }}
-        >
-          <ChatComposer key={chatId ?? "new"} {...composer} />
-        </fieldset>
-        {usage.shown && metadata && (
-          <p className="pt-1.5 text-center text-small text-ink-faint">
-            {[
-              metadata.totalTokens !== undefined && `${metadata.totalTokens.toLocaleString()} tokens`,
-              metadata.totalCost !== undefined && `$${metadata.totalCost.toFixed(4)}`,
-            ]
-              .filter(Boolean)
-              .join(" · ")}
-          </p>
-        )}
-      </div>
+      {(chatId !== null || props.place) && (
+        <div className="mx-auto w-full max-w-200 flex-none px-5 pb-3">
+          <NextPrompts
+            prompts={prompts}
+            onChoose={(prompt) => {
+              const said = { message: prompt, modelId: sending.modelId, capsules: null, formats: null, attachments: [] };
+              sending.send(said).catch(() => {});
+            }}
+          />
+          <fieldset
+            aria-label="Write to the agent"
+            className="min-w-0"
+            ref={composerFrame}
+            onKeyDown={(event) => {
+              if (event.key === "Escape" && sending.editing !== null && !event.defaultPrevented) sending.cancelEditing();
+            }}
+          >
+            <ChatComposer key={chatId ?? "new"} {...composer} />
+          </fieldset>
+          {usage.shown && metadata && (
+            <p className="pt-1.5 text-center text-small text-ink-faint">
+              {[
+                metadata.totalTokens !== undefined && `${metadata.totalTokens.toLocaleString()} tokens`,
+                metadata.totalCost !== undefined && `$${metadata.totalCost.toFixed(4)}`,
+              ]
+                .filter(Boolean)
+                .join(" · ")}
+            </p>
+          )}
+        </div>
+      )}
       <DeleteChat
         overseer={overseer}
         chat={deleting}
@@ -384,8 +395,13 @@ function Banner({ onCancel, children }: { onCancel: () => void; children: React.
   );
 }
 
-type HeadProps = { chat: ChatMetadata; onBack: () => void; onRename: (title: string) => void; onDelete: () => void };
-function ChatHead({ chat: { title: given }, onBack, onRename, onDelete }: HeadProps) {
+type HeadProps = {
+  title?: string;
+  onBack: () => void;
+  /** What is done with a chat; one that is yet to begin has none of it. */
+  deeds?: { begin: () => void; rename: (title: string) => void; remove: () => void };
+};
+function ChatHead({ title: given, onBack, deeds }: HeadProps) {
   const [editing, setEditing] = useState(false);
   const title = given || "Chat";
   const onHover = "opacity-0 group-hover:opacity-100 focus-visible:opacity-100";
@@ -399,17 +415,22 @@ function ChatHead({ chat: { title: given }, onBack, onRename, onDelete }: HeadPr
           title={title}
           onDone={(next) => {
             setEditing(false);
-            if (next && next !== given) onRename(next);
+            if (next && next !== given) deeds?.rename(next);
           }}
         />
       ) : (
+        <h2 className="truncate font-medium">{title}</h2>
+      )}
+      {deeds && !editing && (
         <>
-          <h2 className="truncate font-medium">{title}</h2>
+          <IconButton label="New conversation" size="small" onClick={deeds.begin}>
+            <MessageCirclePlus />
+          </IconButton>
+          <span className="flex-1" />
           <IconButton label="Rename chat" size="small" className={onHover} onClick={() => setEditing(true)}>
             <Pencil />
           </IconButton>
-          <span className="flex-1" />
-          <IconButton label="Delete chat" size="small" className={onHover} onClick={onDelete}>
+          <IconButton label="Delete chat" size="small" className={onHover} onClick={deeds.remove}>
             <Trash2 />
           </IconButton>
         </>

@@ -49,6 +49,7 @@ test.each([
   [search.workspaceSearch, "?chat=3&w=3&m=0", { chat: 3, w: 3, m: 0 }],
   [search.workspaceSearch, "?chat=0&w=2.5&m=", { chat: 0 }],
   [search.workspaceSearch, "?chat=abc&w=x", {}],
+  [search.workspaceSearch, "?chat=all", { chat: "all" }],
   [search.dashboardSearch, "?tab=overview", {}],
   [search.startupsSigninSearch, "?created=true", { created: true }],
 ])("%o takes from %s only what it knows", (read, query, values) => {

@@ -45,8 +45,11 @@ export const agentSearch = (query: Query) =>
   only({ prompt: prompt(query.prompt), agent: text(query.agent), ...authValues(query) });
 export const agentsSearch = (query: Query) => only({ agent: text(query.agent) });
 export const gatekeepersSearch = (query: Query) => only({ connector: text(query.connector) });
+/** One chat, all of them, or one that is yet to begin. Without it, the page opens the last one. */
+const chat = (value: unknown): number | "all" | "new" | undefined =>
+  value === "all" || value === "new" ? value : wholeNumber(value);
 export const workspaceSearch = (query: Query) =>
-  only({ chat: wholeNumber(query.chat), w: wholeNumber(query.w), m: wholeNumber(query.m) });
+  only({ chat: chat(query.chat), w: wholeNumber(query.w), m: wholeNumber(query.m) });
 export const registrationSearch = (query: Query) =>
   only({ theme: (["dark", "light"] as const).find((theme) => theme === query.theme) });
 export const dashboardSearch = (query: Query) => only({ tab: STARTUP_DASHBOARD_TABS.slice(1).find((tab) => tab === query.tab) });

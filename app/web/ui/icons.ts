@@ -83,6 +83,7 @@ export {
   Mail,
   Maximize2,
   MessageCircle,
+  MessageCirclePlus,
   Mic,
   MicOff,
   Minimize2,

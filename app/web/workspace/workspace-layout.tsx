@@ -172,6 +172,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             workspaceId={metadata.id}
             overseer={overseer}
             chatId={chatId}
+            place={choice.chatPlace}
             focusSequence={choice.focusSequence}
             actions={activity.records}
             logs={logs}

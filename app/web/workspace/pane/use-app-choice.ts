@@ -33,27 +33,26 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const navigate = useNavigate({ from: "/workspace/$id" });
   const [mode, setMode] = useState<ViewMode>(() => viewModeSetting(id).get());
   const [tab, setTab] = useState<PaneTab>("app");
-  const [leftChats, setLeftChats] = useState(false);
   const turn = useRef<TurnTracker | null>(null);
   const personPicked = useRef(false);
 
-  const { chatIds, agentActive, activeFile, anyProposed, proposed } = chats;
-  const onlyFirstChat = chatIds?.length === 1 && chatIds[0] === 0 && !accepted && !leftChats;
-  const chatId = routeChat ?? (onlyFirstChat ? 0 : null);
+  const { chatIds, lastChatId, agentActive, activeFile, anyProposed, proposed } = chats;
+  const place = routeChat ?? lastChatId ?? (chatIds && ("all" as const));
+  const chatId = typeof place === "number" ? place : null;
   const visible = appsOfChat(apps, chatId);
   const wanted = mode?.mode === "app" ? mode.appId : undefined;
   const selected = firstOf(visible, w, wanted, metadata.defaultBrimloId);
   const hasCode = anyProposed || activeFile !== null || accepted;
   /** One chat, nothing built: the conversation has the whole page. */
-  const firstTalk = !hasCode && onlyFirstChat && visible.length <= 1;
+  const firstTalk = !hasCode && chatIds?.length === 1 && chatId === chatIds[0] && visible.length <= 1;
   const ready = chatIds !== null && hasCode !== null;
   const paneOpen = ready && apps.length > 0 && (mode?.mode === "app" || (mode === null && !firstTalk));
 
-  // The one chat keeps its place, whoever begins another.
-  const staysInChat = ready && onlyFirstChat && routeChat === undefined;
+  // It keeps its place, whoever talks in another one.
+  const opensLast = routeChat === undefined && lastChatId !== null;
   useEffect(() => {
-    if (staysInChat) void navigate({ search: (before) => ({ ...before, chat: 0 }), replace: true });
-  }, [staysInChat, navigate]);
+    if (opensLast) void navigate({ search: (before) => ({ ...before, chat: lastChatId }), replace: true });
+  }, [opensLast, lastChatId, navigate]);
 
   const remember = (next: ViewMode) => {
     setMode(next);
@@ -130,6 +129,8 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   };
   return {
     chatId,
+    /** What stands in place of a chat; null until that is known. */
+    chatPlace: typeof place === "number" ? null : place,
     /** The message that a link leads to. */
     focusSequence: routeChat === chatId ? (m ?? null) : null,
     /** The chat whose changes the apps are shown with. */
@@ -153,12 +154,11 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
       setTab("app");
       showApp(appId);
     },
-    goToChat(target: number | null, { replace = false } = {}) {
-      setLeftChats(target === null);
+    goToChat(target: number | "all" | "new", { replace = false } = {}) {
       const draftElsewhere = selected?.chatId !== undefined && selected.chatId !== target;
       if (draftElsewhere) setMode({ mode: "chat" });
       void navigate({
-        search: (before) => ({ w: draftElsewhere ? undefined : before.w, chat: target ?? undefined }),
+        search: (before) => ({ w: draftElsewhere ? undefined : before.w, chat: target }),
         replace,
       });
     },

@@ -58,6 +58,6 @@ export function useFullScreen() {
 
 /** This app in a window of its own, over all of it. */
 export function openInNewWindow(workspaceId: string, chatId: number | null, appId: number) {
-  const search = new URLSearchParams({ ...(chatId === null ? {} : { chat: String(chatId) }), w: String(appId) });
+  const search = new URLSearchParams({ chat: String(chatId ?? "all"), w: String(appId) });
   openWindow(`/workspace/${encodeURIComponent(workspaceId)}?${search}${FRAGMENT}`);
 }

@@ -126,6 +126,19 @@ test("five refused keys cost one connection, and the right password still signs 
   expect(about.reason).toContain("no SSH agent is running; id_ed25519: refused by the server;");
 });
 
+test("a key that has yet to show that it signs in leaves every other way open", async () => {
+  const [former, fresh] = [newKey("../former"), newKey("../fresh")];
+  const auth = { type: "auto", keyPath: fresh };
+  const { get, getPassword, connections, store, id, server } = connect("any", { auth });
+  await get();
+  expect(getPassword.mock.calls[0]?.[1]).toEqual({ reason: expect.stringContaining("fresh: refused by the server") });
+  connections.close(id);
+  authorize(former);
+  store.upsert(id, { ...server(), auth: { ...auth, formerKey: former } });
+  await get();
+  expect(getPassword).toHaveBeenCalledOnce();
+});
+
 test.each([
   ["a key and a password", "both" as const],
   ["keyboard-interactive", "prompts" as const],

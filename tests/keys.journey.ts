@@ -71,7 +71,7 @@ test("a key in the home's message stays on this computer, and the server hears o
   expect(readFileSync(file, "utf8")).toBe(`${key}\n`);
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(await servers()).toMatchObject([
-    { name: "shop.example.com", port: 2222, username: "deploy", auth: { type: "key", keyPath: file } },
+    { name: "shop.example.com", port: 2222, username: "deploy", auth: { type: "auto", keyPath: file } },
   ]);
   expect(findsOutside(secretOf(key))).toEqual([]);
 });

@@ -273,51 +273,55 @@ test.each(["words", "files"] as const)(
   },
 );
 
-test("a deleted folder comes back piece by piece, and nothing goes that was not copied", async () => {
-  const { call, add, undo, records, backups } = agentOn(lab);
-  const { root, put, folder, path, text } = site("deleting");
-  const host = add("words", { defaultDir: root }).name;
-  const remove = (name: string, recursive = true) => call("delete", { host, path: name, recursive });
-  folder("old", 0o700);
-  put("old/a 'b'.txt", "a", 0o600);
-  put("old/in/new\nline", Buffer.from([0, 255]));
-  folder("old/empty", 0o750);
-  symlinkSync("/etc", path("old/link"));
-  chownSync(path("old"), statSync(root).uid, statSync(root).gid);
-  expect((await remove("old", false)).text).toBe("old is a folder. Set recursive to delete it with everything in it.");
-  expect((await remove("old")).text).toMatch(/^Deleted old on words \(4 items\)\. Everything was copied/);
-  expect([existsSync(path("old")), existsSync("/etc/passwd")]).toEqual([false, true]);
-  const made = records().flatMap(({ backupId }) => (typeof backupId === "string" ? [backupId] : []));
-  // The innermost first: whatever stood around it comes back as well.
-  expect(await undo(made.at(-1))).toEqual({ ok: true });
-  // The folder is one change, which brings back the rest.
-  const [row, ...others] = serverActivity(records(), backups.list()).filter(({ kind }) => kind === "write");
-  expect([row, others]).toEqual([expect.objectContaining({ file: path("old"), deleted: true, canUndo: true }), []]);
-  expect(await undo(row!.backupId)).toEqual({ ok: true });
-  expect(await undo(row!.backupId)).toEqual({ ok: false, error: "That change was already undone." });
-  expect([text("old/a 'b'.txt"), readFileSync(path("old/in/new\nline")), readlinkSync(path("old/link"))]).toEqual([
-    "a",
-    Buffer.from([0, 255]),
-    "/etc",
-  ]);
-  expect(["old", "old/a 'b'.txt", "old/empty"].map((name) => statSync(path(name)).mode & 0o777)).toEqual([0o700, 0o600, 0o750]);
+test.each(["words", "files"] as const)(
+  "%s: a deleted folder comes back piece by piece, and nothing goes that was not copied",
+  async (account) => {
+    const { call, add, undo, records, backups } = agentOn(lab);
+    const { root, put, folder, path, text } = site("deleting", account);
+    const host = add(account, { defaultDir: root }).name;
+    const remove = (name: string, recursive = true) => call("delete", { host, path: name, recursive });
+    folder("old", 0o700);
+    put("old/a 'b'.txt", "a", 0o600);
+    put("old/in/new\nline", Buffer.from([0, 255]));
+    folder("old/empty", 0o750);
+    symlinkSync("/etc", path("old/link"));
+    chownSync(path("old"), statSync(root).uid, statSync(root).gid);
+    expect((await remove("old", false)).text).toBe("old is a folder. Set recursive to delete it with everything in it.");
+    expect((await remove("old")).text).toMatch(/^Deleted old on \w+ \(4 items\)\. Everything was copied/);
+    expect([existsSync(path("old")), existsSync("/etc/passwd")]).toEqual([false, true]);
+    const made = records().flatMap(({ backupId }) => (typeof backupId === "string" ? [backupId] : []));
+    // The innermost first: whatever stood around it comes back as well.
+    expect(await undo(made.at(-1))).toEqual({ ok: true });
+    // The folder is one change, which brings back the rest.
+    const [row, ...others] = serverActivity(records(), backups.list()).filter(({ kind }) => kind === "write");
+    expect([row, others]).toEqual([expect.objectContaining({ file: path("old"), deleted: true, canUndo: true }), []]);
+    expect(await undo(row!.backupId)).toEqual({ ok: true });
+    expect(await undo(row!.backupId)).toEqual({ ok: false, error: "That change was already undone." });
+    expect([text("old/a 'b'.txt"), readFileSync(path("old/in/new\nline")), readlinkSync(path("old/link"))]).toEqual([
+      "a",
+      Buffer.from([0, 255]),
+      "/etc",
+    ]);
+    expect(["old", "old/a 'b'.txt", "old/empty"].map((name) => statSync(path(name)).mode & 0o777)).toEqual([0o700, 0o600, 0o750]);
 
-  const kept = backups.list().length;
-  for (let count = 0; count < 201; count++) put(`many/${count}`, "");
-  put("big/one", Buffer.alloc(26_214_401));
-  put("big/two", "");
-  expect((await remove("many")).text).toContain("holds more than 200 files");
-  expect((await remove("big")).text).toContain("more than the 26.2144 MB Velmo keeps a copy of. Nothing was deleted");
-  for (const name of [".", "..", "~", "/", `${root}/../../words`]) {
-    expect((await remove(name)).text).toContain("That is a whole project folder or the root of the server");
-  }
-  expect([readdirSync(path("many")).length, readdirSync(path("big")).length, backups.list().length]).toEqual([201, 2, kept]);
+    const kept = backups.list().length;
+    for (let count = 0; count < 201; count++) put(`many/${count}`, "");
+    put("big/one", Buffer.alloc(26_214_401));
+    put("big/two", "");
+    expect((await remove("many")).text).toContain("holds more than 200 files");
+    expect((await remove("big")).text).toContain("more than the 26.2144 MB Velmo keeps a copy of. Nothing was deleted");
+    for (const name of [".", "..", "~", "/", `${root}/../../${account}`]) {
+      expect((await remove(name)).text).toContain("That is a whole project folder or the root of the server");
+    }
+    expect((await remove("/opt")).text).toBe("That folder is too high up to delete.");
+    expect([readdirSync(path("many")).length, readdirSync(path("big")).length, backups.list().length]).toEqual([201, 2, kept]);
 
-  unlinkSync(path("old/link"));
-  symlinkSync("big", path("alias"));
-  expect((await remove("alias")).isError).toBeUndefined();
-  expect([existsSync(path("alias")), existsSync(path("big/two"))]).toEqual([false, true]);
-});
+    unlinkSync(path("old/link"));
+    symlinkSync("big", path("alias"));
+    expect((await remove("alias")).isError).toBeUndefined();
+    expect([existsSync(path("alias")), existsSync(path("big/two"))]).toEqual([false, true]);
+  },
+);
 
 test("what comes into a folder while it is deleted stays and is named", async () => {
   const { call, add, backups } = agentOn(lab);

@@ -1,4 +1,16 @@
-import { chmodSync, chownSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -64,6 +76,23 @@ test("connecting asks once and looks around; what names no reachable server save
   const known = await call("hosts", { host: "127.0.0.1" });
   expect(known.text).toContain("What Velmo learned about it, just now");
   expect(context.get(store.list()[0]!.id)?.version).toBe(2);
+});
+
+test("a key that is named for a server takes the password's place once it has signed in", async () => {
+  const { call, add, store, connections } = agentOn(lab);
+  const server = add("any");
+  const key = join(mkdtempSync(join(tmpdir(), "velmo-key-")), "blog");
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+  const connect = async () => (await call("connect", { connection: `ssh -i ${key} -p ${lab.port} any@127.0.0.1` })).text;
+  const said = "from now on it signs in with the key blog only, and no password is asked for.";
+  const refused = await connect();
+  expect([refused.includes("Connected to any"), refused.includes(said)]).toEqual([true, false]);
+
+  lab.authorize(readFileSync(`${key}.pub`, "utf8"));
+  connections.close(server.id);
+  store.upsert(server.id, server);
+  expect(await connect()).toContain(said);
+  expect(store.get(server.id)?.auth).toEqual({ type: "key", keyPath: key });
 });
 
 test("a command says how it ended and what it printed", async () => {

@@ -35,6 +35,8 @@ test("the first changes of a live site make one copy, which the agent works on f
   const previewUrl = "https://first.example/";
   const site = liveSite("first", { "index.html": "old one, old two", "about.html": "old" }, { previewUrl });
   const { call, pages, person, root, read, host, preview } = site;
+  expect((await site.edit("index.html", "old", "old")).text).toBe("old_string and new_string are the same.");
+  expect(site.staging.get(host.id)).toBeNull();
   const both = await Promise.all([site.edit("index.html", "old one", "new one"), site.edit("about.html", "old", "new")]);
   expect(both.map(({ isError }) => isError ?? false)).toEqual([false, false]);
   expect(both.filter(({ text }) => text.includes("first is a production server, so its live files are protected"))).toHaveLength(

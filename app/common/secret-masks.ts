@@ -53,11 +53,13 @@ export function scrubSecrets<Text>(text: Text, passwords: readonly unknown[] = [
   return known.reduce((rest, word) => rest.replaceAll(word, () => HIDDEN_PASSWORD), hideKeys(text).replace(KEY_BODY, HIDDEN_KEY));
 }
 
+/** "pass" by itself, and not as a part of an ordinary word. */
+const PASS = "(?<!com|by|sur|tres|over|under)pass(?!age|eng|ing|ive|ion|ed|es|thr|able)";
 const SECRET_WORD = [
-  "pass(?:word|wd|phrase)?|pwd|secret|token|credential|bearer|signature|salt|dsn|cookie",
+  `password|passwd|passphrase|${PASS}|pwd|secret|token|credential|bearer|signature|salt|dsn|cookie`,
   "(?:api|access|private|auth)[_-]?key|auth[_-]?(?:token|secret)",
 ].join("|");
-const CAPITALS_WORD = "PASS|PWD|SECRET|TOKEN|(?:API|ACCESS|PRIVATE|AUTH)[_-]?KEY|CREDENTIAL|SALT|DSN|_KEY";
+const CAPITALS_WORD = `PASSWORD|PASSWD|PASSPHRASE|${PASS.toUpperCase()}|PWD|SECRET|TOKEN|(?:API|ACCESS|PRIVATE|AUTH)[_-]?KEY|CREDENTIAL|SALT|DSN|_KEY`;
 /** A whole name in which one of the words stands. */
 const nameWith = (character: string, words: string) => `(?<![\\w.-])(?=${character}*?(?:${words}))(?=(${character}+))\\1`;
 
@@ -102,13 +104,19 @@ const TOKENS = new RegExp(
   "g",
 );
 
-/** What stands where a secret would, and is none: a mask, a type, a placeholder, a variable, a version. */
+/** What a form demands of a field, as web frameworks write it: `required|min:8`. */
+const RULE =
+  "(?:required|nullable|sometimes|filled|present|bail|string|confirmed|current_password|hashed|alpha_(?:num|dash)|(?:min|max|size|between|digits):[\\d,]+)";
+
+/** What stands where a secret would, and is none: a mask, a type, a placeholder, a variable, a version, a rule, a field. */
 const NO_SECRET = new RegExp(
   `^(?:${[
     ANY_MASK,
     "string|number|boolean|any|null|undefined|true|false|none|nil|empty|required|optional",
     "(?:your|replace)[-_ ]?\\S*|change[-_]?me|x{3,}|\\*+|\\.\\.\\.",
     "<[^<>]*>|\\$\\{[^{}]*\\}|%\\w+%|\\{\\{.*\\}\\}|(?:get)?env\\(.*\\)|process\\.env\\.\\w+",
+    `${RULE}(?:\\|${RULE})*`,
+    "remember_token|password_(?:confirmation|hash|digest)",
     "[~^<>=v]*\\d+(?:\\.(?:\\d+|[x*])){1,3}(?:-[a-z]+(?:\\.?\\d+)*)?",
   ].join("|")})$`,
   "i",
@@ -127,12 +135,20 @@ function endOfQuoted(text: string, start: number, quote: string): number {
   return -1;
 }
 
+/** Three plain words or more between brackets are names, such as those of a form's fields: a secret stands in a pair. */
+const WORD = "([\"'])[a-z]+(?:_[a-z]+)*";
+const WORDS = new RegExp(`\\[\\s*${WORD}\\1(?:\\s*,\\s*${WORD}\\2){2,}\\s*(?:,\\s*)?\\]`, "g");
+
 function hideQuoted(text: string): string {
   let result = "";
   let from = 0;
+  const lists = text.matchAll(WORDS);
+  let list = lists.next().value;
   for (const { index, 0: opening, 2: quote = "" } of text.matchAll(QUOTED)) {
     const start = index + opening.length;
     if (index < from) continue;
+    while (list && list.index + list[0].length <= index) list = lists.next().value;
+    if (list && list.index < index) continue;
     const end = endOfQuoted(text, start, quote);
     if (end < 0 || !isReal(text.slice(start, end))) continue;
     result += text.slice(from, start) + HIDDEN;

@@ -14,8 +14,11 @@ export type ServerAuth =
   | { type: "key"; keyPath: string }
   /** Asked for in a window of the shell's own. Records of earlier versions may name a key as well, which then counts. */
   | { type: "password"; keyPath?: string }
-  /** As the `ssh` command signs in: the named key, the agent, the default keys, a password if the server asks. */
-  | { type: "auto"; keyPath?: string }
+  /**
+   * As the `ssh` command signs in: the named key, the agent, the default keys, a password if the server asks. `formerKey` is the one
+   * that signed in until now, while the named key has yet to show that it does.
+   */
+  | { type: "auto"; keyPath?: string; formerKey?: string }
   | { type: "agent" };
 
 export type HostKey = { fingerprint: string; pinnedAt: number; keyType?: string };
@@ -54,11 +57,12 @@ const isPort = (value: number) => Number.isInteger(value) && value >= 1 && value
 const lastOnes = <Item>(items: Item[], most: number) => [...new Set(items)].slice(-most);
 
 function readAuth(auth: unknown): ServerAuth {
-  const { type, keyPath } = isRecord(auth) ? auth : {};
+  const { type, keyPath, formerKey } = isRecord(auth) ? auth : {};
   const path = asText(keyPath);
   if (type === "key") return { type, keyPath: path };
   if (type === "password") return { type };
-  if (type === "auto") return isAbsolute(path) ? { type, keyPath: path } : { type };
+  const former = asText(formerKey);
+  if (type === "auto") return isAbsolute(path) ? { type, keyPath: path, ...(former && { formerKey: former }) } : { type };
   return { type: "agent" };
 }
 
@@ -112,7 +116,13 @@ export function validateProfile(input: unknown): { ok: true; profile: ServerProf
 
 /** Whether the server can still ask the person for a password. */
 export const usesPassword = ({ auth }: Pick<ServerRecord, "auth">): boolean =>
-  (auth?.type === "password" || auth?.type === "auto") && !auth.keyPath;
+  auth?.type === "auto" || (auth?.type === "password" && !auth.keyPath);
+
+/** Signs in with another key from now on; what worked before still does, until that key has signed in itself. */
+export function withKey({ auth }: Pick<ServerRecord, "auth">, keyPath: string): ServerAuth {
+  const former = "keyPath" in auth && auth.keyPath !== keyPath ? auth.keyPath : undefined;
+  return { type: "auto", keyPath, ...(former && { formerKey: former }) };
+}
 
 /** Every saved server is the agent's to use, whatever its role. */
 export const isAgentUsable = (server: ServerRecord | null | undefined): boolean => Boolean(server);

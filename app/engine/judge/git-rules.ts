@@ -45,6 +45,8 @@ export const GIT_LIMITS = {
 
 /** What a Git command that only looks is about: commits, branches and paths. Null for every other command. */
 export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string[] | null {
+  // It is a log, and takes the options of one.
+  if (verb === "stash" && rest[0] === "list") return lookedAtByGit(["git", "log", ...rest.slice(1)]);
   const options = Object.hasOwn(LOOKS, verb) ? LOOKS[verb]!.split(" ") : null;
   const operands = rest.filter((word) => !word.startsWith("-"));
   const known = (word: string) => word === "--" || !word.startsWith("-") || options?.includes(word) || WITH_VALUE.test(word);

@@ -86,6 +86,7 @@ test.each([
   "awk '{print $1}' notes.txt | sort | uniq -c",
   "jq '.scripts.test' package.json",
   "git status --short",
+  "git stash list --stat",
   "git log --oneline -5 2>/dev/null",
   "git diff HEAD -- notes.txt",
   "git show HEAD --stat",

@@ -84,13 +84,8 @@ export function createConnect(access: Collaborators) {
   }
 
   /** Takes over what the person's words say beyond the saved server: its key, and its folder. */
-  function adopt(
-    saved: ServerRecord,
-    { keyPath }: Pick<SshTarget, "keyPath">,
-    projectFolder: unknown,
-  ): { host: ServerRecord; switched: string } {
+  function adopt(saved: ServerRecord, { keyPath }: Pick<SshTarget, "keyPath">, projectFolder: unknown): ServerRecord {
     let host = saved;
-    let switched = "";
     const key = keyPath ? expandHome(keyPath) : "";
     const hasKey = "keyPath" in saved.auth && Boolean(saved.auth.keyPath);
     if (!hasKey && isAbsolute(key) && isFile(key)) {
@@ -98,9 +93,6 @@ export function createConnect(access: Collaborators) {
       if (changed.ok) {
         host = changed.host;
         connections.close(saved.id);
-        if (saved.auth.type === "password") {
-          switched = ` It signed in with a password until now; from now on it signs in with the key ${basename(key)} only, and no password is asked for.`;
-        }
       }
     }
     const folder = normalizeRemoteDir(textArg(projectFolder).trim());
@@ -109,16 +101,27 @@ export function createConnect(access: Collaborators) {
       const changed = store.upsert(host.id, { ...host, defaultDir: folder });
       if (changed.ok) host = changed.host;
     }
-    return { host, switched };
+    return host;
+  }
+
+  /** A key takes a password's place once it has signed in, and not before. */
+  async function dropPassword({ id, auth }: ServerRecord): Promise<string> {
+    const { key } = await connections.get(id);
+    const keyPath = "keyPath" in auth && auth.keyPath;
+    if (!keyPath || !key || !("path" in key) || key.path !== keyPath) return "";
+    if (!store.upsert(id, { ...store.get(id), auth: { type: "key", keyPath } }).ok) return "";
+    return ` It signed in with a password until now; from now on it signs in with the key ${basename(keyPath)} only, and no password is asked for.`;
   }
 
   async function again(saved: ServerRecord, args: ToolArgs, target: Pick<SshTarget, "keyPath"> = {}): Promise<Answer> {
-    const { host, switched } = adopt(saved, target, args.project_folder);
+    const host = adopt(saved, target, args.project_folder);
     const opening = ({ role }: ServerRecord) =>
-      `${serverLabel(host)} is already set up (${role}). Use it by that name with the other server tools.${switched}`;
+      `${serverLabel(host)} is already set up (${role}). Use it by that name with the other server tools.`;
     try {
       const known = await findRole(host);
-      return { text: `${opening(known)}\n\n${await connectedSummary(known)}${await note(known, args)}` };
+      const summary = await connectedSummary(known);
+      const switched = saved.auth.type === "password" ? await dropPassword(known) : "";
+      return { text: `${opening(known)}${switched}\n\n${summary}${await note(known, args)}` };
     } catch (error) {
       return fail(`${opening(host)} But it could not be reached: ${(error as Error).message}`);
     }

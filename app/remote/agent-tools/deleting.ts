@@ -6,10 +6,9 @@ import type { Change, DeletedFolder } from "../change-backups.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { type Answer, fail, type ToolArgs } from "./answers.ts";
 import { MAX_BACKUP_BYTES } from "./file-results.ts";
-import { type Copied, kindOf, listTree, type PathKind, readLink, removeCopied, type TreeEntry } from "./folder-trees.ts";
+import type { Copied, PathKind, TreeEntry } from "./folder-trees.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
-import { hasGnuTools, hasShell } from "./shell-script.ts";
 
 const MOST_ENTRIES = 200;
 const MOST_BYTES = 4 * MAX_BACKUP_BYTES;
@@ -18,33 +17,31 @@ const MOST_NAMED = 10;
 type Copy = Copied & { backupId: string };
 
 export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, report, seen, target }: ServerAccess) {
-  /** Whether a folder holds the project or the account's home, sign-in included. */
-  async function holdsTooMuch({ host, workspace, file, session }: Target): Promise<boolean | string> {
+  /** Why a folder stays: it holds the project or the account's home, sign-in included, or a part of the system itself. */
+  async function whyKept({ host, workspace, file, session }: Target): Promise<string | null> {
     const home = await homeOf(host, session);
     if (!home.ok) return home.error;
     const kept = [workspace, home.home, host.defaultDir ?? workspace];
     // Under another name it is the same folder.
     const [real, ...places] = (await (await filesOf(session)).realPaths(session, [file, ...kept])) ?? [];
     if (!real) return "The server could not resolve that path (it needs GNU coreutils `realpath`).";
-    return (
-      file === "/" ||
-      real === "/" ||
-      [...kept, ...places].some((place) => [file, real].some((at) => isInsideRemoteDir(place, at)))
-    );
+    const names = [file, real];
+    if (names.includes("/") || [...kept, ...places].some((place) => names.some((at) => isInsideRemoteDir(place, at)))) {
+      return "That is a whole project folder or the root of the server: Velmo Code will not delete it. Name something inside it.";
+    }
+    return names.some((at) => dirname(at) === "/") ? "That folder is too high up to delete." : null;
   }
 
   /** What would go with a path, or why it can't. */
   async function whatGoes(at: Target, kind: PathKind): Promise<TreeEntry[] | string> {
-    const { host, rel, file, session } = at;
+    const { rel, file, session } = at;
+    const files = await filesOf(session);
     if (kind !== "dir") {
-      const link = kind === "link" ? await readLink(session, file) : "";
+      const link = kind === "link" ? await files.readLink(session, file) : "";
       if (link === null) return `Could not note where the link ${rel} points, so nothing was deleted.`;
       return [{ type: kind === "link" ? "l" : "f", size: 0, mode: "", link, path: file }];
     }
-    if (!(await hasGnuTools(session))) {
-      return `${host.name} lacks the tools by which Velmo notes all that is in a folder, so the user could not undo this, and nothing was deleted. Delete its files one by one, or ask the user.`;
-    }
-    const listed = await listTree(session, file);
+    const listed = await files.listTree(session, file);
     const tooMany = `${rel} holds more than ${MOST_ENTRIES} files, too many to copy to the user’s computer first, so nothing was deleted. Delete it in smaller parts, or tell the user.`;
     if (!listed.ok) return listed.more ? tooMany : `${listed.error}\nNothing was deleted.`;
     const { entries } = listed;
@@ -94,20 +91,13 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     const at = await target(args);
     if (!at.ok) return fail(at.error);
     const { host, file, rel, session } = at;
-    if (!(await hasShell(session))) {
-      return fail(`${host.name} gives this account file access only (SFTP), so nothing can be deleted there. Tell the user.`);
-    }
-    const kind = await kindOf(session, file);
+    const files = await filesOf(session);
+    const kind = await files.kindOf(session, file);
     if (!kind) return fail(`Could not tell what ${rel} is on ${host.name}.`);
     if (kind === "missing") return fail(`${rel} does not exist on ${host.name}.`);
     if (kind === "dir") {
-      const tooMuch = await holdsTooMuch(at);
-      if (typeof tooMuch === "string") return fail(tooMuch);
-      if (tooMuch) {
-        return fail(
-          "That is a whole project folder or the root of the server: Velmo Code will not delete it. Name something inside it.",
-        );
-      }
+      const kept = await whyKept(at);
+      if (kept) return fail(kept);
       if (args.recursive !== true) return fail(`${rel} is a folder. Set recursive to delete it with everything in it.`);
     }
 
@@ -136,7 +126,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
       else report({ ...decided, error });
       return fail(clean(host, error));
     };
-    const left = await removeCopied(session, copies);
+    const left = await files.removeCopied(session, copies);
     preview.changed(host);
     for (const { path } of copies) await seen(host, path).saw(null);
     if (!left) {
@@ -162,7 +152,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
         ? `${rel} could not be deleted: the account may not change its folder.`
         : `${rel} changed on ${host.name} while it was being deleted: nothing was deleted. Look at it again.`;
     }
-    const listed = await listTree(session, file);
+    const listed = await (await filesOf(session)).listTree(session, file);
     const rest = listed.ok ? listed.entries.filter(({ type }) => type !== "d").map(({ path }) => path) : [...stayed];
     const names = rest.slice(0, MOST_NAMED).map((path) => relativeTo(workspace, path));
     const more = rest.length > MOST_NAMED ? ` and ${rest.length - MOST_NAMED} more` : "";

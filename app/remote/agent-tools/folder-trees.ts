@@ -4,7 +4,7 @@ import { refuse } from "../../common/refuse.ts";
 import { conflict, refuseFor, type Written } from "./file-results.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
-const MOST_RECORDS = 4_000;
+export const MOST_RECORDS = 4_000;
 /** A server's system takes no longer word than 128 KB, and a command is one. */
 const LONGEST_COMMAND = 90_000;
 
@@ -18,7 +18,7 @@ export type TreeEntry = {
 };
 export type PathKind = "dir" | "file" | "link" | "missing";
 
-export async function kindOf(session: Account, path: string): Promise<PathKind | null> {
+async function kindOf(session: Account, path: string): Promise<PathKind | null> {
   const script = `if [ -L "$1" ]; then echo link; elif [ -d "$1" ]; then echo dir; elif [ -e "$1" ]; then echo file; else echo missing; fi`;
   const { code, text } = await runScript(session, script, [path], { timeoutMs: 20_000 });
   const kinds: PathKind[] = ["dir", "file", "link", "missing"];
@@ -26,7 +26,7 @@ export async function kindOf(session: Account, path: string): Promise<PathKind |
 }
 
 /** Everything in a folder and the folder itself. Unless all of it is sure to be listed, nothing is: it may be about to go. */
-export async function listTree(session: Account, dir: string): Promise<Result<{ entries: TreeEntry[] }, { more: true }>> {
+async function listTree(session: Account, dir: string): Promise<Result<{ entries: TreeEntry[] }, { more: true }>> {
   const script = `{ find "$1" -printf '%y\\0%s\\0%m\\0%l\\0%p\\0'; echo "status:$?" >&2; } | head -z -n ${MOST_RECORDS * 5}`;
   const options = { timeoutMs: 60_000, maxBytes: 8_000_000 };
   const { text, error, whole } = await runScript(session, script, [dir], options);
@@ -43,7 +43,7 @@ export async function listTree(session: Account, dir: string): Promise<Result<{ 
   return { ok: true, entries };
 }
 
-export async function readLink(session: Account, path: string): Promise<string | null> {
+async function readLink(session: Account, path: string): Promise<string | null> {
   const { code, text } = await runScript(session, 'readlink -n -- "$1"', [path], { timeoutMs: 20_000 });
   return code === 0 ? text : null;
 }
@@ -54,7 +54,7 @@ const done = (code: number | null, error: string, otherwise: string, taken: stri
 };
 
 /** Makes a link where nothing is. */
-export async function makeLink(session: Account, target: string, path: string): Promise<Written> {
+async function makeLink(session: Account, target: string, path: string): Promise<Written> {
   const script = `if [ -e "$2" ] || [ -L "$2" ]; then exit 4; fi
 mkdir -p -- "$(dirname -- "$2")" && ln -s -- "$1" "$2"`;
   const { code, error } = await runScript(session, script, [target, path], { timeoutMs: 20_000 });
@@ -62,7 +62,7 @@ mkdir -p -- "$(dirname -- "$2")" && ln -s -- "$1" "$2"`;
 }
 
 /** Makes a folder with its permissions; one that is there stays as it is. */
-export async function makeDir(session: Account, dir: string, mode: string | null): Promise<Written> {
+async function makeDir(session: Account, dir: string, mode: string | null): Promise<Written> {
   const script = `[ ! -d "$1" ] || exit 0
 if [ -e "$1" ] || [ -L "$1" ]; then exit 4; fi
 mkdir -p -- "$1" && { [ -z "$2" ] || chmod "$2" -- "$1"; }`;
@@ -72,6 +72,12 @@ mkdir -p -- "$1" && { [ -z "$2" ] || chmod "$2" -- "$1"; }`;
 
 /** One thing to be removed, if it still is what was copied: a file's hash, or where a link points. */
 export type Copied = { type: "f" | "l" | "d"; was: string; path: string };
+
+/** What is in a folder goes before the folder. */
+export function inOrderOfRemoval(entries: readonly Copied[]): Copied[] {
+  const folders = entries.filter(({ type }) => type === "d").sort((a, b) => b.path.length - a.path.length);
+  return [...entries.filter(({ type }) => type !== "d"), ...folders];
+}
 
 const REMOVE = `while [ $# -gt 0 ]; do
   case $1 in
@@ -88,9 +94,8 @@ exit 0`;
  * Removes what was copied, and folders that are empty then. What came or changed in the meantime stays. Gives the paths that
  * are still there; null when the server didn't say.
  */
-export async function removeCopied(session: Account, entries: readonly Copied[]): Promise<string[] | null> {
-  const folders = entries.filter(({ type }) => type === "d").sort((a, b) => b.path.length - a.path.length);
-  const waiting = [...entries.filter(({ type }) => type !== "d"), ...folders];
+async function removeCopied(session: Account, entries: readonly Copied[]): Promise<string[] | null> {
+  const waiting = inOrderOfRemoval(entries);
   const left: string[] = [];
   while (waiting.length) {
     const args: string[] = [];
@@ -106,3 +111,5 @@ export async function removeCopied(session: Account, entries: readonly Copied[])
   }
   return left;
 }
+
+export const treesOverShell = { kindOf, listTree, readLink, makeLink, makeDir, removeCopied };

@@ -1,9 +1,8 @@
 /** Puts a path on a server back as it was before one of the agent's changes, if it still is what that change made of it. */
 import type { BackupStore, Kept } from "../change-backups.ts";
 import { MAX_BACKUP_BYTES, type Written } from "./file-results.ts";
-import { makeDir, makeLink } from "./folder-trees.ts";
 import { filesOf } from "./remote-files.ts";
-import { type Account, hasShell } from "./shell-script.ts";
+import type { Account } from "./shell-script.ts";
 
 export function createPutBack(backups: BackupStore) {
   /** The folders that were deleted around a path come back first, each with its own permissions. */
@@ -13,6 +12,7 @@ export function createPutBack(backups: BackupStore) {
       const isAround = entry.hostId === hostId && entry.kind === "delete-dir" && file.startsWith(`${entry.file}/`);
       if (isAround) around.set(entry.file, entry.mode);
     }
+    const { makeDir } = await filesOf(session);
     for (const [dir, mode] of [...around].sort(([a], [b]) => a.length - b.length)) {
       const made = await makeDir(session, dir, mode);
       if (!made.ok) return made;
@@ -30,13 +30,13 @@ export function createPutBack(backups: BackupStore) {
 
   return async function putBack(session: Account, backup: Kept): Promise<Written> {
     const { id, kind, file, bytes, afterHash, mode, owner } = backup;
-    if (kind !== "write" && (await hasShell(session))) {
+    const files = await filesOf(session);
+    if (kind !== "write") {
       const made = await makeFolders(session, backup);
       if (!made.ok) return made;
     }
-    if (kind === "delete-dir") return makeDir(session, file, mode);
-    if (kind === "delete-link") return makeLink(session, bytes?.toString("utf8") ?? "", file);
-    const files = await filesOf(session);
+    if (kind === "delete-dir") return files.makeDir(session, file, mode);
+    if (kind === "delete-link") return files.makeLink(session, bytes?.toString("utf8") ?? "", file);
     const made = afterHash ?? undefined;
     if (!bytes) return files.removeFile(session, file, { expect: made });
     const part = await brokenPart(session, backup);

@@ -3,12 +3,16 @@ import { isAbsolute, join, normalize, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
+import { treesOverShell } from "./folder-trees.ts";
 import { overSftp } from "./sftp-files.ts";
+import { treesOverSftp } from "./sftp-trees.ts";
 import { overShell } from "./shell-files.ts";
 import { type Account, hasGnuTools } from "./shell-script.ts";
 
 /** The operations on files that this connection allows. */
-export const filesOf = async (session: Account) => ((await hasGnuTools(session)) ? overShell : overSftp);
+export const filesOf = async (session: Account) => ((await hasGnuTools(session)) ? withShell : withSftp);
+const withShell = { ...overShell, ...treesOverShell };
+const withSftp = { ...overSftp, ...treesOverSftp };
 
 /** A path as text: one slash between names, nothing of "." and "..". */
 export const plainPath = (path: string): string => normalizeRemoteDir(normalize(path));

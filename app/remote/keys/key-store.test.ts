@@ -46,7 +46,7 @@ test("a key for a saved server becomes its sign-in, and everything else about th
     locked: false,
   });
   const path = file("velmo_Blog-server");
-  expect(store.list()).toEqual([{ ...before, hostKey: expect.anything(), auth: { type: "key", keyPath: path } }]);
+  expect(store.list()).toEqual([{ ...before, hostKey: expect.anything(), auth: { type: "auto", keyPath: path } }]);
   expect([readFileSync(path, "utf8"), statSync(path).mode & 0o777]).toEqual([`${key}\n`, 0o600]);
   expect(bindings.list()).toMatchObject({ [path]: { address: "ada@blog-server.example.com:22" } });
   expect(audit.write).toHaveBeenCalledWith(expect.objectContaining({ kind: "key-saved", decision: "allowed" }));
@@ -57,6 +57,8 @@ test("a key for a saved server becomes its sign-in, and everything else about th
     locked: true,
   });
   expect(files()).toEqual(["velmo_Blog-server", "velmo_Blog-server_2"]);
+  // The key of until now signs in still, should the new one not.
+  expect(store.list()[0]?.auth).toEqual({ type: "auto", keyPath: file("velmo_Blog-server_2"), formerKey: path });
 });
 
 test("a new server is named after what was typed, and never takes another one's name", async () => {

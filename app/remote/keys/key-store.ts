@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { refuse } from "../../common/refuse.ts";
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
-import { type ServerRecord, validateProfile } from "../server-profile.ts";
+import { type ServerRecord, validateProfile, withKey } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { sshDir } from "../ssh/ssh-home.ts";
 import { inspectKey, normalizeKeyText } from "./inspect-key.ts";
@@ -165,10 +165,9 @@ export async function saveKeyFromMessage(request: Request): Promise<KeyStoreResu
     return fail("The key could not be locked to your account, so it was not kept. Nothing was sent.");
   }
 
-  const auth = { type: "key", keyPath: file };
   const { host, port, username } = target;
   const saved = same
-    ? store.upsert(same.id, { ...same, auth })
+    ? store.upsert(same.id, { ...same, auth: withKey(same, file) })
     : store.upsert(null, {
         name: freeName(wanted, store.list()),
         host,
@@ -176,7 +175,7 @@ export async function saveKeyFromMessage(request: Request): Promise<KeyStoreResu
         username,
         role: "production",
         roleUnsaid: true,
-        auth,
+        auth: { type: "auto", keyPath: file },
       });
   if (!saved.ok) return fail(`The server could not be saved: ${saved.error} Nothing was sent.`);
   bindings?.record(file, saved.host);

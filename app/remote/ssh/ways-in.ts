@@ -48,6 +48,7 @@ export async function findWaysIn({ auth }: Pick<ServerRecord, "auth">, { matched
   }
 
   if ("keyPath" in auth && auth.keyPath) addFile(auth.keyPath, true);
+  if ("formerKey" in auth && auth.formerKey) addFile(auth.formerKey);
   for (const path of matched) addFile(path);
   if (agent?.ok) for (const key of agent.keys) add(key);
   for (const { path } of [...defaultKeyFiles(), ...extraKeyFiles()]) addFile(path);

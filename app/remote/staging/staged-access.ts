@@ -11,7 +11,7 @@ import { refuse } from "../../common/refuse.ts";
 import { type Answer, fail, type ToolArgs, textArg } from "../agent-tools/answers.ts";
 import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
-import type { Place, ServerAccess } from "../agent-tools/server-access.ts";
+import type { Place, ServerAccess, Target } from "../agent-tools/server-access.ts";
 import { hasShell, runScript } from "../agent-tools/shell-script.ts";
 import { FILE_TOOLS } from "../agent-tools/tool-table.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
@@ -27,6 +27,8 @@ import type { Staged } from "./staging-store.ts";
 
 /** Where a tool call came to work while a copy is in use. */
 type Call = {
+  /** A live file gets its copy before it is changed. */
+  changesFile?: boolean;
   host?: ServerRecord;
   site?: "copy" | "live";
   entry?: Staged;
@@ -109,7 +111,9 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
   }
   const workspaceIn = (host: ServerRecord) => staging.get(host.id)?.paths.dir ?? "";
 
-  async function target(args: ToolArgs, options?: { folder?: boolean }) {
+  async function target(args: ToolArgs, options?: { folder?: boolean }): Promise<Result<Target>> {
+    const made = calls.getStore()?.changesFile ? await protectFile(args) : null;
+    if (made?.ok === false) return made;
     const at = await access.target({ ...args, path: given(args.host, args.path) }, options);
     if (!at.ok) return at;
     const { path: file, site } = await locate(at.host, at.session, at.file);
@@ -280,18 +284,18 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return { ok: true };
   }
 
-  /** Before a file is changed: the first change of a live site makes its copy. What stands in the way, or null. */
-  async function protectFile(args: ToolArgs): Promise<Answer | null> {
+  /** Before a file is changed: the first change of a live site makes its copy. */
+  async function protectFile(args: ToolArgs): Promise<Result> {
     const host = store.find(args.host);
-    if (!host || !hasCopies(host) || staging.get(host.id)) return null;
+    if (!host || !hasCopies(host) || staging.get(host.id)) return { ok: true };
     const at = await access.target({ ...args, path: given(args.host, args.path) });
-    if (!at.ok) return fail(at.error);
+    if (!at.ok) return at;
     const { file, session } = at;
     const [real] = (await (await filesOf(session)).realPaths(session, [file])) ?? [];
     const site = await changedBy(host, session, real ? [{ name: file, real }] : null);
     const made: Result = site && site !== "any" ? await protect(host, site) : { ok: true };
     // Without a copy, the person is asked about the change itself, where that is done.
-    return made.ok || access.isGuarded(host) ? null : fail(made.error);
+    return access.isGuarded(host) ? { ok: true } : made;
   }
 
   return {
@@ -352,7 +356,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
 
     /** Runs a tool, after the copy was made that its change may need, and has the answer say which of the two it was about. */
     guard: (name: string, args: ToolArgs, work: () => Promise<Answer>): Promise<Answer> => {
-      const call: Call = {};
+      const call: Call = { changesFile: FILE_TOOLS.has(name) };
       const server = name === "hosts" ? null : store.find(args.host);
       const inCall = async () => {
         // Only its identity and its files tell whether it has a site that is protected.
@@ -365,8 +369,6 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
           staging.worksOn(server.id, await access.taskNow());
           await catchUp(server);
         }
-        const refused = FILE_TOOLS.has(name) ? await protectFile(args) : null;
-        if (refused) return refused;
         const answer = await work();
         const { host, site, entry, does, note } = call;
         if (!host || !entry) return answer;

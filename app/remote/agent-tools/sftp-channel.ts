@@ -1,0 +1,46 @@
+/** What a server is asked over SFTP, for accounts that keep files and run no commands. */
+import { dirname } from "node:path/posix";
+import type { SFTPWrapper, Stats } from "ssh2";
+import type { Account } from "./shell-script.ts";
+
+type Done<Value> = (error: Error | null | undefined, value: Value) => void;
+const BROKEN = "The connection to the server was lost.";
+/** One request to the server. The library may refuse it at once, and never answers one on a channel that has ended. */
+export const ask = <Value = void>(sftp: SFTPWrapper, request: (done: Done<Value>) => unknown): Promise<Value> =>
+  new Promise<Value>((resolve, reject) => {
+    const ended = () => reject(new Error(BROKEN));
+    if (!(sftp as SFTPWrapper & { readable: boolean }).readable) return ended();
+    sftp.once("end", ended);
+    request((error, value) => {
+      sftp.off("end", ended);
+      if (error) reject(error);
+      else resolve(value);
+    });
+  });
+
+export const messageOf = (error: unknown) => (error as Error).message;
+export const isMissing = (error: unknown) => (error as { code?: unknown }).code === 2 || /no such file/i.test(messageOf(error));
+
+/** Each piece of work has a channel of its own. */
+export async function withSftp<Value>(session: Account, work: (sftp: SFTPWrapper) => Promise<Value>): Promise<Value> {
+  const sftp = await session.sftp();
+  try {
+    return await work(sftp);
+  } finally {
+    sftp.end();
+  }
+}
+
+export async function mkdirp(sftp: SFTPWrapper, dir: string): Promise<void> {
+  const found = await statOrNull(sftp, dir);
+  if (found?.isDirectory()) return;
+  if (found) throw new Error(`${dir} is not a folder`);
+  await mkdirp(sftp, dirname(dir));
+  await ask(sftp, (done) => sftp.mkdir(dir, done));
+}
+
+export const statOrNull = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
+  ask<Stats>(sftp, (done) => sftp.stat(path, done)).catch((error) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });

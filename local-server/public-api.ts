@@ -1,6 +1,6 @@
-import { RpcTarget } from "capnweb";
 import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
 import { AccountTarget } from "./accounts/account-api.ts";
+import { PageTarget } from "./page-target.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";
@@ -9,7 +9,7 @@ import { shownSettings } from "./settings.ts";
 export type Connection = { closed: AbortSignal; close: () => void };
 
 /** What a studio page can ask for before anyone has signed in. */
-export class PublicApiTarget extends RpcTarget implements PublicApi {
+export class PublicApiTarget extends PageTarget implements PublicApi {
   #services: Services;
   #connection: Connection;
 
@@ -91,7 +91,7 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
 }
 
 /** What the pages of e-mailed links ask for, and nothing that begins without the token of such a link or of a session. */
-export class LinkPagesTarget extends RpcTarget {
+export class LinkPagesTarget extends PageTarget {
   #studio: PublicApiTarget;
 
   constructor(studio: PublicApiTarget) {
@@ -117,7 +117,7 @@ export class LinkPagesTarget extends RpcTarget {
 }
 
 /** The session that a link's page was given, which it ends at once. */
-class LinkSession extends RpcTarget {
+class LinkSession extends PageTarget {
   #account: AccountTarget;
 
   constructor(account: AccountTarget) {

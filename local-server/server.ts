@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import { newWebSocketRpcSession } from "capnweb";
 import { WebSocketServer } from "ws";
 import { followCoworkers } from "./accounts/coworkers.ts";
+import { servePage } from "./page-session.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { forThePage } from "./refusal.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
@@ -107,5 +107,5 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
   };
   if (visitor === "link page") return serveStranger(client, visitor, new LinkPagesTarget(studio), options);
-  newWebSocketRpcSession(client as unknown as globalThis.WebSocket, studio, options);
+  servePage(client, studio, options);
 }

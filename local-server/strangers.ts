@@ -1,6 +1,7 @@
 import { serialize } from "node:v8";
 import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
 import { createLane } from "./apps/severable.ts";
+import { partsOf } from "./page-session.ts";
 import type { WebSocket } from "./web-socket.ts";
 
 /** What people who haven't signed in may have this server keep, all together. */
@@ -39,22 +40,7 @@ function hold(client: WebSocket, bytes: number) {
 }
 
 /** About what a message takes once it is read: many small texts, lists and records take far more than what was sent. */
-function weightOf(message: Buffer): number {
-  const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
-  let parts = 0;
-  let isText = false;
-  for (let at = 0; at < message.length; at++) {
-    const byte = message[at];
-    if (isText) {
-      if (byte === backslash) at++;
-      else if (byte === quote) isText = false;
-    } else if (byte === quote || byte === list || byte === record || byte === comma) {
-      isText = byte === quote;
-      parts++;
-    }
-  }
-  return message.length + parts * EACH_PART + EACH_MESSAGE;
-}
+const weightOf = (message: Buffer) => message.length + partsOf(message) * EACH_PART + EACH_MESSAGE;
 
 /** Counts an answer too, which is kept until their side lets go of it. */
 export async function holdAnswer(client: WebSocket, answer: Promise<unknown>) {

@@ -1,4 +1,4 @@
-import { type RpcStub, RpcTarget } from "capnweb";
+import type { RpcStub } from "capnweb";
 import type {
   AccountApi,
   BindingAssignment,
@@ -14,6 +14,7 @@ import type {
   StartupApplication,
 } from "../../server-api/index.ts";
 import { transcribe } from "../models/transcribe.ts";
+import { PageTarget } from "../page-target.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 import { WorkspaceTarget } from "../workspaces/workspace-api.ts";
@@ -25,7 +26,7 @@ import type { Session } from "./sessions.ts";
 const GATHERED_AT_ONCE = 200;
 
 /** A signed-in person's own account, for as long as their session token is good. */
-export class AccountTarget extends RpcTarget implements AccountApi {
+export class AccountTarget extends PageTarget implements AccountApi {
   #services: Services;
   #session: Session;
   #connection: object;

@@ -33,6 +33,7 @@ type Row = Consent & {
 };
 
 const MAX_AVATAR_BYTES = 256 * 1024;
+export const isEmailAddress = (text: string) => text.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 const text = (value: unknown, most = 254) => (typeof value === "string" ? value.trim().slice(0, most) : "");
 const fold = (value: unknown) => text(value).toLowerCase();
 
@@ -135,7 +136,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       if (!/^[a-z][a-z0-9_]*$/i.test(handle) || handle.length > 64) {
         throw new Refusal("Invalid username. Start with a letter; use letters, numbers and underscores.");
       }
-      if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new Refusal("Invalid email address.");
+      if (!isEmailAddress(address)) throw new Refusal("Invalid email address.");
       const password = await seal(given);
       if (find("login_id", fold(handle))) return null;
       if (find("email_key", fold(address))) throw new Refusal("An account with this email already exists. Log in instead.");

@@ -1,4 +1,3 @@
-import { RpcTarget } from "capnweb";
 import {
   AGENT_INSTRUCTIONS_MAX_LENGTH,
   ANNOUNCEMENT_MAX_LENGTH,
@@ -6,6 +5,7 @@ import {
   SITE_NAME_MAX_LENGTH,
 } from "../../app/common/deployment-texts.ts";
 import type { AdminApi, AdminSettings, FormatChanges, PlanChange } from "../../server-api/index.ts";
+import { PageTarget } from "../page-target.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 
@@ -16,7 +16,7 @@ function checked(text: unknown, most: number): string {
 }
 
 /** What the people who run the server do, for as long as one of them is signed in. */
-export class AdminTarget extends RpcTarget implements AdminApi {
+export class AdminTarget extends PageTarget implements AdminApi {
   #services: Services;
   #isAdmin: () => boolean;
   #name: string;

@@ -8,7 +8,7 @@ import { Refusal, UsageLimit } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createTill } from "../till.ts";
-import type { Account } from "./accounts.ts";
+import { type Account, isEmailAddress } from "./accounts.ts";
 import { dayOf, monthAfter, nextStart } from "./billing.ts";
 
 type Team = {
@@ -254,7 +254,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
     invite(accountId: string, orgId: unknown, email: unknown, role: unknown) {
       const team = managed(accountId, orgId, "Only a team’s admins can invite people.");
       const address = String(email).trim().toLowerCase();
-      if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new Refusal("Invalid email address.");
+      if (!isEmailAddress(address)) throw new Refusal("Invalid email address.");
       const token = randomBytes(24).toString("base64url");
       store.together(() => {
         // Whoever is invited once more has the newer link in place of the old one.

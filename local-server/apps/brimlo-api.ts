@@ -1,4 +1,4 @@
-import { type RpcStub, RpcTarget } from "capnweb";
+import type { RpcStub } from "capnweb";
 import type {
   BlueprintAnnotation,
   BlueprintScreenshot,
@@ -8,6 +8,7 @@ import type {
   WorkspaceRole,
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
+import { PageTarget } from "../page-target.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 import { isFolderSite } from "./brimlos.ts";
@@ -37,7 +38,7 @@ const onlyStatus = (site: BrimloConnection) =>
   );
 
 /** One app, as somebody works with it in one session. */
-export class BrimloTarget extends RpcTarget implements Brimlo {
+export class BrimloTarget extends PageTarget implements Brimlo {
   #access: Access;
   #id: number;
   constructor(access: Access, id: number) {

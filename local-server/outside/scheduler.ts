@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { type RpcStub, RpcTarget } from "capnweb";
+import type { RpcStub } from "capnweb";
 import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
+import { PageTarget } from "../page-target.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -206,7 +207,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
   }
 
   /** What the page of scheduled tasks may do. */
-  class SchedulerUi extends RpcTarget {
+  class SchedulerUi extends PageTarget {
     #session: Session;
     constructor(session: Session) {
       super();

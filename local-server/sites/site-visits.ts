@@ -50,7 +50,7 @@ export async function answerSite(services: Services, site: Site | null, request:
   if (path === CLIENT) return send("text/javascript", readFileSync(sessionLibrary("index.js"), "utf8"));
   const isScript = path === SCRIPT;
   // An address that names a file is no page.
-  if (!isScript && /\.[^/]*$/.test(path)) return response.writeHead(404).end();
+  if (!isScript && path.slice(path.lastIndexOf("/")).includes(".")) return response.writeHead(404).end();
   const page = await apps.page(site.workspaceId, site.brimloId);
   if (!page)
     return sendPage(response, { title: "Nothing here yet", body: "<p>This site has no page at the moment.</p>", status: 404 });

@@ -1,4 +1,4 @@
-import { type RpcStub, RpcTarget } from "capnweb";
+import type { RpcStub } from "capnweb";
 import type {
   AcceptedLoss,
   ActionsListener,
@@ -29,6 +29,7 @@ import type { Session } from "../accounts/sessions.ts";
 import { BrimloTarget } from "../apps/brimlo-api.ts";
 import { type ChatContent, titleOf } from "../chats/chats.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
+import { PageTarget } from "../page-target.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 import { keptKind } from "./output-formats.ts";
@@ -45,7 +46,8 @@ type Sent = {
 };
 
 /** One workspace, as somebody works on it in one session. */
-export class WorkspaceTarget extends RpcTarget implements Workspace {
+export class WorkspaceTarget extends PageTarget implements Workspace {
+  static override readonly takesLongTexts = ["newChat", "sendChatMessage", "reportAppVerification"];
   #services: Services;
   #session: Session;
   #id: string;

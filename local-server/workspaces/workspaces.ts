@@ -25,6 +25,8 @@ type Row = {
 type Proven = (accountId: string, id: string, role: WorkspaceRole) => boolean;
 /** Whether something is about this person in this workspace. */
 export type Concerns = (id: string, accountId: string) => boolean;
+/** Somebody who has a workspace open, and how often they listen. */
+type Present = { entry: PresenceEntry; listening: number };
 type MetadataListener = RpcStub<(metadata: BrimloMetadata | null) => void>;
 
 const DAY = 24 * 60 * 60_000;
@@ -81,7 +83,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
   /** What each person has open, and what they might do when they opened it. */
   const visits = new Map<string, { stop: AbortController; access: WorkspaceRole | null }>();
   const followers = new Map<string, { accountId: string; listeners: Listeners<MetadataListener> }[]>();
-  const present = new Map<string, { people: Map<string, PresenceEntry>; listeners: Listeners<RpcStub<PresenceListener>> }>();
+  const present = new Map<string, { people: Map<string, Present>; listeners: Listeners<RpcStub<PresenceListener>> }>();
 
   /** Whoever was let in to build only uses the apps until they have proven what that takes. */
   function reach(accountId: string, id: unknown): Row | undefined {
@@ -189,18 +191,23 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       if (!known.includes(entry)) known.push(entry);
       return entry.listeners.add(listener, signal, (newcomer) => say(newcomer(metadata(find(accountId, id)))));
     },
-    /** Somebody is present for as long as they listen. */
-    attend({ accountId, signal }: Session, id: string, name: string, listener: RpcStub<PresenceListener>) {
-      const room = present.get(id) ?? { people: new Map<string, PresenceEntry>(), listeners: new Listeners() };
+    /** Somebody is present for as long as they listen, once for each session. */
+    attend({ accountId, key, signal }: Session, id: string, name: string, listener: RpcStub<PresenceListener>) {
+      const room = present.get(id) ?? { people: new Map<string, Present>(), listeners: new Listeners() };
       present.set(id, room);
-      const entry = { key: randomUUID(), user: { id: accountId, name }, role: find(accountId, id).role ?? "build" };
-      room.listeners.tell((other) => say(other.add(entry)));
-      room.people.set(entry.key, entry);
+      const role = find(accountId, id).role ?? "build";
+      const here = room.people.get(key) ?? { entry: { key: randomUUID(), user: { id: accountId, name }, role }, listening: 0 };
+      if (!here.listening++) {
+        room.listeners.tell((other) => say(other.add(here.entry)));
+        room.people.set(key, here);
+      }
       const leave = () => {
-        room.people.delete(entry.key);
-        room.listeners.tell((other) => say(other.remove(entry.key)));
+        if (--here.listening) return;
+        room.people.delete(key);
+        room.listeners.tell((other) => say(other.remove(here.entry.key)));
       };
-      return room.listeners.add(listener, signal, (newcomer) => say(newcomer.init([...room.people.values()])), leave);
+      const greet = (newcomer: typeof listener) => say(newcomer.init([...room.people.values()].map(({ entry }) => entry)));
+      return room.listeners.add(listener, signal, greet, leave);
     },
 
     rename(accountId: string, id: string, title: unknown) {

@@ -1,0 +1,59 @@
+import { RpcStub, RpcTarget } from "capnweb";
+import { expect, test } from "vitest";
+import { WebSocket } from "ws";
+import type { Workspace } from "../server-api/index.ts";
+import { hashOf, serve } from "./testing.ts";
+
+class Listener extends RpcTarget {
+  init() {}
+  add() {}
+  entry() {}
+  ready() {}
+}
+
+test("whatever a guest or an outsider sends, the server goes on answering everybody else", async () => {
+  const server = await serve();
+  const { api } = await server.signUp("Ann");
+  const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const { api: guest, root } = await server.signUp("Eve");
+  await workspace.addCollaborator("eve", "use");
+  const opened = (await guest.openBrimlo(id)) as unknown as RpcStub<Workspace>;
+  const { orgId } = await guest.createOrg("Eves");
+  const address = `${"a@".padEnd(1_000_000, ".")}@`;
+  const often = (call: () => PromiseLike<unknown>) => Promise.all(Array.from({ length: 5_000 }, call));
+  const lists = `["push",["pipeline",0,["ping"],[[[${"[[]],".repeat(10_000_000)}[]]]]]]`;
+  const greedy: Record<string, () => PromiseLike<unknown>> = {
+    "a long address": () => guest.inviteToOrg(orgId, address, "member"),
+    "a new account’s long address": () => root.createAccount("x", "x", hashOf("x"), address),
+    "somebody present 5,000 times": () => often(() => opened.subscribeToPresence(new RpcStub(new Listener()) as never)),
+    "5,000 who follow the apps": () => often(() => opened.subscribeToWorkpieces(new RpcStub(new Listener()) as never)),
+    "millions of lists": () =>
+      new Promise((resolve) => {
+        const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
+        socket.on("open", () => socket.send(lists)).on("close", resolve);
+      }),
+  };
+  for (const [name, send] of Object.entries(greedy)) {
+    let isOver = false;
+    void Promise.resolve(send())
+      .catch(() => {})
+      .then(() => {
+        isOver = true;
+      });
+    while (!isOver) {
+      const begun = performance.now();
+      await api.whoami();
+      // A quiet machine takes a tenth of that.
+      expect(performance.now() - begun, name).toBeLessThan(5_000);
+    }
+  }
+  class Present extends Listener {
+    override init(everyone?: unknown[]) {
+      present.push(everyone?.length);
+    }
+  }
+  const present: unknown[] = [];
+  await workspace.subscribeToPresence(new RpcStub(new Present()) as never);
+  expect(present).toEqual([2]);
+});

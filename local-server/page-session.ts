@@ -1,0 +1,39 @@
+import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
+import { createLane } from "./apps/severable.ts";
+import type { WebSocket } from "./web-socket.ts";
+
+/** A message of so many texts, lists and records would keep this server from everybody else while it is read. */
+const MOST_PARTS = 1_000_000;
+
+/** How many texts, lists and records a message holds, told without reading it. */
+export function partsOf(message: Buffer): number {
+  const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
+  let parts = 0;
+  let isText = false;
+  for (let at = 0; at < message.length; at++) {
+    const byte = message[at];
+    if (isText) {
+      if (byte === backslash) at++;
+      else if (byte === quote) isText = false;
+    } else if (byte === quote || byte === list || byte === record || byte === comma) {
+      isText = byte === quote;
+      parts++;
+    }
+  }
+  return parts;
+}
+
+/** A session with a page of the studio. Whoever sends much at once waits while everybody else has a turn. */
+export function servePage(client: WebSocket, main: RpcTarget, options: RpcSessionOptions) {
+  const lane = createLane<string>();
+  client.on("message", (data: Buffer) => {
+    if (data.length > MOST_PARTS && partsOf(data) > MOST_PARTS) return client.terminate();
+    lane.send(data.toString());
+    if (client.isPaused) return;
+    client.pause();
+    setImmediate(() => client.resume());
+  });
+  client.once("close", () => lane.cut(new Error("The connection was closed.")));
+  const send = (text: string) => client.send(text);
+  new RpcSession({ send, receive: lane.receive, abort: () => client.close() }, main, options);
+}

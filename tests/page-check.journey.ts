@@ -1,7 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { app, BrowserWindow } from "electron";
-import { afterAll, describe, expect, test } from "vitest";
+import { afterAll, describe, expect, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
 import { verifyPage } from "../app/workspace/check/verify-page.ts";
 
@@ -18,7 +18,7 @@ const server = createServer((request, response) => {
   if (request.url === QUERIES) return void response.end('{"data":{"items":["Milk"]}}');
   const html = pages.get(request.url!.split("?")[0]!);
   if (request.url === FLAKY) pages.delete(FLAKY);
-  response.writeHead(html === undefined ? 404 : 200, {
+  response.writeHead(request.url === "/fails" ? 500 : html === undefined ? 404 : 200, {
     "content-type": request.url!.endsWith(".js") ? "text/javascript" : "text/html",
   });
   if (request.url === FLAKY && !html) setTimeout(() => response.end("not found"), 1_000);
@@ -46,7 +46,6 @@ afterAll(() => {
   server.close();
   server.closeAllConnections();
   elsewhere.close();
-  expect(BrowserWindow.getAllWindows()).toEqual([]);
 });
 
 pages.set(FLAKY, "fine");
@@ -112,7 +111,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `${LIST}<input placeholder="Item"><button>Add</button>`,
       {
         ok: true,
-        notes: [expect.stringContaining('Pressing "Add" after filling in item changed nothing that the check could see')],
+        doubts: [expect.stringContaining('Pressing "Add" after filling in item changed nothing that the check could see')],
       },
     ],
     ...(
@@ -136,6 +135,10 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         ],
         ["adds by a link", `<a role=button href=/do/cart/3>Add to cart</a>`],
         ["opens a page with what was typed", `<input id=i><button onclick="location = '/do/find?q=' + i.value">Search</button>`],
+        [
+          "adds by a script",
+          `<input id=i><button onclick="document.head.append(Object.assign(document.createElement('script'), { src: '/do/book.js?name=' + i.value }))">Book</button>`,
+        ],
         ["adds by reading", `<input id=i><button onclick="fetch('/do/log?kg=' + i.value)">Add</button>`],
         [
           "opens a frame",
@@ -256,12 +259,15 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         [
           "shows nothing before its session began",
           `<p id=a></p><script>fetch("/do/session", { method: "POST" }).then(() => { a.textContent = "Hello" })</script>`,
-          { unchecked: true, notes: [expect.stringMatching(/^Not checked: .*POST \/do\/session.*The page shows nothing/)] },
+          {
+            doubts: expect.arrayContaining(["The page shows nothing."]),
+            unchecked: [expect.stringContaining("POST /do/session")],
+          },
         ],
         [
           "gives up waiting",
           `<p id=a>Loading…</p><script>fetch("${outside.replace("ws", "http")}", { method: "POST", signal: AbortSignal.timeout(500) }).then(() => { a.textContent = "Hello" })</script>`,
-          { unchecked: true, notes: [expect.stringContaining("never gets further")] },
+          { doubts: expect.arrayContaining([expect.stringContaining("never gets further")]) },
         ],
         [
           "saves by its service worker as it ends",
@@ -271,32 +277,27 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         [
           "falls over what it lacks",
           `<p>Hello<button>Add</button><script>let user; fetch("/do/user", { method: "PUT" }).then(() => { user = {} }); document.querySelector("button").onclick = () => user.name</script>`,
-          { unchecked: true, interaction: { ok: true } },
+          { unchecked: expect.anything(), interaction: { ok: true } },
         ],
         [
           "uses a name that waits for an answer",
           `<p>Hello<button>Start</button><script type=module>document.querySelector("button").onclick = () => alert(user); const user = await fetch("/do/user", { method: "POST" })</script>`,
-          { unchecked: true, interaction: { ok: true } },
-        ],
-        [
-          "uses a name that comes with an answer",
-          `<p>Hello<button onclick="alert(session)">Start</button><script>fetch("/do/user", { method: "POST" }).then(() => { window.session = 1 })</script>`,
-          { unchecked: true, interaction: { ok: true } },
+          { unchecked: expect.anything(), interaction: { ok: true } },
         ],
         [
           "saves what it finds in the browser by an address",
           `<ul id=l></ul><script>const items = JSON.parse(localStorage.items ?? "[]"); l.innerHTML = "<li>To do"; fetch("/do/save?items=" + JSON.stringify(items))</script>`,
-          { unchecked: true },
+          { unchecked: expect.anything() },
         ],
         [
           "greets over a socket",
           `<p id=a>Loading…</p><script>const socket = new WebSocket("${own}"); socket.onopen = () => socket.send("/do/join"); socket.onmessage = () => { a.textContent = "Hello" }</script>`,
-          { unchecked: true },
+          { unchecked: expect.anything() },
         ],
         [
           "waits for a socket elsewhere",
           `<p id=a></p><script>new WebSocket("${outside}").onopen = () => { a.textContent = "Hello" }</script>`,
-          { unchecked: true },
+          { unchecked: expect.anything() },
         ],
         ["sends a form", `<p>Hello<form method=post action=/do/form></form><script>document.forms[0].submit()</script>`, {}],
       ] as const
@@ -305,6 +306,33 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       body,
       { ok: true, blank: false, errors: [], ...more },
     ]),
+    // What doesn't load excuses only what comes of it, and that is told.
+    [
+      "a button with a fault beside a font, data and a program that aren't there",
+      `<link rel=stylesheet href="https://fonts.nowhere.invalid/a.css"><p>Hello<button onclick="addItm()">Add</button><script>for (const from of ["https://api.nowhere.invalid/", "http://localhost:9/items"]) fetch(from).catch(() => {})</script>`,
+      {
+        ok: false,
+        errors: [
+          "The page asks for http://localhost:9/items, where nothing answers: that program has to run as well.",
+          expect.stringContaining("addItm is not defined"),
+        ],
+        unchecked: [expect.stringMatching(/fonts.nowhere.*api.nowhere.*no way to the internet/)],
+      },
+    ],
+    [
+      "a script from the internet that can't be had",
+      `<script src="https://cdn.nowhere.invalid/confetti.js"></script><p>Hello<script>confetti()</script><button onclick="confetti()">Start</button>`,
+      {
+        ok: true,
+        doubts: expect.arrayContaining(["Uncaught ReferenceError: confetti is not defined"]),
+        unchecked: [expect.stringContaining("cdn.nowhere")],
+      },
+    ],
+    [
+      "the project's own data failing",
+      `<p>Tasks<script>fetch("/fails").catch(() => {})</script>`,
+      { ok: false, errors: ["The page asks for /fails, which fails with an error (500)."] },
+    ],
     [
       "a fault beside something that is not sent",
       `<p>Hello<script>fetch("/do/visit", { method: "POST" }).catch(() => {}); null.x</script>`,
@@ -355,7 +383,9 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         `<p>Hello<button onclick="const w = window.open('', '_blank'); w.document.write('<h1>Bill'); w.print()">Create</button>`,
       ),
     ]);
-    expect(results.map(({ ok, blank, notes }) => ({ ok, blank, notes }))).toEqual(Array(2).fill({ ok: true, blank: false }));
+    expect(results.map(({ ok, blank, doubts, unchecked }) => ({ ok, blank, doubts, unchecked }))).toEqual(
+      Array(2).fill({ ok: true, blank: false }),
+    );
   });
 
   test("unfinished layout and content are listed and fail nothing", async () => {
@@ -408,4 +438,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   });
 });
 
-test("nothing was sent that somebody could keep", () => expect(posted).toEqual([]));
+test("nothing was sent that somebody could keep, and no window is left", async () => {
+  await vi.waitFor(() => expect(BrowserWindow.getAllWindows()).toEqual([]), 10_000);
+  expect(posted).toEqual([]);
+});

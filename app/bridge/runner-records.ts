@@ -102,28 +102,31 @@ export type Interaction = {
   unstable?: true;
   label?: string;
   changed?: boolean;
-  /** Something for the agent to weigh; no fault by itself. */
-  note?: string;
+  /** Looks wrong, and may be right. */
+  doubt?: string;
+  /** What of the press was not checked. */
+  unchecked?: string;
   findings: InteractionFinding[];
 };
 
-/** Whether the page works, as somebody looking at it would judge. */
+/** Whether the page works, as somebody looking at it would judge. Whatever was heard is in one of its parts. */
 export type PageCheck = {
   ok: boolean;
+  /** Faults of the app. */
   errors: string[];
+  /** What looks wrong and may come of something else, such as an answer that a check doesn't let the page have. */
+  doubts?: string[];
+  /** What could not be judged, each with its reason. */
+  unchecked?: string[];
   warnings?: string[];
   /** Nothing to see: no text, picture, control or media. */
   blank: boolean;
   title?: string;
   quality?: QualityFinding[];
   interaction?: Interaction;
-  /** What the agent should weigh; none of it fails the check. */
-  notes?: string[];
   /** Addresses outside the project could not be reached, and the page needs them. */
   cutOff?: true;
   timedOut?: true;
-  /** The page misses the answer to something that a check doesn't send, so not all of it could be judged. */
-  unchecked?: true;
   /** No page check was available. */
   skipped?: true;
 };

@@ -58,12 +58,19 @@ export function createEngineClient(access: EngineAccess) {
     call,
     headers,
     getOrigin,
-    /** Sends a text into a task. The application's own words are `synthetic`: the agent reads them, the person did not say them. */
-    async say(sessionId: string, dir: string | null, text: string, { synthetic = false } = {}) {
+    /**
+     * Sends a text into a task. The application's own words are `synthetic`: the agent reads them, the person did not say them.
+     * So is what goes along with the person's text as `forAgent`.
+     */
+    async say(sessionId: string, dir: string | null, text: string, { synthetic = false, forAgent = "" } = {}) {
       await readyFor(sessionId, dir);
+      const parts = [
+        { type: "text", text, ...(synthetic && { synthetic }) },
+        ...(forAgent ? [{ type: "text", text: forAgent, synthetic: true }] : []),
+      ];
       return call("POST", `${sessionRoute(sessionId)}/prompt_async`, {
         dir,
-        body: scopeMessage(sessionId, { parts: [{ type: "text", text, ...(synthetic && { synthetic }) }] }, dir),
+        body: scopeMessage(sessionId, { parts }, dir),
       });
     },
   };

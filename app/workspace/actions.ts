@@ -240,7 +240,7 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
       const request = fixRequest(run);
       if (!request.ok) return request;
       try {
-        return { ok: true, sessionId: await tasks.askIn(dir, request.text, state.session), dir };
+        return { ok: true, sessionId: await tasks.askToFix(dir, request.text, state.session), dir };
       } catch (error) {
         return { ok: false, message: (error as Error).message };
       }

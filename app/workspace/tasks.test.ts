@@ -10,7 +10,11 @@ const DIR = "/work/shop";
 /** The workspace's tasks with an engine that answers what a test says, and notes of all that they set off. */
 function follow() {
   const answers: Record<string, unknown> = {};
-  const calls: { route: string; dir?: string | null; body?: { parts: { text: string; synthetic?: boolean }[] } }[] = [];
+  const calls: {
+    route: string;
+    dir?: string | null;
+    body?: { parts: { text: string; synthetic?: boolean }[]; forAgent?: string };
+  }[] = [];
   const engine = {
     getOrigin: async () => null,
     headers: () => ({}),
@@ -20,8 +24,8 @@ function follow() {
       if (answer instanceof Error) throw answer;
       return answer ?? null;
     },
-    say: (id: string, dir: string | null, text: string, { synthetic = false } = {}) =>
-      engine.call("POST", `/session/${id}/prompt_async`, { dir, body: { parts: [{ text, synthetic }] } }),
+    say: (id: string, dir: string | null, text: string, { synthetic = false, forAgent = "" } = {}) =>
+      engine.call("POST", `/session/${id}/prompt_async`, { dir, body: { parts: [{ text, synthetic }], forAgent } }),
   };
   const notes: string[] = [];
   const note =
@@ -211,10 +215,12 @@ test("requests that broke off offline are carried on once each when the network 
 
 test("a fix request goes to the window's task of that folder, else to a new one; one that was lost is a failure", async () => {
   at.event("session.created", { info: { id: "ses_1", directory: DIR } });
-  expect(await at.tasks.askIn(DIR, "Fix it.", "ses_1")).toBe("ses_1");
+  expect(await at.tasks.askToFix(DIR, "stage: verify", "ses_1")).toBe("ses_1");
+  // The machine's words are for the agent alone.
+  expect(at.calls.at(-1)!.body).toMatchObject({ parts: [{ text: "Fix what went wrong" }], forAgent: "stage: verify" });
   at.answers["/session"] = { id: "ses_9" };
-  expect(await at.tasks.askIn("/work/other", "Fix it.", "ses_1")).toBe("ses_9");
+  expect(await at.tasks.askToFix("/work/other", "Fix it.", "ses_1")).toBe("ses_9");
   at.answers["/session/*/prompt_async"] = new Error("SQLITE_FULL");
-  await expect(at.tasks.askIn(DIR, "Fix it.", "ses_1")).rejects.toThrow("Your disk may be full");
+  await expect(at.tasks.askToFix(DIR, "Fix it.", "ses_1")).rejects.toThrow("Your disk may be full");
   expect(at.tasks.view("ses_1").error).toContain("Your disk may be full");
 });

@@ -12,6 +12,8 @@ import type { NetworkWatch } from "./network-watch.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 import type { Resume } from "./resume.ts";
 
+/** What the person says by pressing "Ask Velmo to fix it". */
+const FIX = "Fix what went wrong";
 export const PLAN_REMINDER =
   "Velmo reminder: if this request changes the project, call todowrite now with a new plan for THIS request (replace the previous list, even if it is finished), keep it updated as you work, then continue. If it is only a question, ignore this.";
 
@@ -170,17 +172,17 @@ export function createTasks(collaborators: Collaborators) {
       broadcast();
     },
     /**
-     * Sends a request into the window's task when it works in this folder, else into a new one there. When the engine
-     * cannot store it, the task shows why and the request counts as failed.
+     * Has the agent mend what a report tells, in the window's task when it works in this folder, else in a new one there. When
+     * the engine cannot store the request, the task shows why and it counts as failed.
      */
-    async askIn(dir: string, text: string, sessionId: string | null): Promise<string> {
+    async askToFix(dir: string, report: string, sessionId: string | null): Promise<string> {
       const own = turns.folders.folderOf(sessionId);
       const id = sessionId && own && sameFolder(own, dir) ? sessionId : await newTask(dir);
       const onError = (reason: string) => {
         taskOf(id).error = reason;
         broadcast();
       };
-      const sent = await persistSession(() => engine.say(id, dir, text), { onError });
+      const sent = await persistSession(() => engine.say(id, dir, FIX, { forAgent: report }), { onError });
       if (!sent.ok) throw new Error(sent.error);
       return id;
     },

@@ -10,8 +10,12 @@ const FATAL =
 /** Wrong whatever a page got for an answer: a script that can't be read. */
 const UNREADABLE =
   /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
-/** What a refusal itself is called, and what a page says that gave up before. */
-const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error|\btime(?:d )?-?out/i;
+/** What a page says that waited for an answer and gave up before it was refused. */
+const GAVE_UP = /Failed to fetch|Network ?Error|\btime(?:d )?-?out/i;
+/** What the browser itself says of a request that a check refused. */
+const REFUSED = /^Failed to load resource|net::ERR_FAILED/i;
+/** A name that no answer brings. */
+const UNKNOWN_NAME = /ReferenceError: .* is not defined/;
 /** What only the window of a desktop app has; its page is right all the same. */
 const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
 
@@ -20,17 +24,21 @@ type Missing = {
   lacks: boolean;
   /** It was told so: what it says now may come of that. */
   goesWithout: boolean;
+  /** A script is among it. */
+  lacksScript: boolean;
 };
 
 /** How an error counts, and what is told of it; null for one that says nothing about the page. */
 export function judgedError(
   message: string,
   source: string,
-  { lacks, goesWithout }: Missing,
-): { as: "fault" | "excused" | "warning"; text: string } | null {
+  { lacks, goesWithout, lacksScript }: Missing,
+): { as: "fault" | "doubt" | "warning"; text: string } | null {
   if (!message || IGNORED.test(message) || NOBODY_THERE.test(message) || /favicon\.ico/i.test(source)) return null;
   if (lacks && REFUSED.test(message)) return null;
-  if (goesWithout && !UNREADABLE.test(message)) return { as: "excused", text: message.split("\n")[0]!.slice(0, 400) };
+  const isOwnFault = UNREADABLE.test(message) || (UNKNOWN_NAME.test(message) && !lacksScript);
+  const mayComeOfIt = goesWithout || (lacks && GAVE_UP.test(message));
+  if (mayComeOfIt && !isOwnFault) return { as: "doubt", text: message.split("\n")[0]!.slice(0, 400) };
   if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) return { as: "fault", text: message.slice(0, 800) };
   return { as: "warning", text: message.slice(0, 400) };
 }

@@ -6,13 +6,14 @@ import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.ts";
 import { openSocketGate, socketsThrough } from "./socket-gate.ts";
 
+/** How large the page is at first. */
+const SIZE = { width: 1280, height: 800 };
 const PARTITION = "velmo-preview-verify";
 const WORLD = 1_401;
 /** How long after its window a page may still be ending, and sending what it keeps for that moment. */
 const ENDING_MS = 15_000;
 /** How long a busy computer may take to give a page its new size. Some windows keep a width of their own. */
 const RESIZE_MS = 2_000;
-const SETTLE_MS = 600;
 /** How long a busy computer may take to draw a page. Of some windows no picture ever comes. */
 const PICTURE_MS = 10_000;
 const LAST_WORDS_MS = 200;
@@ -53,7 +54,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   const stay = `http://127.0.0.1:${gate.port}/`;
   const stopWatching = watchRequests(browsing, { guard, stay, onFailed: onFailedRequest, onDownload: () => downloads++ });
 
-  const { window, webContents, load } = openUnseenWindow({ partition, width: 1280, height: 800 });
+  const { window, webContents, load } = openUnseenWindow({ partition, ...SIZE });
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // A load that another one replaced is no failure.
@@ -106,12 +107,13 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     read,
     /** The next time the page itself goes to another document, with the status that it answered. */
     nextDocument: () => next,
-    /** Gives the page another size, and time to settle in it. */
-    async resize(width: number, height: number) {
+    /** Gives the page a size; answers whether it had another. */
+    async resize(width: number, height: number): Promise<boolean> {
+      if ((await read("innerWidth")) === width) return false;
       window.setContentSize(width, height);
       const end = Date.now() + RESIZE_MS;
       while ((await read("innerWidth")) !== width && Date.now() < end) await pause(50);
-      await pause(SETTLE_MS);
+      return true;
     },
     /** The page as somebody would see it now; null where no picture can be had. */
     async look(): Promise<Picture | null> {
@@ -126,6 +128,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     lacking: guard.lacking,
     /** Whether whatever the page says now may come of that, too. */
     goesWithout: guard.goesWithout,
+    lacksScript: guard.lacksScript,
     /** Whether anything from outside the project came through. */
     hasOutside: () => guard.hasOutside(),
     /** How many documents the page has been at. */

@@ -53,9 +53,9 @@ export function interpretInteraction(value: unknown): Interaction {
     return { ok: true, skipped: true, unstable: true, reason, label, findings };
   }
   const unseen = `${pressing} changed nothing that the check could see. Look whether the button does what it says.`;
-  const unsent = `${pressing} asks the server for something. A check sends nothing that could change data, so what comes of it was not checked.`;
-  const note = !isAnswered ? unsent : changed ? undefined : unseen;
-  return { ok: true, skipped: false, label, changed, findings, ...(note ? { note } : {}) };
+  const unsent = `what comes of p${pressing.slice(1)}, since a check sends nothing that could change data`;
+  const open = !isAnswered ? { unchecked: unsent } : changed ? {} : { doubt: unseen };
+  return { ok: true, skipped: false, label, changed, findings, ...open };
 }
 
 export const interactionErrorLines = ({ findings }: Interaction) =>

@@ -8,10 +8,17 @@ import { changedParts, type Picture } from "./picture.ts";
 
 /** As `interact.js` calls it. */
 const NEW_WINDOW = "a new window";
+/** What the page's console said: its faults, and what may come of something else. */
+export type Heard = {
+  errors: string[];
+  doubts: string[];
+  /** Takes what has another explanation out of the errors, from the given one on. */
+  setAside: (from: number) => void;
+};
 type Pressed = { noticed: string[]; mutated: boolean; failedCalls: string[] };
 
 /** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
-export async function pressMainButton(page: HiddenPage, errors: string[], excused: string[]): Promise<Interaction> {
+export async function pressMainButton(page: HiddenPage, { errors, doubts, setAside }: Heard): Promise<Interaction> {
   await page.resize(1280, 800);
   page.holdBack();
   const earlier = errors.length;
@@ -56,9 +63,10 @@ export async function pressMainButton(page: HiddenPage, errors: string[], excuse
     if (others.length) noticed.push("another picture");
   }
   const lacksWindow = noticed.includes(NEW_WINDOW);
-  if (lacksWindow) excused.push(...errors.splice(earlier));
+  if (lacksWindow) doubts.push(...errors.splice(earlier));
+  setAside(earlier);
   const isExcused = lacksWindow || page.lacking().length > 0;
-  if (isExcused) excused.push(...pressed.failedCalls);
+  if (isExcused) doubts.push(...pressed.failedCalls);
   return interpretInteraction({
     found: true,
     label,

@@ -64,8 +64,7 @@ test.each([
   ["a page never read", "usun-wszystko", "GET", "mainFrame", false],
   ["data never read", "notes?kg=25", "GET", "xhr", false],
   ["a picture never read", "vote/3", "GET", "image", false],
-  ["a part of the program", "later.js?v=3", "GET", "script", true],
-  ["a script that does more than answer", "add?name=Alex", "GET", "script", false],
+  ["a script that does more than answer", "book.js?name=Alex", "GET", "script", false],
   ["a message to an address that was read", "notes", "POST", "xhr", false],
 ])("once the page is used: %s", (_what, path, method, resourceType, expected) => {
   const { guard, goes } = guarded();

@@ -14,16 +14,13 @@ export type RequestGuard = ReturnType<typeof createRequestGuard>;
 const REFUSED_AFTER_MS = 2_500;
 /** Once a page goes without an answer, more waiting tells nothing; but one that tries again at once is slowed down. */
 const NEXT_REFUSED_AFTER_MS = 100;
-const RUNS = /^(?:script|stylesheet|font)$/;
 const DRAWS = /^(?:script|stylesheet|font|image|media)$/;
-/** Files of a program, by their ending, and what a dev server makes for one. Anything else may do more than answer. */
-const PROGRAM = /\.(?:[cm]?[jt]sx?|s?css|sass|less|styl|vue|svelte|astro|mdx?|json|svg|wasm|woff2?|[ot]tf)$|^\/@/i;
 /** What dev servers hear from their own scripts in the page: no app waits for it. */
 const TOOLS = /^SEND \/hot$|^\w+ (?:\/__nextjs_|\/browser-sync\/|\/livereload$|.*[/_-]hmr$)/;
-const UNANSWERED = /^(?:ping|csp.*)$/i;
+/** What no script of a page falls over when it doesn't come. */
+const UNANSWERED = /^(?:ping|csp.*|image|media|font|stylesheet)$/i;
 
 export const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
-const isProgram = ({ url, resourceType }: Asked) => RUNS.test(resourceType) && PROGRAM.test(new URL(url).pathname);
 const readingOf = ({ url, method, body = "" }: Asked) => `${method} ${url.split("#")[0]} ${body}`;
 
 export function createRequestGuard(isOwn: (url: string) => boolean) {
@@ -32,6 +29,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
   /** What the page read by itself, before it was used. */
   const known = new Set<string>();
   let isUsed = false;
+  let lacksScript = false;
   let goesWithout = false;
   let ended = false;
   let outside = 0;
@@ -50,8 +48,8 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
       if (reads) known.add(readingOf(request));
       return reads;
     }
-    // Many small servers change their data for whoever opens an address, and no address tells.
-    return reads && !isTheirs && (isProgram(request) || known.has(readingOf(request)));
+    // Many small servers change their data for whoever opens an address, and no address tells: "/book.js?name=Alex" may book.
+    return reads && !isTheirs && known.has(readingOf(request));
   }
 
   return {
@@ -64,6 +62,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
       const isMissed = !TOOLS.test(`${method} ${pathname}`);
       if (isUsed && isMissed) held.add(isPage(request) ? "another page" : "a message to the server");
       const isAwaited = isMissed && !UNANSWERED.test(resourceType);
+      lacksScript ||= resourceType === "script";
       if (isAwaited) lacking.add(`${method} ${isOwn(url.replace(/^ws/, "http")) ? pathname : origin + pathname}`);
       setTimeout(
         () => {
@@ -85,6 +84,8 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
     lacking: () => [...lacking],
     /** Whether the page goes on without such an answer: what it says now may come of that. */
     goesWithout: () => goesWithout,
+    /** Whether a script is among what it lacks. */
+    lacksScript: () => lacksScript,
     reached(url: string) {
       if (!isOwn(url) && /^https?:/.test(url)) outside++;
     },

@@ -1,40 +1,72 @@
+import { isLoopback } from "../project/local-url.ts";
 import type { FailedRequest } from "./quality.ts";
 
+type IsOwn = (url: string) => boolean;
+
+const isData = ({ kind }: FailedRequest) => kind === "xhr" || kind === "fetch";
+const pathOf = (url: string) => new URL(url).pathname;
+const each = (lines: string[]) => [...new Set(lines)];
+
 /** Stylesheets and scripts of the project that the page asked for in vain: without them it is not the page that was written. */
-export function ownFailures(failed: readonly FailedRequest[], isOwn: (url: string) => boolean): string[] {
+export function missingFiles(failed: readonly FailedRequest[], isOwn: IsOwn): string[] {
   const missing = failed.filter(({ url, kind }) => (kind === "stylesheet" || kind === "script") && isOwn(url));
-  const lines = missing.map(({ url, status, error, kind }) => {
-    const { pathname } = new URL(url);
-    return status === 404
-      ? `The ${kind} ${pathname} was not found (404).`
-      : `The ${kind} ${pathname} could not be loaded (${status ?? error}).`;
+  return each(
+    missing.map(({ url, status, error, kind }) =>
+      status === 404
+        ? `The ${kind} ${pathOf(url)} was not found (404).`
+        : `The ${kind} ${pathOf(url)} could not be loaded (${status ?? error}).`,
+    ),
+  );
+}
+
+/** Data that the page wants of the project, or of another program on this computer, and doesn't get. */
+export function missingData(failed: readonly FailedRequest[], isOwn: IsOwn, heard: readonly string[]): string[] {
+  // "Not there" may be an answer that the page knows how to take.
+  const fellOver = heard.some((error) => /is not valid JSON|end of JSON input/.test(error));
+  const lines = failed.filter(isData).map(({ url, status = 0, error }) => {
+    const asks = `The page asks for ${isOwn(url) ? pathOf(url) : url.split(/[?#]/)[0]}`;
+    if (isOwn(url) && status >= 500) return `${asks}, which fails with an error (${status}).`;
+    if (isOwn(url) && status === 404 && fellOver) return `${asks}, which is not there (404).`;
+    if (!isOwn(url) && isLoopback(url) && error) return `${asks}, where nothing answers: that program has to run as well.`;
+    return "";
   });
-  return [...new Set(lines)];
+  return each(lines.filter(Boolean));
 }
 
-/** Data of the project that the page asked for in vain, where it then fell over the answer. */
-export function missingData(failed: readonly FailedRequest[], isOwn: (url: string) => boolean, errors: readonly string[]) {
-  if (!errors.some((error) => /is not valid JSON|end of JSON input/.test(error))) return [];
-  const missing = failed.filter(({ url, status = 0, kind }) => kind === "xhr" && (status === 404 || status >= 500) && isOwn(url));
-  const lines = missing.map(({ url, status }) => {
-    const wrong = status === 404 ? "is not there (404)" : `fails with an error (${status})`;
-    return `The page asks for ${new URL(url).pathname}, which ${wrong}.`;
-  });
-  return [...new Set(lines)];
-}
+/** What didn't arrive from the internet, and what a page may say because of it. */
+export type Missing = ReturnType<typeof missingFromOutside>;
 
-/** Addresses outside the project that could not be reached at all. */
-export function outsideFailures(failed: readonly FailedRequest[], isOwn: (url: string) => boolean): string[] {
-  const unreached = failed.filter(({ url, error }) => error && /^https?:/.test(url) && !isOwn(url));
-  return [...new Set(unreached.map(({ url }) => url.split(/[?#]/)[0]!.slice(0, 160)))];
-}
-
-/** What a page says when a script or an answer from outside is missing: no fault of its code while nothing outside can be reached. */
-const FROM_OUTSIDE =
-  /is not defined|Failed to fetch|NetworkError|Load failed|Failed to load resource|Cannot read properties of undefined|is not a (?:function|constructor)|Failed to fetch dynamically imported module/i;
-
-/** What every browser brings along is never missing for want of a connection. */
+/** What a page says when the names of a script are missing. */
+const NAMES =
+  /is not defined|Cannot read properties of undefined|is not a (?:function|constructor)|Failed to (?:fetch dynamically imported|resolve) module/i;
+/** What every browser brings along is never missing for want of a script. */
 const BROWSERS_OWN = /\b(?:document|window|navigator|console|localStorage|Math|JSON|Object|Array)\.\w+ is not a function/;
+const REQUESTS = /Failed to fetch(?! dynamically)|NetworkError|Network Error|Load failed/i;
 
-export const withoutOutsideErrors = (errors: readonly string[]) =>
-  errors.filter((error) => !FROM_OUTSIDE.test(error) || BROWSERS_OWN.test(error));
+/** `hasOutside`: something else did arrive from there, so an address that fails is the app's own mistake. */
+export function missingFromOutside(failed: readonly FailedRequest[], isOwn: IsOwn, hasOutside: boolean) {
+  const outside = failed.filter(({ url }) => /^https?:/.test(url) && !isOwn(url) && !isLoopback(url));
+  const unreached = outside.filter(({ error }) => error);
+  const isCutOff = unreached.length > 0 && !hasOutside;
+  const lacks = (kind: string) => isCutOff && unreached.some((request) => request.kind === kind);
+  const lacksScript = lacks("script");
+  const lacksData = isCutOff && unreached.some(isData);
+  return {
+    isCutOff,
+    addresses: each(unreached.map(({ url }) => url.split(/[?#]/)[0]!.slice(0, 160))),
+    /** Without it the page can't look as it should. */
+    needed: lacksScript || lacksData || lacks("stylesheet"),
+    /** Whether an error may come of what is missing, and of nothing in the page. */
+    explains: (error: string) =>
+      (lacksScript && NAMES.test(error) && !BROWSERS_OWN.test(error)) || (lacksData && REQUESTS.test(error)),
+    /** Scripts whose address is wrong, for a page that misses their names. */
+    wrongScripts: (errors: readonly string[]) =>
+      isCutOff || !errors.some((error) => NAMES.test(error))
+        ? []
+        : each(
+            outside
+              .filter(({ kind }) => kind === "script")
+              .map(({ url, status, error }) => `The script ${url.slice(0, 160)} could not be loaded (${status ?? error}).`),
+          ),
+  };
+}

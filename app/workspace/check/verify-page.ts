@@ -7,12 +7,12 @@ import { appearance, type Look } from "./appearance.ts";
 import { judgedError } from "./console-judged.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
 import { interactionErrorLines } from "./interaction.ts";
-import { pressMainButton } from "./main-button.ts";
+import { type Heard, pressMainButton } from "./main-button.ts";
 import LOOK from "./page/look.js?raw";
 import MEASURE from "./page/measure.js?raw";
 import STYLING from "./page/styling.js?raw";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
-import { missingData, outsideFailures, ownFailures, withoutOutsideErrors } from "./requests-judged.ts";
+import { type Missing, missingData, missingFiles, missingFromOutside } from "./requests-judged.ts";
 import { utilityStylingProblem } from "./styling.ts";
 
 const MOST_FAILED_REQUESTS = 40;
@@ -20,6 +20,8 @@ const MOST_FAILED_REQUESTS = 40;
 const PATIENCE_AFTER_ERROR_MS = 2_500;
 /** A page that answers nothing for so long hangs. */
 const HANGS_MS = 10_000;
+/** How long a page may take to settle in another size. */
+const SETTLE_MS = 600;
 /** How long files are waited for once the document itself is there. */
 const FILES_MS = 12_000;
 
@@ -48,9 +50,9 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     URL.canParse(address) && (new URL(address).origin === origin || options.isOwn?.(address) === true);
   const errors: string[] = [];
   const warnings: string[] = [];
-  /** What was said after the page had been refused something, and may come of that. */
-  const excused: string[] = [];
-  const listOf = { fault: errors, excused, warning: warnings };
+  /** What may come of something else, such as an answer that the page was refused. */
+  const doubts: string[] = [];
+  const listOf = { fault: errors, doubt: doubts, warning: warnings };
   const failed: FailedRequest[] = [];
   let loadFailure = "";
   const over = new AbortController();
@@ -70,7 +72,11 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       isOwn,
       onConsole(level, message, source) {
         if (level !== "error") return;
-        const missing = { lacks: Boolean(page?.lacking().length), goesWithout: Boolean(page?.goesWithout()) };
+        const missing = {
+          lacks: Boolean(page?.lacking().length),
+          goesWithout: Boolean(page?.goesWithout()),
+          lacksScript: Boolean(page?.lacksScript()),
+        };
         const judged = judgedError(message, source, missing);
         if (!judged) return;
         // Some frameworks repeat an error with another trace each time.
@@ -98,7 +104,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     return { ok: false, errors: [(error as Error).message], warnings, blank: false };
   } finally {
     over.abort();
-    await page?.close();
+    // Nobody has to wait for the window to be put away.
+    void page?.close();
   }
 
   /** Opens the address and gives the page time to settle; whether it could be loaded. */
@@ -117,6 +124,14 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   async function inspect(page: HiddenPage): Promise<PageCheck> {
     if (!(await arrive(page))) return { ok: false, errors: [loadFailure], warnings, blank: true };
     const { look, blank, problem } = await settled(page);
+    const missing = missingFromOutside(failed, isOwn, page.hasOutside());
+    const setAside = (from: number) => {
+      for (const error of errors.splice(from)) {
+        if (missing.explains(error)) doubts.push(error.split("\n")[0]!);
+        else errors.push(error);
+      }
+    };
+    setAside(0);
     const isLacking = page.lacking().length > 0;
     // Some frameworks lay a page's own errors over it like those of a build.
     const isExcused =
@@ -124,59 +139,57 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const overlay = isExcused ? null : look.overlay;
     const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
     const status = page.status();
-    const missing = ownFailures(failed, isOwn);
-    const outside = outsideFailures(failed, isOwn);
-    const isCutOff = outside.length > 0 && !page.hasOutside();
     let used: Used = {};
     if (status >= 400) errors.unshift(`The page answers ${status}.`);
     if (overlay !== null) {
       errors.unshift(`Build error shown on the page: ${overlay || "(see the dev server log)"}`);
     } else if (unseen === null) {
-      used = await use(page, isCutOff);
-    } else if (isExcused) {
+      used = await use(page, missing, { errors, doubts, setAside });
+    } else if (isExcused || missing.needed) {
       // What an error of its own keeps from the screen, no answer would have brought.
-      if (!errors.length) excused.unshift(unseen.slice(0, 400));
-    } else if (problem && !isCutOff) {
+      if (!errors.length) doubts.unshift(unseen.slice(0, 400));
+    } else if (problem) {
       errors.push(problem);
     }
     // A bundler's own message says more than the file that it could not make.
-    if (overlay === null) errors.unshift(...missing, ...missingData(failed, isOwn, [...errors, ...excused]));
+    if (overlay === null) {
+      const data = missingData(failed, isOwn, [...errors, ...doubts]);
+      // A server may fail over what the check did not let it have.
+      (isLacking ? doubts : errors).unshift(...data);
+      errors.unshift(...missingFiles(failed, isOwn), ...missing.wrongScripts(errors));
+    }
 
-    const real = isCutOff ? withoutOutsideErrors(errors) : errors;
-    const ok = !real.length && (unseen === null || isExcused);
-    const unchecked = isLacking || excused.length > 0;
-    const notes = [
-      unchecked && notChecked(page.lacking(), excused),
-      used.interaction?.note,
-      outside.length > 0 && notLoaded(outside, isCutOff),
-    ].filter((note) => typeof note === "string");
+    const ok = !errors.length && (unseen === null || isExcused);
+    const { interaction, quality = [] } = used;
+    if (interaction?.doubt) doubts.push(interaction.doubt);
+    const unchecked = [...notAnswered(page), interaction?.unchecked ?? [], notLoaded(missing)].flat();
     return {
       ok,
-      errors: real,
+      errors,
       warnings: warnings.slice(0, 10),
       blank: blank && !isExcused,
       title: look.title,
-      quality: used.quality ?? [],
-      interaction: used.interaction,
-      ...(notes.length ? { notes } : {}),
-      ...(isCutOff && !ok && !real.length ? { cutOff: true } : {}),
-      ...(ok && unchecked ? { unchecked: true } : {}),
+      quality,
+      interaction,
+      ...(doubts.length ? { doubts: [...new Set(doubts)] } : {}),
+      ...(unchecked.length ? { unchecked } : {}),
+      ...(!ok && !errors.length && missing.needed ? { cutOff: true } : {}),
     };
   }
 
   /** Measures a page that can be seen, and presses its main button. */
-  async function use(page: HiddenPage, isCutOff: boolean): Promise<Used> {
+  async function use(page: HiddenPage, missing: Missing, heard: Heard): Promise<Used> {
     const used: Used = {};
     await optional("styling", async () => {
       const problem = utilityStylingProblem(await page.read(STYLING));
       // A stylesheet that is made in the page comes from outside.
-      if (problem && !isCutOff) errors.push(problem);
+      if (problem) (missing.needed ? doubts : errors).push(problem);
     });
     // Before the button is pressed: what it opens is another page, or one that is held back.
     used.quality = await measure(page, failed);
     await optional("interaction", async () => {
       const before = errors.length;
-      used.interaction = await pressMainButton(page, errors, excused);
+      used.interaction = await pressMainButton(page, heard);
       const lines = interactionErrorLines(used.interaction);
       // The console has said the same.
       if (lines.length) errors.splice(before);
@@ -209,16 +222,22 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 }
 
-function notChecked(lacking: readonly string[], excused: readonly string[]): string {
-  const missed = lacking.length
-    ? `what the page does with the answer to ${lacking.slice(0, 3).join(", ")}, since a check sends nothing that could change data`
-    : "what the page does with a window that it opens, since a check opens none";
-  const seen = [...new Set(excused)].slice(0, 5).join(" | ");
-  return `Not checked: ${missed}.${seen ? ` Seen meanwhile, and perhaps no fault of the app: ${seen}` : ""}`;
+/** What a page does with answers and windows that a check doesn't let it have. */
+function notAnswered(page: HiddenPage): string[] {
+  const lacking = page.lacking();
+  if (!lacking.length) return [];
+  const more = lacking.length > 5 ? ` and ${lacking.length - 5} more` : "";
+  return [
+    `what the page does with the answer to ${lacking.slice(0, 5).join(", ")}${more}, since a check sends nothing that could change data`,
+  ];
 }
 
-const notLoaded = (outside: readonly string[], isCutOff: boolean) =>
-  `Not loaded${isCutOff ? ", since this computer seems to have no way to the internet" : ""}: ${outside.slice(0, 5).join(", ")}`;
+function notLoaded({ addresses, isCutOff }: Missing): string[] {
+  if (!addresses.length) return [];
+  const why = isCutOff ? "this computer seems to have no way to the internet" : "nothing answered there";
+  const more = addresses.length > 5 ? ` and ${addresses.length - 5} more` : "";
+  return [`what comes from ${addresses.slice(0, 5).join(", ")}${more}, since ${why}`];
+}
 
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 
@@ -249,7 +268,7 @@ async function measure(page: HiddenPage, failed: FailedRequest[]): Promise<Quali
   for (const { name, width, height } of VIEWPORTS) {
     const label = `${name} ${width}px`;
     try {
-      await page.resize(width, height);
+      if (await page.resize(width, height)) await pause(SETTLE_MS);
       measured[label] = (await page.read(MEASURE)) as Measures;
     } catch (error) {
       notes.push(`${label}: ${brief(error)}`);

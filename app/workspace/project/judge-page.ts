@@ -2,11 +2,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck } from "../../bridge/runner-records.ts";
 import { portsOf } from "../../programs/listening.ts";
 import type { Run } from "../../programs/members.ts";
+import { isLoopback } from "./local-url.ts";
 
 /** Opens a page unseen and judges it. The signal says that nobody waits for the answer any more. */
 export type Verify = (url: string, options: { signal: AbortSignal; isOwn: (url: string) => boolean }) => Promise<PageCheck>;
-
-const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
 
 /** Has a page checked within a time limit. What the run's own processes serve is the project's own. Never rejects. */
 export async function judgePage(
@@ -23,10 +22,8 @@ export async function judgePage(
   };
   try {
     const ports = run ? await portsOf(run) : [];
-    const isOwn = (address: string) => {
-      const { hostname, port } = new URL(address);
-      return LOOPBACK.test(hostname) && ports.some(({ number }) => number === Number(port));
-    };
+    const isOwn = (address: string) =>
+      isLoopback(address) && ports.some(({ number }) => number === Number(new URL(address).port));
     return await Promise.race([verify(url, { signal: unwanted, isOwn }), pause(limitMs, late, { signal: unwanted })]);
   } catch (error) {
     return { ok: false, errors: [(error as Error).message], blank: false };

@@ -411,8 +411,11 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const advice = this.interactionRounds.record(result.interaction);
     if (result.ok) {
       const title = result.title ? ` ("${result.title}")` : "";
-      const rest = "Not all of it was checked: it sends data, which a check never does.";
-      this.log("system", result.unchecked ? `✓ Page loaded${title}. ${rest}` : `✓ Page loaded${title} with no errors`);
+      const open = [
+        ...(result.doubts ?? []).map((doubt) => `? Perhaps no fault of the app: ${doubt}`),
+        ...(result.unchecked ?? []).map((what) => `? Not checked: ${what}`),
+      ];
+      this.log("system", [`✓ Page loaded${title}${open.length ? "" : " with no errors"}`, ...open].join("\n"));
       return this.set({ status: "running", phase: "Preview ready", verification, error: undefined });
     }
     const text = [...result.errors, result.blank && "The page rendered nothing (blank)."].filter(Boolean).join("\n");

@@ -126,13 +126,15 @@ const MOST_FINDINGS = 12;
 
 function describePage({ verification }: RunnerSnapshot): string[] {
   if (!verification) return [];
-  const { ok, unchecked, title, blank, errors, warnings = [], quality = [], notes = [] } = verification;
+  const { ok, title, blank, errors, doubts = [], unchecked = [], warnings = [], quality = [] } = verification;
+  const isOpen = doubts.length + unchecked.length > 0;
   return [
-    `page check: ${unchecked ? "not everything could be checked" : ok ? "ok" : "FAILED"}${title ? ` (title "${title}")` : ""}`,
+    `page check: ${!ok ? "FAILED" : isOpen ? "no fault found, but not everything could be judged" : "ok"}${title ? ` (title "${title}")` : ""}`,
     ...(blank ? ["the page rendered nothing (blank)"] : []),
     ...errors.map((error) => `page error: ${error}`),
     ...warnings.slice(0, MOST_WARNINGS).map((warning) => `console warning: ${warning}`),
-    ...notes.map((note) => `for you to weigh: ${note}`),
+    ...doubts.map((doubt) => `for you to weigh, perhaps no fault of the app: ${doubt}`),
+    ...unchecked.map((what) => `not checked: ${what}`),
     ...(quality.length ? [`quality checks: ${howMany(quality.length, "problem")} to fix before you call this done`] : []),
     ...quality.slice(0, MOST_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
     ...(ok && !quality.length ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),

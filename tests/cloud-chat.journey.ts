@@ -295,9 +295,10 @@ document.querySelector("img").src = photo;`;
   await box().fill("Put our customers into an app, with the photo");
   await box().press("Enter");
   await page.getByText("All are in.").waitFor();
+  // The page was there before them.
+  await frame().getByRole("heading", { name: "10000 customers" }).waitFor();
   await page.getByRole("button", { name: "Accept changes" }).click();
   await page.getByText("accepted changes").first().waitFor();
-  await frame().getByRole("heading", { name: "10000 customers" }).waitFor();
   const width = () =>
     frame()
       .getByAltText("Our shop")
@@ -335,6 +336,38 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   // The list has an address, too.
   await page.reload();
   await chat.getByRole("region", { name: "Today" }).waitFor();
+});
+
+test("an app that hangs while it is tried out leaves the one on screen alone", async () => {
+  const { page } = app;
+  const client = `document.body.innerHTML = '<input aria-label="Note"><button>Add note</button><p></p>';
+document.querySelector("button").onclick = () => {
+  document.querySelector("p").textContent = "Hanging";
+  setTimeout(() => { for (;;); }, 300);
+};`;
+  let goOn = () => {};
+  const written = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  model.say(
+    { calls: [{ name: "createBrimlo", args: { title: "Notes" } }] },
+    { calls: [{ name: "writeFile", args: { filename: "client.js", brimlo: "Notes", content: client } }] },
+    async () => {
+      await written;
+      return { calls: [{ name: "verifyApp", args: { brimlo: "Notes" } }] };
+    },
+  );
+  await page.goto("http://velmo-app.localhost/");
+  await box().fill("A place for notes");
+  await box().press("Enter");
+  await page.getByRole("tab", { name: "App", exact: true }).click();
+  await frame().getByLabel("Note").fill("half a ");
+  goOn();
+  await page.frameLocator('iframe[title="App check"]').getByText("Hanging").waitFor();
+  await page.waitForTimeout(1_000);
+  await frame().getByLabel("Note").pressSequentially("thought", { timeout: 5_000 });
+  expect(await frame().getByLabel("Note").inputValue()).toBe("half a thought");
+  await page.getByRole("button", { name: "Stop" }).click();
 });
 
 test("activity that can't be loaded never says that there is nothing to review", async () => {

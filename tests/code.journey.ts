@@ -219,7 +219,7 @@ test("a word that is typed while an agent writes other files keeps its order", a
 test("what is written while the server is away is saved when it is back, also by the next page", async () => {
   const { page } = app;
   const before = Copy.text(copy, "client.js");
-  await page.goto(address);
+  await page.goto(`${address}?chat=all`);
   await openFile(page, "client.js");
   await page.keyboard.press("Control+Home");
   killServer(app);

@@ -62,6 +62,8 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
     const bytes = readFileSync(file);
     const headers: Record<string, string> = { "content-type": type, "x-content-type-options": "nosniff" };
     if (type.startsWith("text/html")) headers["content-security-policy"] = policyFor(file, bytes.toString("utf8"));
+    // Browsers run it in a program of its own, away from other frames of the same address.
+    if (search === "?alone") headers["document-isolation-policy"] = "isolate-and-credentialless";
     return new Response(new Uint8Array(bytes), { headers });
   };
 }

@@ -83,10 +83,13 @@ export type ChatEvents = {
   code: (chatId: number, code: string | null) => void;
   /** A tool that may change what apps show has done its work. */
   appsChanged: () => void;
+  /** A turn is over in which an agent worked on apps. */
+  appsWorkedOn: (chatId: number) => void;
   verify: (chatId: number, requestId: string, brimloId: number) => void;
 };
 
 const CHANGES_APPS = new Set(["executeCode", "generateImage", "drawDiagram", "findImage"]);
+const WORKS_ON_APPS = new Set([...CHANGES_APPS, "writeFile", "editFile", "setBrimloBinding"]);
 
 /** What the server may call of the store, and nothing else of it. */
 class Listener extends RpcTarget implements ChatListener {
@@ -313,7 +316,13 @@ export class ChatStore {
   #metadata(next: ChatMetadata) {
     const chat = this.chat(next.id);
     const before = chat.metadata;
-    if (before?.activeAgent && !next.activeAgent) chat.stream = null;
+    if (before?.activeAgent && !next.activeAgent) {
+      chat.stream = null;
+      const said = this.messagesOf(chat);
+      const turn = said.slice(said.findLastIndex(({ type, author }) => type === "message" && author.type === "user") + 1);
+      const calls = turn.flatMap((entry) => (entry.type === "message" && entry.toolCalls) || []);
+      if (calls.some(({ toolName }) => WORKS_ON_APPS.has(toolName))) this.#events().appsWorkedOn(next.id);
+    }
     const { compactedTo = -1 } = next;
     const known = chat.compactions.some(({ to }) => to === compactedTo);
     chat.compactions = chat.compactions.filter(({ to }) => to <= compactedTo);

@@ -55,6 +55,8 @@ type Props = {
   onStreamingCode: (code: string | null) => void;
   /** A call may have changed what an app shows. */
   onPreviewStale: () => void;
+  /** A turn of the chat on screen is over in which the agent worked on apps. */
+  onAppsWorkedOn: () => void;
   /** The agent wants to know whether an app works; whoever tries it answers with the id of the request. */
   onCheckApp: (chatId: number, requestId: string, appId: number) => void;
   outputOf: (appId: number) => OutputKind | undefined;
@@ -99,6 +101,7 @@ export function ConversationPanel(props: Props) {
         deleted: (id) => chatGone.current(id),
         code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
         appsChanged: () => host.current.onPreviewStale(),
+        appsWorkedOn: (id) => id === host.current.chatId && host.current.onAppsWorkedOn(),
         verify: (id, requestId, appId) => host.current.onCheckApp(id, requestId, appId),
       })),
   );

@@ -102,6 +102,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
     [code, reload],
   );
   const [documentRevision, setDocumentRevision] = useState(0);
+  const [turns, setTurns] = useState(0);
 
   const [preview] = useState(() => new DocumentPreview());
   const documents = choice.visible.filter(({ output }) => output?.id === "document");
@@ -183,6 +184,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             onOpenApp={choice.selectApp}
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
             onPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
+            onAppsWorkedOn={() => setTurns((count) => count + 1)}
             onCheckApp={(id, requestId, appId) => {
               if (id === chatId) choice.showForCheck(appId);
               void checkApp(overseer, { chatId: id, requestId, appId });
@@ -209,6 +211,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               chats={chats}
               reloadTrigger={reloads}
               documentRevision={documentRevision}
+              turns={turns}
               maximized={sizes.maximized}
               onMaximize={narrow ? null : sizes.toggleMaximized}
               onConnectionsChange={reload}

@@ -2,6 +2,8 @@
 
 /** Runs a workspace's app. */
 export const BRIMLO_FRAME_URL = "/brimlo-frame.html";
+/** Runs one that may hang, without the others standing still. */
+export const LONE_FRAME_URL = "/brimlo-frame.html?alone";
 
 /** Runs a page of an outside service. */
 export const GATEKEEPER_FRAME_URL = "/gatekeeper-frame.html";

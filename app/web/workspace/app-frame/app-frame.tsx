@@ -16,6 +16,8 @@ type Props = Told & {
   reloadTrigger?: number;
   /** Another number says that what the app shows was changed on the server. */
   documentRevision?: number;
+  /** Another number says that an agent is through with its work on the app. */
+  turns?: number;
   isVisible?: boolean;
 };
 
@@ -30,7 +32,7 @@ async function loadNew(host: AppHost) {
 
 /** An app of a workspace, running. Give it a key for each app. */
 export function AppFrame(props: Props) {
-  const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, isVisible = true } = props;
+  const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
   const { onConsoleLog, onEscape, onOwnEntries, onWritten } = props;
   const [host] = useState(() => new AppHost());
   useLayoutEffect(() => {
@@ -48,6 +50,9 @@ export function AppFrame(props: Props) {
   useEffect(() => {
     if (reloadTrigger) host.reload();
   }, [host, reloadTrigger]);
+  useEffect(() => {
+    if (turns) host.showWork();
+  }, [host, turns]);
   useEffect(() => host.setVisible(isVisible), [host, isVisible]);
   useEffect(() => {
     if (documentRevision) host.reconnect();

@@ -19,14 +19,16 @@ async function run(app: { getUiBundle: () => Promise<{ jsCode: string }>; connec
   const frame = { contentWindow: { postMessage() {} } } as unknown as HTMLIFrameElement;
   host.setFrame(frame);
   const { port1, port2 } = new MessageChannel();
-  host.receive({ source: frame.contentWindow, origin: "null", data: "handshake", ports: [port2] } as unknown as MessageEvent);
-  return { host, running, page: newMessagePortRpcSession<RpcTarget & { version(): number }>(port1) };
+  const say = (data: unknown, ...ports: MessagePort[]) =>
+    host.receive({ source: frame.contentWindow, origin: "null", data, ports } as unknown as MessageEvent);
+  say("handshake", port2);
+  return { host, running, say, page: newMessagePortRpcSession<RpcTarget & { version(): number }>(port1) };
 }
 
 test("a page whose code is still the same goes on, with the app's newest server side", async () => {
   let version = 1;
   const connect = async (known = version) => ({ version: () => known, onRpcBroken() {}, [Symbol.dispose]() {} });
-  const { host, running, page } = await run({
+  const { host, running, say, page } = await run({
     getUiBundle: async () => ({ jsCode: "brimlo.version()" }),
     connectToBrimlo: () => connect(),
   });
@@ -36,6 +38,14 @@ test("a page whose code is still the same goes on, with the app's newest server 
   host.reload();
   await vi.waitFor(async () => expect(await page.version()).toBe(2));
   expect(host.view()).toBe(running);
+
+  // An agent's work may show only in a new page, which waits for whoever is writing.
+  say({ type: "written", isWrittenIn: true });
+  host.showWork();
+  await vi.waitFor(() => expect(host.view()).toEqual({ ...running, isOld: true }));
+  say({ type: "written", isWrittenIn: false });
+  host.reload();
+  await vi.waitFor(() => expect(host.view()).toEqual({ kind: "running", frame: 2, isOld: false }));
 });
 
 test("an app that asks its server more often than the line answers gets its new version", async () => {

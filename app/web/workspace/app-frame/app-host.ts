@@ -54,6 +54,8 @@ export class AppHost {
   /** What was found last in the chat on screen, whether it runs or not. */
   #found: UiBundle | null = null;
   #isWrittenIn = false;
+  /** The page began before an agent's last work: it may show what isn't so any more. */
+  #isOutdated = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
   #link: AppLink | null = null;
@@ -87,6 +89,12 @@ export class AppHost {
   reload() {
     this.#stale = true;
     if (this.#visible) void this.#fetch();
+  }
+
+  /** Loads the page anew, also with the same code, unless somebody is writing in it. */
+  showWork() {
+    this.#isOutdated = this.#view.kind === "running";
+    this.reload();
   }
 
   setVisible(visible: boolean) {
@@ -132,9 +140,10 @@ export class AppHost {
       // With changes that were accepted, the page would be the same.
       const isDiscarded = this.#found?.isChats && !bundle?.isChats && bundle?.jsCode !== this.#found.jsCode;
       this.#found = bundle;
-      if (running && (isSame || (this.#isWrittenIn && !isDiscarded))) {
+      const isOld = !isSame || this.#isOutdated;
+      if (running && (!isOld || (this.#isWrittenIn && !isDiscarded))) {
         if (isSame) this.#bundle = bundle;
-        if (running.isOld === isSame) this.#show({ ...running, isOld: !isSame });
+        if (running.isOld !== isOld) this.#show({ ...running, isOld });
         return this.reconnect();
       }
       this.#bundle = bundle;
@@ -155,6 +164,7 @@ export class AppHost {
 
   #newFrame() {
     this.#close("App iframe reloaded.");
+    this.#isOutdated = false;
     this.#show({ kind: "running", frame: ++this.#frames, isOld: false });
     const seconds = APP_START_TIMEOUT / 1000;
     this.#startTimer = setTimeout(() => {

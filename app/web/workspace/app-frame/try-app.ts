@@ -2,7 +2,7 @@
 import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, VerificationReport } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
-import { answerFrameReady, BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
+import { answerFrameReady, LONE_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { APP_SANDBOX } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
@@ -72,7 +72,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     void failedCalls.push(`${name}: ${error instanceof Error ? error.message : String(error)}`.slice(0, 500));
   await link.lead(() => app.connectForTrial(chatId));
   const frame = Object.assign(document.createElement("iframe"), {
-    src: BRIMLO_FRAME_URL,
+    src: LONE_FRAME_URL,
     title: "App check",
     tabIndex: -1,
     inert: true,

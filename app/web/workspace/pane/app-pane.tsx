@@ -38,6 +38,7 @@ type Props = {
   chats: ChatReports;
   reloadTrigger: number;
   documentRevision: number;
+  turns: number;
   maximized: boolean;
   /** Null where there is room for the app alone. */
   onMaximize: (() => void) | null;
@@ -65,6 +66,7 @@ export function AppPane(props: Props) {
           openChatId={chatId}
           reloadTrigger={props.reloadTrigger}
           documentRevision={props.documentRevision}
+          turns={props.turns}
           isVisible={shown}
           onConsoleLog={props.onConsoleLog}
           onOwnEntries={setOwnEntries}

@@ -227,7 +227,8 @@ export class WebContents extends EventEmitter implements PageOwner {
   paste = () => void copying.paste(this).catch(() => {});
   setAudioMuted = (_muted: boolean) => {};
   focus = () => void this.cdp("Page.bringToFront").catch(() => {});
-  inspectElement = (_x: number, _y: number) => this.toggleDevTools();
+  /** Chromium shows its developer tools only in a browser that joins from outside. */
+  readonly inspectElement?: (x: number, y: number) => void;
   toggleDevTools = () =>
     console.log("[velmo] Developer tools: start with --remote-debugging-port=9333 and open that port in a browser.");
 

@@ -498,6 +498,12 @@ test("a website of the person's own server goes to its Preview, and no tab loads
     /^https:\/\/blog\.example\/new is a website of the server "Box", .* Showing it\.$/,
   );
   expect(tabs.list().length).toBe(before);
+  // Also while no tab is open to go there.
+  person.task = "new";
+  const list = vi.spyOn(tabs, "list").mockReturnValue([]);
+  expect(await call("navigate", { url: "https://blog.example" })).toContain("handed to that server's Preview panel");
+  list.mockRestore();
+  person.task = "task";
 });
 
 test("a window that a page opened opens no others by itself", async () => {

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { app, BaseWindow, type DownloadItem, type WebContents, WebContentsView } from "electron";
 import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
+import { BROWSER_TOOLS } from "../app/browser/agent/tool-list.ts";
 import { describeLost, PAGE_ASKS } from "../app/browser/lost-words.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { noteSaved } from "../app/browser/saved-files.ts";
@@ -72,7 +73,7 @@ export async function startAgentBrowser() {
   await until(() => assert.equal(tabs.state("first")?.title, "Ready"), 60_000);
   tabs.closeTab("first");
   const mayUse = (url: string) => allowed.has(new URL(url).hostname);
-  const agent = createBrowserAgent({
+  const created = createBrowserAgent({
     tabs: () => tabs,
     async permit(url) {
       if (!mayUse(url)) await person.whileAsked();
@@ -91,6 +92,17 @@ export async function startAgentBrowser() {
     githubPages: async () => person.repository,
     taskOf: async () => person.task,
   });
+  const agent: typeof created = {
+    ...created,
+    call(name, args) {
+      // What isn't on the list can be called by a test, and by no agent.
+      assert.ok(
+        BROWSER_TOOLS.some((tool) => tool.name === name),
+        `${name} is not on the list of tools.`,
+      );
+      return created.call(name, args);
+    },
+  };
   const call = async (name: string, args: Record<string, unknown> = {}) => {
     const { text = "", isError } = await agent.call(name, args);
     return isError ? `FAILED ${text}` : text;

@@ -115,6 +115,7 @@ test("the person takes a tab over while the agent works, and gives it back", asy
   const [shop] = (await use(tool("tabs_list", {})))[0]!.match(/agent-[\w-]+(?=: "Shop")/)!;
   const found = (await use(tool("find", { tab_id: shop, query: "next" })))[0]!.match(/ref_\d+/)![0];
   expect(await use(tool("click", { tab_id: shop, ref: found }))).toEqual([expect.stringMatching(/^Clicked/)]);
+  await panel.getByRole("tab", { name: "Pressed" }).waitFor();
 });
 
 test("clearing the browsing data signs out of sites, not out of Velmo, and forgets what the agent may use", async () => {
@@ -140,4 +141,14 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and forge
   // The page may still have been on its way to its new self.
   await until(async () => expect(await read()).toContain("Signed out"));
   expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);
+});
+
+test("the application ends with its window, though a page's sign-in window is still open", async () => {
+  const signIn = server.page("<title>Sign in</title>");
+  const url = server.page(`<title>Club</title><button onclick="open('${signIn}', '', 'width=300')">Enter</button>`);
+  const tab_id = (await use(tool("tabs_create", { url })))[0]!.match(/agent-[\w-]+/)![0];
+  const ref = (await use(tool("find", { tab_id, query: "enter" })))[0]!.match(/ref_\d+/)![0];
+  expect(await use(tool("click", { tab_id, ref }))).toEqual([expect.stringContaining("It opened a window in front of Velmo")]);
+  await app.page.close();
+  await until(() => expect(app.process.exitCode).toBe(0));
 });

@@ -27,8 +27,8 @@ export function contextMenu(page: WebContents, clicked: ContextMenuParams, { ope
     { label: "Back", enabled: history.canGoBack(), click: () => history.goBack() },
     { label: "Forward", enabled: history.canGoForward(), click: () => history.goForward() },
     { label: "Reload", click: reload },
-    separator,
-    { label: "Inspect Element", click: () => page.inspectElement(x, y) },
+    // Not every host has developer tools to show.
+    ...(page.inspectElement ? [separator, { label: "Inspect Element", click: () => page.inspectElement?.(x, y) }] : []),
   ];
   const selected: MenuItemConstructorOptions[] = selectionText ? [{ role: "copy" }, separator] : [];
   return [...(linkURL && isBrowsableUrl(linkURL) ? link : []), ...(isEditable ? edit : selected), ...always];

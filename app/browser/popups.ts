@@ -1,5 +1,6 @@
 /** Where web pages may go, and the small windows that they open, such as for signing in with another service. */
 import type { BaseWindow, WebContents } from "electron";
+import { keepAside } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 import { runBeside } from "./page-connection.ts";
 import { followPresses, mayOpenWindow } from "./presses.ts";
@@ -33,6 +34,7 @@ export function guardPopups(page: WebContents, popups: Set<BaseWindow>) {
   page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
     const { webContents } = window;
     popups.add(window);
+    keepAside(window);
     window.once("closed", () => popups.delete(window));
     webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
     keepOnWeb(webContents);

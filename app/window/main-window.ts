@@ -6,7 +6,7 @@ import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
 import { guardHome } from "./guards.ts";
 import { offlinePage, showOfflineWhenUnreachable } from "./offline.ts";
-import { closeUnseen, openWindows } from "./open-windows.ts";
+import { closeAside, openWindows } from "./open-windows.ts";
 import { isUiOrigin } from "./policy.ts";
 import { usablePosition } from "./window-state.ts";
 
@@ -107,7 +107,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     // Until the next page is there, the one before may still lay something over the window.
     page.on("did-navigate", () => events.pageReplaced(window));
     window.once("closed", () => {
-      if (process.platform !== "darwin" && !openWindows().length) closeUnseen();
+      if (process.platform !== "darwin" && !openWindows().length) closeAside();
     });
 
     const tellFullscreen = () => sendToStudio(window, "shell:fullscreen", window.isFullScreen());

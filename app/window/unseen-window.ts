@@ -1,5 +1,5 @@
 import { BrowserWindow, type Session, session } from "electron";
-import { keepUnseen } from "./open-windows.ts";
+import { keepAside } from "./open-windows.ts";
 
 /**
  * Opens a page that nobody sees and that has no way to reach the person: no dialogs, popups, sounds or permissions. The caller
@@ -21,7 +21,7 @@ export function openUnseenWindow({ partition, width, height }: { partition: stri
       disableDialogs: true,
     },
   });
-  keepUnseen(window);
+  keepAside(window);
   const { webContents } = window;
   webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));

@@ -86,10 +86,10 @@ export function createBrowserAgent({
     return answer.ok ? null : failure(answer.reason);
   }
 
-  /** What becomes of an address that no tab is to load: its server's Preview took it, or it may not be used. */
-  async function elsewhere(url: string): Promise<ToolResult | null> {
+  /** Has a website of the person's own server shown in its Preview; null for any other address, which a tab loads. */
+  async function handOff(url: string | null): Promise<ToolResult | null> {
     const shown = url ? await showOnServer(url) : null;
-    if (!shown) return refusal(url);
+    if (!shown) return null;
     const { server, result } = shown;
     const note = `${url} is a website of the server ${JSON.stringify(server)}, so it was handed to that server's Preview panel (velmo_remote_preview) instead of the browser tools.`;
     return { ...result, text: `${note} ${result.text ?? ""}`.trim() };
@@ -136,7 +136,7 @@ export function createBrowserAgent({
   async function createTab(tabs: AgentTabs, { url: input }: ToolArguments, task: string | null): Promise<ToolResult> {
     const url = input === undefined || input === null || input === "" ? "" : agentUrl(input);
     if (url === null) return failure(ONLY_WEB);
-    const refused = await elsewhere(url);
+    const refused = (await handOff(url)) ?? (await refusal(url));
     if (refused) return refused;
     const id = tabs.create(url, { background: true, person: false });
     lastTabs.set(task, id);
@@ -208,7 +208,7 @@ export function createBrowserAgent({
     if (word === "back" || word === "forward") return goThrough(tab, word);
     const url = agentUrl(word);
     if (!url) return failure(ONLY_WEB);
-    const refused = await elsewhere(url);
+    const refused = await refusal(url);
     if (refused) return refused;
     // The person may have taken the tab over while they were asked.
     if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
@@ -302,6 +302,8 @@ export function createBrowserAgent({
     if (name === "tabs_create") return createTab(tabs, args, task);
     if (name === "github_page") return showGithubPage(tabs, args, task);
     if (name === "tabs_close") return closeTab(tabs, args);
+    const shown = name === "navigate" && (await handOff(agentUrl(args.url)));
+    if (shown) return shown;
     const tab = await chooseTab(tabs, args, task);
     if (name === "navigate") return navigate(tab, args);
     const refused = await refusalOf(tab, permit);

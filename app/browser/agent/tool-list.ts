@@ -74,6 +74,7 @@ const READING_TOOLS: readonly ToolDescriptor[] = [
     "The readable text of a tab's page (its main content when it has one), for reading an article or a result page.",
     { tab_id, max_chars: number("Cut the text at this length (default 20000).") },
   ),
+  tool("screenshot", "A picture of what a tab shows right now, to see the layout or anything the text misses.", { tab_id }),
   tool("console_messages", "What a tab's page wrote to its console (logs, warnings, errors), newest last.", {
     tab_id,
     only_errors: yesOrNo(),

@@ -370,6 +370,25 @@ document.querySelector("button").onclick = () => {
   await page.getByRole("button", { name: "Stop" }).click();
 });
 
+test("a chat goes on with the model that answered in it, and a command stays where it was written", async () => {
+  const { page } = app;
+  model.say({ text: "Eight classes." });
+  const { account } = await connectAs(app, person.token);
+  const workspace = await account.newBrimlo();
+  await workspace.newChat("How many classes are there?", "velmo/fast");
+  const { id } = await workspace.getMetadata();
+  await page.goto(`http://velmo-app.localhost/workspace/${id}?chat=0`);
+  await page.getByText("Eight classes.").waitFor();
+  await page.getByRole("button", { name: "Model: Velmo Fast" }).waitFor();
+  model.say({ text: "Here is a plan." });
+  await box().pressSequentially("please /plan the summer party");
+  await box().press("Enter");
+  await page.getByText("Here is a plan.").waitFor();
+  await page.getByRole("log").getByText("please /plan the summer party", { exact: true }).waitFor();
+  expect(model.work().at(-1)?.body.model).toBe("velmo/fast");
+  await look("7-command");
+});
+
 test("activity that can't be loaded never says that there is nothing to review", async () => {
   const { page } = app;
   await showPart(page, "activity");

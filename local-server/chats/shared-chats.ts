@@ -1,3 +1,4 @@
+import { aroundCommand } from "../../app/common/command-text.ts";
 import type { ChatAuthor, SharedChat, SharedMessage } from "../../server-api/index.ts";
 import type { Store } from "../store.ts";
 import type { ChatContent } from "./chats.ts";
@@ -51,8 +52,10 @@ export function createSharedChats(store: Store) {
 
 function copyOf({ type: from }: ChatAuthor, content: ChatContent): SharedMessage {
   const attachmentsLeftOut = content.files?.length ?? 0;
-  if (content.type === "slashCommand")
-    return { from, text: `/${content.skillName} ${content.request.args}`.trim(), attachmentsLeftOut };
+  if (content.type === "slashCommand") {
+    const { before, after } = aroundCommand(content.request);
+    return { from, text: `${before}/${content.skillName}${after}`, attachmentsLeftOut };
+  }
   const { message = "", capsules } = content as Partial<Extract<ChatContent, { type: "message" }>>;
   return { from, text: withConnections(message, capsules, ({ title }) => title), attachmentsLeftOut };
 }

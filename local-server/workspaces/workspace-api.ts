@@ -344,7 +344,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
         message: command?.text ?? said,
         ...(taken.length && { files: taken }),
         ...(!command && capsules?.length && { capsules }),
-        ...(!command && formats?.length && { formats }),
+        ...(formats?.length && { formats }),
       };
       if (command) {
         const request = message as SlashCommandRequest;

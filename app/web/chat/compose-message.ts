@@ -3,7 +3,7 @@ import { formatMentionPositions } from "../foundation/output-formats.ts";
 import type { KeyGuardAnswer } from "../foundation/secrets/private-keys.ts";
 import type { Toast } from "../ui/index.ts";
 import { exactSlashMatches } from "./slash-commands.ts";
-import { type Draft, findSlashToken, LOGO_SPACER, replaceRange, tokensOf } from "./tokens.ts";
+import { type Draft, findSlashToken, LOGO_SPACER, replaceRange, type SlashWord, tokensOf } from "./tokens.ts";
 
 /** A message as the server takes it. Positions count in its text, or in the command's arguments. */
 export type ComposedMessage = {
@@ -48,6 +48,7 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
 
   let request: Omit<SlashCommandRequest, "args"> | null = null;
   const [command] = tokensOf(current, "command");
+  const typed = current.text.startsWith("/") ? findSlashToken(current.text, 1) : null;
   if (command) {
     const { args, commandPosition } = splitSlashCommand(current.text, command);
     request = { id: command.choice.selection, ...(commandPosition && { commandPosition }) };
@@ -56,8 +57,8 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
     // As it stands.
   } else if (current.text.startsWith("//")) {
     current = replaceRange(current, 0, 1, "").draft;
-  } else if (current.text.startsWith("/")) {
-    const found = await findTypedCommand(current.text, collaborators.loadCommands);
+  } else if (typed) {
+    const found = await findTypedCommand(typed, collaborators.loadCommands);
     if ("refused" in found) return found;
     request = { id: found.command.selection };
     current = { text: found.args, tokens: tokensOf(current, "capsule") };
@@ -97,8 +98,7 @@ function withoutLooseSpacers(draft: Draft): Draft {
   return current;
 }
 
-async function findTypedCommand(text: string, loadCommands: NonNullable<Collaborators["loadCommands"]>) {
-  const word = findSlashToken(text, 1);
+async function findTypedCommand(word: SlashWord, loadCommands: NonNullable<Collaborators["loadCommands"]>) {
   let commands: readonly SlashCommand[];
   try {
     commands = await loadCommands();
@@ -106,9 +106,9 @@ async function findTypedCommand(text: string, loadCommands: NonNullable<Collabor
     console.error("Failed to resolve slash command:", error);
     return refuse("Couldn't load slash commands");
   }
-  const [command, ...others] = exactSlashMatches(commands, word?.query ?? "");
+  const [command, ...others] = exactSlashMatches(commands, word.query);
   if (!command || others.length) return refuse("Choose a slash command");
-  return { command, args: word?.tail ?? "" };
+  return { command, args: word.tail };
 }
 
 /** What a command is given: the text around it, and where in that text it stood. */

@@ -122,6 +122,7 @@ test("connections are sent as numbers and formats as words, each with its place 
 
 test.each([
   ["//help me", "/help me"],
+  ["/etc/hosts is wrong", "/etc/hosts is wrong"],
   [`a ${LOGO_SPACER}Docx and ${LOGO_SPACER}Sheet`, "a Docx and Sheet"],
   [" /help", "/help"],
   ["/Deploy  now", { id: { gatekeeperId: "g", commandId: "deploy" }, args: "now" }],

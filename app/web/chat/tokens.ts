@@ -162,7 +162,7 @@ export function afterSending(draft: Draft, sent: Draft): Draft {
 
 export type SlashWord = { query: string; tokenStart: number; tokenEnd: number; tailStart: number; tail: string };
 
-/** The word at the caret, or just before the space that the caret follows, when it begins with one "/". */
+/** The word at the caret, or just before the space that the caret follows, when a "/" begins it and no other makes a path of it. */
 export function findSlashToken(text: string, caret: number): SlashWord | null {
   let at = Math.min(Math.max(0, caret), text.length);
   const isSpace = (index: number) => /\s/.test(text[index] as string);
@@ -170,11 +170,11 @@ export function findSlashToken(text: string, caret: number): SlashWord | null {
   let [tokenStart, tokenEnd] = [at, at];
   while (tokenStart > 0 && !isSpace(tokenStart - 1)) tokenStart--;
   while (tokenEnd < text.length && !isSpace(tokenEnd)) tokenEnd++;
-  if (text[tokenStart] !== "/" || tokenStart === tokenEnd || text[tokenStart + 1] === "/") return null;
+  const word = text.slice(tokenStart, tokenEnd);
+  if (word.lastIndexOf("/") !== 0) return null;
   let tailStart = tokenEnd;
   while (tailStart < text.length && isSpace(tailStart)) tailStart++;
-  const query = text.slice(tokenStart + 1, tokenEnd).toLowerCase();
-  return { query, tokenStart, tokenEnd, tailStart, tail: text.slice(tailStart) };
+  return { query: word.slice(1).toLowerCase(), tokenStart, tokenEnd, tailStart, tail: text.slice(tailStart) };
 }
 
 /** Tells one slash word from another, so that a menu closed for one stays closed. */

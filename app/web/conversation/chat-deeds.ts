@@ -1,4 +1,4 @@
-import type { ChatAttachment, ChatMessage } from "../../../server-api/index.ts";
+import type { ChatAttachment, ChatMessage, Workpiece } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { OutputOf } from "./tool-wording.ts";
 import type { Changes } from "./use-changes.ts";
@@ -13,6 +13,7 @@ export type ChatDeeds = {
   /** Seconds that the agent thought before an answer, where this page was there. */
   thought: ReadonlyMap<number, number>;
   outputOf: OutputOf;
+  appOf: (id: number) => Workpiece | undefined;
   /** The newest session's object. */
   workspace: () => WorkspaceStub;
   changes: Pick<Changes, "discardable" | "trailing" | "undoable" | "drafts" | "discardFrom" | "saveDraft" | "discardDraft"> & {

@@ -1,5 +1,5 @@
 import { lazy, type RefObject, Suspense, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import type { ActionRecord, ChatMetadata, OutputKind } from "../../../server-api/index.ts";
+import type { ActionRecord, ChatMetadata, Workpiece } from "../../../server-api/index.ts";
 import { OutOfTokensDialog } from "../billing/out-of-tokens-dialog.tsx";
 import { PlanUsageButton } from "../billing/plan-usage-button.tsx";
 import { ChatComposer } from "../chat/composer.tsx";
@@ -8,7 +8,20 @@ import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
-import { ArrowLeft, addToast, Button, EmptyState, IconButton, MessageCirclePlus, Pencil, Spinner, Trash2 } from "../ui/index.ts";
+import { useStudio } from "../studio/studio-context.tsx";
+import { ModelMenu } from "../studio/top-bar.tsx";
+import {
+  ArrowLeft,
+  addToast,
+  Button,
+  ChevronDown,
+  EmptyState,
+  IconButton,
+  MessageCirclePlus,
+  Pencil,
+  Spinner,
+  Trash2,
+} from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
@@ -44,8 +57,8 @@ type Props = {
   actions: readonly ActionRecord[] | null;
   /** What the apps logged, to send along. */
   logs: ConsoleLogs;
-  /** The apps that exist only in a chat, which go with it. */
-  draftApps: (chatId: number) => readonly string[];
+  /** The same list until one changes. */
+  apps: readonly Workpiece[];
   onReport: (reports: ChatReports) => void;
   /** What the chat on screen would change of the code. The same function every time. */
   onChatCode: (code: ChatCode) => void;
@@ -59,8 +72,27 @@ type Props = {
   onAppsWorkedOn: () => void;
   /** The agent wants to know whether an app works; whoever tries it answers with the id of the request. */
   onCheckApp: (chatId: number, requestId: string, appId: number) => void;
-  outputOf: (appId: number) => OutputKind | undefined;
 };
+
+type ChatModelProps = { modelId: string | null; working: boolean; onChange: (id: string) => void };
+/** Who answers in the chat. */
+function ChatModel({ modelId, working, onChange }: ChatModelProps) {
+  const { models } = useStudio();
+  if (!models.length) return null;
+  const name = models.find(({ id }) => id === modelId)?.name ?? "Choose a model";
+  return (
+    <ModelMenu
+      value={modelId}
+      onChange={onChange}
+      trigger={
+        <Button variant="quiet" className="min-w-0 px-2.5" aria-label={`Model: ${name}`} disabled={working}>
+          <span className="truncate">{name}</span>
+          <ChevronDown className="size-3.5" />
+        </Button>
+      }
+    />
+  );
+}
 
 const thinkingShown = defineSetting("showThinkingTraces", oneOf("false", "true"));
 const usageShown = defineSetting("showUsage", oneOf("false", "true"));
@@ -79,7 +111,9 @@ export function ConversationPanel(props: Props) {
   const host = useRef(props);
   host.current = props;
   const getWorkspace = useCallback(() => host.current.overseer, []);
-  const box = useMessageBoxes(keptAs, chatId, getWorkspace);
+  /** Files are made ready for the model that will read them. */
+  const answering = useRef<string | null>(null);
+  const box = useMessageBoxes(keptAs, chatId, getWorkspace, () => answering.current);
   /** The chat that the person deletes themselves. */
   const removing = useRef<number | null>(null);
   const chatGone = useRef((_id: number) => {});
@@ -130,6 +164,7 @@ export function ConversationPanel(props: Props) {
     onNavigate(id);
   };
   const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onBegun: showBegun });
+  answering.current = sending.modelId;
 
   const changes = useChanges({ overseer, chatId, chat, messages });
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
@@ -153,9 +188,7 @@ export function ConversationPanel(props: Props) {
     if (followed.current !== chatId) followed.current = chat?.loaded ? chatId : null;
   }, [limitAt, chatId, chat?.loaded, isAsker]);
 
-  const outputOfCall = useCallback<ChatDeeds["outputOf"]>(({ output }) => {
-    return typeof output === "object" && output ? host.current.outputOf(output.brimloId) : undefined;
-  }, []);
+  const { apps } = props;
   const userId = currentUser?.id;
   const severalPeople = messages.some(({ type, author }) => type === "message" && author.type === "user" && author.id !== userId);
   const now = useRef({ messages, sending, changes });
@@ -168,7 +201,9 @@ export function ConversationPanel(props: Props) {
       working,
       thinkingOpen: thinking.shown,
       thought: chat?.thought ?? new Map(),
-      outputOf: outputOfCall,
+      outputOf: ({ output }) =>
+        typeof output === "object" && output ? apps.find(({ id }) => id === output.brimloId)?.output : undefined,
+      appOf: (id) => apps.find((app) => app.id === id),
       workspace: getWorkspace,
       changes: {
         discardable,
@@ -196,7 +231,7 @@ export function ConversationPanel(props: Props) {
       openApp: (id) => host.current.onOpenApp(id),
       download: (attachment) => void downloadAttachment(getWorkspace(), host.current.chatId ?? 0, attachment),
     }),
-    [userId, severalPeople, working, thinking.shown, chat, outputOfCall, getWorkspace, discardable, trailing, undoable, drafts],
+    [userId, severalPeople, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts],
   );
 
   const seconds = useSeconds(working);
@@ -235,6 +270,8 @@ export function ConversationPanel(props: Props) {
         : null,
     onStartLive: () => setLive(true),
     autoFocus: true,
+    attachLabel: "",
+    footerStart: <ChatModel modelId={sending.modelId} working={working} onChange={sending.chooseModel} />,
     footerEnd: <PlanUsageButton isAgentActive={working} />,
     banner: (
       <>
@@ -332,7 +369,7 @@ export function ConversationPanel(props: Props) {
       <DeleteChat
         overseer={overseer}
         chat={deleting}
-        apps={deleting ? props.draftApps(deleting.id) : []}
+        apps={deleting ? apps.filter(({ chatId }) => chatId === deleting.id).map(({ title }) => title) : []}
         onRemove={(id) => {
           removing.current = id;
         }}

@@ -22,6 +22,7 @@ import {
 import { ActionRow, ConnectionRequest } from "./action-rows.tsx";
 import { DiscardFrom, moment, SavedChanges, Settled } from "./change-rows.tsx";
 import type { ChatDeeds } from "./chat-deeds.ts";
+import { CommandText } from "./command-text.tsx";
 import { MessageAttachments } from "./message-attachments.tsx";
 import type { MadeApp, TimelineRow } from "./timeline.ts";
 import { ThinkingRow, ToolGroupRow } from "./work-rows.tsx";
@@ -115,7 +116,6 @@ function Entry(props: EntryProps) {
 /** What a person wrote. */
 function Asked({ row: { message, command }, deeds }: EntryProps) {
   const said = message.type === "message" ? message : null;
-  const text = command ? `/${command.skillName} ${command.request.args}`.trim() : said?.message;
   const { author, timestamp } = command ?? message;
   const named = deeds.severalPeople || author.id !== deeds.userId;
   return (
@@ -124,16 +124,20 @@ function Asked({ row: { message, command }, deeds }: EntryProps) {
       className="group/row ml-auto grid max-w-[min(600px,85%)] justify-items-end gap-1.5"
     >
       {said?.attachments?.length ? <MessageAttachments attachments={said.attachments} onDownload={deeds.download} /> : null}
-      {text && (
+      {(command || said?.message) && (
         <div
           className={`${markdownContent} min-w-0 rounded-2xl rounded-br-[4px] bg-tint px-[15px] py-[11px] text-read leading-[22px]`}
         >
-          <MarkdownText
-            text={text}
-            capsules={command ? undefined : said?.capsules}
-            formats={command ? undefined : said?.formats}
-            breaks
-          />
+          {command ? (
+            <CommandText
+              name={command.skillName}
+              request={command.request}
+              formats={said?.formats}
+              getWorkspace={deeds.workspace}
+            />
+          ) : (
+            said && <MarkdownText text={said.message} capsules={said.capsules} formats={said.formats} breaks />
+          )}
         </div>
       )}
       <div className={`flex h-5 items-center gap-1.5 text-small text-ink-faint ${quiet}`}>
@@ -221,9 +225,11 @@ function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<Cha
 
 /** The apps that a turn made, to open. */
 function MadeApps({ apps = [], deeds }: Pick<Props, "apps" | "deeds">) {
-  return apps.map(({ brimloId, title, output }) => {
-    const Sign = outputFormatIcon(output?.icon);
-    const noun = output?.noun ?? "App";
+  return apps.map(({ brimloId, title }) => {
+    const app = deeds.appOf(brimloId);
+    const Sign = outputFormatIcon(app?.output?.icon);
+    const noun = app?.output?.noun ?? "App";
+    const isDraft = app?.chatId !== undefined;
     return (
       <button
         key={brimloId}
@@ -236,7 +242,10 @@ function MadeApps({ apps = [], deeds }: Pick<Props, "apps" | "deeds">) {
         </span>
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium">{title}</span>
-          <span className="text-small text-ink-faint">{noun} · Click to open</span>
+          <span className="flex items-center gap-1.5 text-small text-ink-faint">
+            {isDraft && <Pill tone="warn">Draft</Pill>}
+            {isDraft ? `New ${noun.toLowerCase()} · Click to preview` : `${noun} · Click to open`}
+          </span>
         </span>
         <ArrowUpRight className="text-ink-faint" />
       </button>

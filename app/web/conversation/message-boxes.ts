@@ -76,8 +76,13 @@ function moveMessage(from: Message, to: Message): boolean {
 type Gone = { id: number; tell: (hadWords: boolean) => void };
 
 /** A message box for each chat: what was begun in one is there when the person comes back to it. */
-export function useMessageBoxes(keptAs: string, chatId: number | null, getWorkspace: () => WorkspaceStub) {
-  const [destination] = useState(() => workspaceFiles(getWorkspace, () => null));
+export function useMessageBoxes(
+  keptAs: string,
+  chatId: number | null,
+  getWorkspace: () => WorkspaceStub,
+  getModel: () => string | null,
+) {
+  const [destination] = useState(() => workspaceFiles(getWorkspace, getModel));
   const [boxes] = useState(() => new Map<number | null, Message>());
   const boxOf = (id: number | null) => {
     const message = boxes.get(id) ?? keptMessage(`velmo:chat-draft:${keptAs}:${id ?? "new"}`, destination);

@@ -1,5 +1,5 @@
 /** The entries of a chat as people read it: what was asked, the answer, and the work folded under it. */
-import type { AgentToolCall, ChatAuthor, ChatMessage, CompactionBoundary, OutputKind } from "../../../server-api/index.ts";
+import type { AgentToolCall, ChatAuthor, ChatMessage, CompactionBoundary } from "../../../server-api/index.ts";
 import { groupToolCalls, type Observation, type OutputOf, type ToolGroup } from "./tool-wording.ts";
 
 type Said = Extract<ChatMessage, { type: "message" }>;
@@ -137,7 +137,7 @@ export function turnEnds(messages: readonly ChatMessage[], working: boolean): nu
   return ends;
 }
 
-export type MadeApp = { brimloId: number; title: string; output?: OutputKind };
+export type MadeApp = { brimloId: number; title: string };
 /** The apps that a turn made, by the last answer of the turn; those of a running turn come with its end. */
 export function turnApps(messages: readonly ChatMessage[], ends: readonly number[]): Map<number, MadeApp[]> {
   const apps = new Map<number, MadeApp[]>();

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
@@ -7,7 +7,7 @@ import type { ChatDeeds } from "./chat-deeds.ts";
 import type { Chat, ChatStore } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
 import { buildTimeline, turnApps, turnEnds } from "./timeline.ts";
-import { RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
+import { OpenSteps, RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
 
 const NEAR_TOP = 600;
 const RING_TIME = 2_500;
@@ -24,6 +24,7 @@ type Props = {
 export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props) {
   const { scroller, content, onScroll, follow } = useFollowBottom();
   const { revision } = chat;
+  const [openSteps] = useState(() => new Set<string>());
   const { working, outputOf, changes } = deeds;
   const messages = useMemo(() => store.messagesOf(chat), [store, chat, revision]);
   const rows = useMemo(
@@ -47,58 +48,67 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
   const { stream } = chat;
   const answered = last?.author.type === "agent";
   return (
-    <div
-      ref={scroller}
-      data-transcript=""
-      className="min-h-0 flex-1 overflow-y-auto px-5 [container-type:size] [mask-image:linear-gradient(transparent,#000_28px)]"
-      onScroll={() => {
-        onScroll();
-        if (scroller.current!.scrollTop < NEAR_TOP) loadEarlier();
-      }}
-    >
+    <OpenSteps value={openSteps}>
       <div
-        ref={content}
-        role="log"
-        aria-label="Conversation"
-        className="mx-auto grid max-w-3xl grid-cols-[minmax(0,1fr)] gap-3.5 pt-4 pb-6 [&_[data-ringed]]:rounded-card [&_[data-ringed]]:ring-2 [&_[data-ringed]]:ring-live [&_[data-ringed]]:ring-offset-4 [&_[data-ringed]]:ring-offset-ground"
+        ref={scroller}
+        data-transcript=""
+        className="min-h-0 flex-1 overflow-y-auto px-5 [container-type:size] [mask-image:linear-gradient(transparent,#000_28px)]"
+        onScroll={() => {
+          onScroll();
+          if (scroller.current!.scrollTop < NEAR_TOP) loadEarlier();
+        }}
       >
-        {chat.loadingEarlier && (
-          <p role="status" className="flex items-center justify-center gap-2 text-small text-ink-faint">
-            <Spinner />
-            Loading earlier messages…
-          </p>
-        )}
-        {rows.map((row, index) => {
-          const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
-          const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
-          return (
-            <ChatRow key={row.key} row={row} deeds={deeds} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />
-          );
-        })}
-        <DraftBar changes={changes} working={working} />
-        {working && (
-          <>
-            {stream?.busyUntil ? <BusyModel until={stream.busyUntil} /> : stream?.compacting && <Shimmer>Compacting…</Shimmer>}
-            {!stream?.busyUntil &&
-              !stream?.compacting &&
-              !answered &&
-              !stream?.text &&
-              !stream?.reasoning &&
-              !stream?.toolCalls.length && <Shimmer>Thinking</Shimmer>}
-            {stream?.reasoning && (
-              <ThinkingRow
-                reasoning={stream.reasoning}
-                streaming={stream.reasoningMs === null}
-                seconds={stream.reasoningMs === null ? null : stream.reasoningMs / 1000}
-                defaultOpen={deeds.thinkingOpen}
+        <div
+          ref={content}
+          role="log"
+          aria-label="Conversation"
+          className="mx-auto grid max-w-3xl grid-cols-[minmax(0,1fr)] gap-3.5 pt-4 pb-6 [&_[data-ringed]]:rounded-card [&_[data-ringed]]:ring-2 [&_[data-ringed]]:ring-live [&_[data-ringed]]:ring-offset-4 [&_[data-ringed]]:ring-offset-ground"
+        >
+          {chat.loadingEarlier && (
+            <p role="status" className="flex items-center justify-center gap-2 text-small text-ink-faint">
+              <Spinner />
+              Loading earlier messages…
+            </p>
+          )}
+          {rows.map((row, index) => {
+            const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
+            const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
+            return (
+              <ChatRow
+                key={row.key}
+                row={row}
+                deeds={deeds}
+                end={end}
+                isLast={index === rows.length - 1}
+                apps={apps.get(anchor)}
               />
-            )}
-            {stream?.text && <MarkdownMessage text={stream.text} />}
-            {stream && <RunningTools stream={stream} />}
-          </>
-        )}
+            );
+          })}
+          <DraftBar changes={changes} working={working} />
+          {working && (
+            <>
+              {stream?.busyUntil ? <BusyModel until={stream.busyUntil} /> : stream?.compacting && <Shimmer>Compacting…</Shimmer>}
+              {!stream?.busyUntil &&
+                !stream?.compacting &&
+                !answered &&
+                !stream?.text &&
+                !stream?.reasoning &&
+                !stream?.toolCalls.length && <Shimmer>Thinking</Shimmer>}
+              {stream?.reasoning && (
+                <ThinkingRow
+                  reasoning={stream.reasoning}
+                  streaming={stream.reasoningMs === null}
+                  seconds={stream.reasoningMs === null ? null : stream.reasoningMs / 1000}
+                  defaultOpen={deeds.thinkingOpen}
+                />
+              )}
+              {stream?.text && <MarkdownMessage text={stream.text} />}
+              {stream && <RunningTools stream={stream} />}
+            </>
+          )}
+        </div>
       </div>
-    </div>
+    </OpenSteps>
   );
 }
 

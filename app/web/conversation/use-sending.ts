@@ -67,10 +67,16 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   );
   const [choice, setChoice] = useState(loadAgentMode);
 
-  const answeredBy = messages.findLast(
-    (entry) => (entry.type === "message" || entry.type === "error") && entry.author.type === "agent" && entry.author.id,
-  )?.author.id;
-  const modelId = working?.id ?? selectedModel ?? null;
+  const answer = messages.findLast(
+    ({ type, author }) => (type === "message" || type === "error") && author.type === "agent" && author.id,
+  );
+  /** What the person chose in this chat since that answer. */
+  const [chosenHere, setChosenHere] = useState<{ chatId: number; since?: number; id: string } | null>(null);
+  const isSince = chosenHere?.chatId === chatId && chosenHere?.since === answer?.sequence;
+  const own = isSince ? chosenHere?.id : answer?.author.id;
+  // One that is no longer there can't go on.
+  const isOffered = own !== undefined && (!models.length || models.some(({ id }) => id === own));
+  const modelId = working?.id ?? (isOffered ? own : selectedModel);
   const queue = useCallback(
     (message: QueuedMessage | null) => {
       setQueued(message);
@@ -110,8 +116,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   }, [keptAs, queued, connectionLost, overseer, queue, box]);
 
   function retryModel(): string | null {
-    const id = selectedModel ?? answeredBy ?? null;
-    if (id !== null && (!models.length || models.some((model) => model.id === id))) return id;
+    if (modelId !== null) return modelId;
     fail("Choose a model first", "This chat has no model selected. Pick one in the model menu, then try again.");
     return null;
   }
@@ -155,7 +160,6 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         modelId = retryModel();
         told = modelId === null;
         if (!modelId) throw new Error("No model is chosen.");
-        setSelectedModel(modelId);
       }
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
@@ -197,7 +201,6 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   async function answerAgain(prepare: (overseer: WorkspaceStub, id: number) => PromiseLike<boolean> | true, failure: string) {
     const model = retryModel();
     if (chatId === null || !model) return;
-    if (!selectedModel) setSelectedModel(model);
     try {
       if (await prepare(overseer, chatId)) await overseer.retryAgent(chatId, model);
     } catch (error) {
@@ -208,6 +211,10 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
 
   return {
     modelId,
+    chooseModel(id: string) {
+      setSelectedModel(id);
+      if (chatId !== null) setChosenHere({ chatId, since: answer?.sequence, id });
+    },
     queued,
     editing,
     send,

@@ -1,5 +1,5 @@
 /** What the agent did, each stretch of it in one line that opens. */
-import { type ReactNode, useEffect, useState } from "react";
+import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
 import type { AgentToolCall } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
@@ -7,8 +7,14 @@ import { Brain, ChevronRight, type Icon, Search, Spinner } from "../ui/index.ts"
 import type { ChatStream } from "./chat-store.ts";
 import { describeToolCall, type Observation, type OutputOf, streamingLabel, type ToolGroup, toolIcon } from "./tool-wording.ts";
 
+/** What somebody opened of a chat's steps, by name: it stays open when steps that run become steps that are done. */
+export const OpenSteps = createContext<Set<string>>(new Set());
+
+const namesOf = (calls: readonly { toolCallId: string }[]) => calls.map(({ toolCallId }) => `step-${toolCallId}`);
+
 /** A line with its sign, and what is behind it. */
 export function StepRow({
+  names = [],
   Sign,
   label,
   details = [],
@@ -16,6 +22,8 @@ export function StepRow({
   defaultOpen = false,
   children,
 }: {
+  /** The steps in it. Without them it forgets that it was open when it goes. */
+  names?: readonly string[];
   Sign: Icon;
   label: string;
   details?: readonly string[];
@@ -23,14 +31,21 @@ export function StepRow({
   defaultOpen?: boolean;
   children: ReactNode;
 }) {
-  const [open, setOpen] = useState(defaultOpen);
+  const opened = useContext(OpenSteps);
+  const [own, setOwn] = useState(defaultOpen);
+  const open = names.length ? names.some((name) => opened.has(name)) : own;
+  function toggle() {
+    for (const name of names) opened.delete(name);
+    if (!open && names[0]) opened.add(names[0]);
+    setOwn(!own);
+  }
   return (
     <div className={`min-w-0 ${running ? "text-ink" : "text-ink-soft"}`}>
       <button
         type="button"
         aria-expanded={open}
         className="flex max-w-full items-start gap-2.5 rounded-control text-left hover:text-ink"
-        onClick={() => setOpen(!open)}
+        onClick={toggle}
       >
         <span className="grid h-5 w-4 flex-none place-content-center">
           {running ? <Spinner className="size-3.5! text-live" /> : <Sign className="size-3.75" />}
@@ -101,7 +116,12 @@ export function ToolGroupRow({ group, outputOf }: { group: ToolGroup; outputOf?:
   const [observation] = observations;
   const single = calls.length + observations.length === 1;
   return (
-    <StepRow Sign={group.icon} label={group.label} details={group.details}>
+    <StepRow
+      names={[...namesOf(calls), ...observations.map(({ sequence }) => `read-${sequence}`)]}
+      Sign={group.icon}
+      label={group.label}
+      details={group.details}
+    >
       {single && call && <CallDetail call={call} />}
       {single && observation && <ObservationDetail entry={observation} />}
       {!single && (
@@ -168,7 +188,13 @@ export function RunningTools({ stream }: { stream: ChatStream }) {
   const { label, details } = streamingLabel(toolCalls);
   const told = toolCalls.filter(({ code, output }) => code || output);
   return (
-    <StepRow Sign={toolIcon(first.toolName, first.outputFormat)} label={label} details={details} running>
+    <StepRow
+      names={namesOf(toolCalls)}
+      Sign={toolIcon(first.toolName, first.outputFormat)}
+      label={label}
+      details={details}
+      running
+    >
       <div className="grid gap-2">
         {told.map(({ toolCallId, code, output }) => (
           <div key={toolCallId} className="grid gap-2">

@@ -35,19 +35,29 @@ export function StudioModelPicker({ fixed = false }: { fixed?: boolean }) {
   const name = (!fixed && models.find(({ id }) => id === selectedModel)?.name) || "Velmo";
   if (guest || fixed || !models.length) return <span className="px-1.5 font-semibold">{name}</span>;
   return (
-    <Menu
-      className="min-w-55"
+    <ModelMenu
+      value={selectedModel}
+      onChange={setSelectedModel}
       trigger={
         <Button variant="quiet" size="small" className="-ml-1 px-2 font-semibold text-ink">
           {name}
           <ChevronDown className="size-3.5" />
         </Button>
       }
-    >
+    />
+  );
+}
+
+type ModelMenuProps = { value: string | null; onChange: (id: string) => void; trigger: ReactNode };
+/** The models that answer, to choose from. */
+export function ModelMenu({ value, onChange, trigger }: ModelMenuProps) {
+  const { models } = useStudio();
+  return (
+    <Menu className="min-w-55" trigger={trigger}>
       <MenuRadioGroup
-        value={selectedModel ?? ""}
+        value={value ?? ""}
         options={models.map(({ id, name }) => ({ value: id, label: name }))}
-        onChange={setSelectedModel}
+        onChange={onChange}
       />
     </Menu>
   );

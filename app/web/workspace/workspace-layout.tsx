@@ -177,7 +177,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             focusSequence={choice.focusSequence}
             actions={activity.records}
             logs={logs}
-            draftApps={(id) => apps.filter((item) => item.chatId === id).map(({ title }) => title)}
+            apps={apps}
             onReport={setChats}
             onChatCode={showChatCode}
             onNavigate={choice.goToChat}
@@ -189,7 +189,6 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               if (id === chatId) choice.showForCheck(appId);
               void checkApp(overseer, { chatId: id, requestId, appId });
             }}
-            outputOf={(id) => apps.find((item) => item.id === id)?.output}
           />
         </div>
         {withPane && (

@@ -14,6 +14,7 @@ import { createBindings } from "./apps/bindings.ts";
 import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
+import { createEntries } from "./apps/entries.ts";
 import { createAppProcesses } from "./apps/process.ts";
 import { createProposedChanges } from "./apps/proposed-changes.ts";
 import { createAppRemoval } from "./apps/remove-app.ts";
@@ -101,7 +102,9 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     hooks.removeUnheard(workspaceId, discarded);
     observers.settled(workspaceId);
   }
+  const entries = createEntries({ store, apps, data, code, codeStore, brimlos, chats });
   const proposedChanges = createProposedChanges({
+    entries,
     apps,
     data,
     code,
@@ -115,6 +118,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     data.drop(id);
   }
   attachments.dropUnsent();
+  entries.tellCutOff();
   const runs = createAgentRuns(store);
   const appChecks = createAppChecks(chats);
 
@@ -181,6 +185,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     appChecks,
     brimlos,
     code,
+    entries,
     formats,
     allowedApps: gatekeepers.appsFor,
     connectionOf: (turn, named) => findConnection(gatekeepers, turn, named).id,
@@ -205,6 +210,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     },
     houseRules: () => settings().instanceInstructions,
     saveDraft: code.finalizeDraft,
+    tellWritten: entries.tellWritten,
   });
   const sites = createSites({
     store,
@@ -266,6 +272,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     apps,
     exports: createExports({ apps, brimlos }),
+    entries,
     proposedChanges,
     removeApp: createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }),
     reconnected,

@@ -106,7 +106,7 @@ export type ChatMessage = ChatEntry &
         wereAccepted?: true;
       }
     /** Everything proposed up to that sequence was accepted; `version` is the code's version since then. */
-    | { type: "merge"; mergeThrough: number; version: number; undone?: true }
+    | { type: "merge"; mergeThrough: number; version: number; undone?: true; entries?: ChangedEntries }
     /** Everything proposed from that sequence on was discarded. */
     | { type: "revert"; revertFrom: number }
     | { type: "action"; actionId: number; actionLog: ActionRecord }
@@ -130,6 +130,18 @@ export type ChatMessage = ChatEntry &
     /** `code` "usage_limit": the account is out of AI tokens. */
     | { type: "error"; message: string; code?: string }
   );
+
+/**
+ * In a `merge` that accepted no code: an agent changed what is entered in an app, or entries were set aside. Undoing it brings back
+ * those from before, and undoing it again the others.
+ */
+export type ChangedEntries = {
+  brimloId: number;
+  title: string;
+  /** They are those of the chat's own version. */
+  ofChat?: true;
+  setAside?: true;
+};
 
 /** Where a chat was summarised: the agent reads the summary in place of everything before `to`. */
 export type CompactionBoundary = {

@@ -178,10 +178,12 @@ export interface Workspace extends RpcTarget {
   /** What people entered in the chat's version of apps and would lose with that, as a sentence. */
   previewRevert(chatId: number, fromSequence: number): Answer<string | null>;
   /**
-   * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again.
-   * Anything changed since then stays.
+   * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again. Code
+   * that changed since then stays. The apps' entries go back, too, and those that they replace belong to the proposed changes. Where
+   * only entries were changed, they change places with those from before; it fails with "Entries lost: …" where more was entered
+   * since, unless the person agreed.
    */
-  restoreCode(fromVersion: number, toVersion: number): Answer<void>;
+  restoreCode(fromVersion: number, toVersion: number, agreed?: AcceptedLoss): Answer<void>;
   /** Saves the draft that people wrote in a chat as proposed changes. */
   finalizeChatDraft(chatId: number): Answer<void>;
   discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss): Answer<void>;

@@ -53,8 +53,8 @@ export async function accept(workspace: RpcStub<Workspace>, chat: number, option
   const { messages } = await workspace.getChatHistory(chat);
   await workspace.mergeChanges(chat, messages.at(-1)!.sequence, options);
 }
-/** Takes back what was accepted last of the chat. */
-export async function undo(workspace: RpcStub<Workspace>, chat: number) {
+/** Takes back what was accepted last of the chat, or changed last in the entries of its apps. */
+export async function undo(workspace: RpcStub<Workspace>, chat: number, agreed = {}) {
   const merge = (await workspace.getChatHistory(chat)).messages.findLast((entry) => entry.type === "merge")!;
-  await workspace.restoreCode(merge.version - 1, merge.version);
+  await workspace.restoreCode(merge.version - 1, merge.version, agreed);
 }

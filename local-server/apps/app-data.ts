@@ -11,30 +11,42 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import Database from "libsql";
 import type { DataIdentity } from "../../server-api/index.ts";
-import { type Rows, readRows, rowsBeyond, rowsIn, textOfRows } from "./rows.ts";
+import { copyStored, lookAtStored } from "./copies.ts";
+
+/** One app as a chat would change it, or, without a chat, as it was accepted. */
+export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
+type App = Pick<Branch, "workspaceId" | "brimloId">;
 
 const SUBFOLDER = "app";
-/** Beside the copy: the rows that were copied. */
+/** Beside a chat's data: what it is a copy of. */
 const COPIED = "copied.json";
-/** Beside all data: the rows that nobody entered, neither people nor agents, and those that no person did. */
-const NOBODYS = "nobodys.json";
-const NO_PERSONS = "no-persons.json";
-/** Beside data that becomes the accepted app's with the chat's code: the server may end between the two. */
-const ACCEPTING = "accepting";
+type Copied = { digest: string; state: string };
+/** Beside all data: how its files looked when nobody had entered anything, neither people nor agents, and when no person had. */
+const NOBODYS = "nobodys";
+const NO_PERSONS = "no-persons";
+const MARKS = [NOBODYS, NO_PERSONS] as const;
+type Mark = (typeof MARKS)[number];
+const REPLACED_BY = "replaced-by.json";
 /** Beside all data: which it is. */
 const IDENTITY = "identity.json";
+/** Beside the data of all versions: what takes which place, as soon as the code has that version. */
+const MOVES = "moves.json";
+type Moves = { version: number; moves: [from: string, to: string][] };
 
 const TRIAL = "trial-";
-
-const MOST_FOUND = 100;
-
-type Known = typeof NOBODYS | typeof NO_PERSONS;
+const GONE = "gone-";
+const KEPT = "kept-";
+const BEFORE = "before-";
+/** So many copies of an app's data are kept. */
+const MOST_KEPT = 12;
 
 /** Who has an app store something: a person, an agent on request, or the app by itself, as it starts or is opened. */
 export type Doer = "person" | "agent" | "app";
-const OTHERS: Record<Doer, Known[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
+const OTHERS: Record<Doer, Mark[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
+
+const namesIn = (path: string) => (existsSync(path) ? readdirSync(path).sort() : []);
+const readJson = <Kept>(path: string): Partial<Kept> => (existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : {});
 
 /** The data's own name, which goes with it wherever it is moved. */
 function identify(path: string, copyOf?: string): DataIdentity {
@@ -46,120 +58,107 @@ function identify(path: string, copyOf?: string): DataIdentity {
   return identity;
 }
 
-/** A database as it is at this moment, also while an app works on it. */
-function copyDatabase(from: string, to: string) {
-  const database = new Database(from, { readonly: true });
-  try {
-    database.prepare("vacuum into ?").run(to);
-  } finally {
-    database.close();
-  }
-}
-
-/** Copies what an app has stored. The app may go on working. */
-function copyData(from: string, to: string) {
-  rmSync(to, { recursive: true, force: true });
-  mkdirSync(join(to, SUBFOLDER), { recursive: true, mode: 0o700 });
-  const source = join(from, SUBFOLDER);
-  for (const name of existsSync(source) ? readdirSync(source) : []) {
-    const copy = join(to, SUBFOLDER, name);
-    if (name.endsWith(".sqlite")) copyDatabase(join(source, name), copy);
-    // A journal belongs to its database alone, whose copy is whole.
-    else if (!/\.sqlite-/.test(name)) copyFileSync(join(source, name), copy);
-  }
-}
-
-/** What was found in each place last, and how its files looked then. */
-const found = new Map<string, { state: string; rows: Rows }>();
-/** What is stored in a place at this moment. */
-function storedIn(path: string): Rows {
+/** How the files of data look. Nothing is stored without changing that; what is stored is never read for it. */
+function stateOf(path: string): string {
   const folder = join(path, SUBFOLDER);
-  const files = existsSync(folder) ? readdirSync(folder).sort() : [];
-  // The index of a journal changes with reading.
-  const written = files.filter((name) => !name.endsWith("-shm"));
-  const states = written.map((name) => {
+  const files = namesIn(folder).flatMap((name) => {
     const { size, mtimeNs, ino } = statSync(join(folder, name), { bigint: true, throwIfNoEntry: false }) ?? {};
-    return `${name} ${ino} ${size} ${mtimeNs}`;
+    // Reading begins a journal and changes its index.
+    return name.endsWith("-shm") || !size ? [] : [`${name} ${ino} ${size} ${mtimeNs}`];
   });
-  const state = states.join();
-  const last = found.get(path);
-  found.delete(path);
-  const rows = last?.state === state ? last.rows : rowsIn(folder);
-  if (files.length) found.set(path, { state, rows });
-  if (found.size > MOST_FOUND) found.delete(found.keys().next().value!);
-  return rows;
+  return files.join();
 }
-/** Of the rows in a place, those that count as nobody's, or no person's. */
-function knownIn(path: string, file: Known): Rows {
-  return readRows(join(path, existsSync(join(path, file)) ? file : COPIED));
+/** Whether something was entered there, by anybody or by a person. */
+function isEntered(path: string, mark: Mark): boolean {
+  const state = stateOf(path);
+  const file = join(path, mark);
+  return state !== "" && !(existsSync(file) && readFileSync(file, "utf8") === state);
 }
-
-/** Remembers the rows that came since as no person's, or nobody's. */
-function noteNew(path: string, before: Rows, doer: Doer) {
-  const after = storedIn(path);
-  if (!rowsBeyond(after, before).size) return;
-  for (const file of OTHERS[doer]) {
-    const entered = rowsBeyond(before, knownIn(path, file));
-    // Where entries were changed, what came of them is still an entry.
-    if (!rowsBeyond(entered, after).size) writeFileSync(join(path, file), textOfRows(rowsBeyond(after, entered)));
-  }
-}
+const setMark = (path: string, mark: Mark) => writeFileSync(join(path, mark), stateOf(path));
 
 export type AppData = ReturnType<typeof createAppData>;
 
-/** What apps store: a folder for the accepted app, and one for each chat that changes it. */
+/**
+ * What apps store: a folder for the accepted app, one for each chat that changes it, and copies from before something took their
+ * place. Data is only ever copied whole.
+ */
 export function createAppData(folder: string) {
-  const folderOf = (workspaceId: string, brimloId: number, chatId: number | null) =>
-    join(folder, workspaceId, String(brimloId), chatId === null ? "accepted" : `chat-${chatId}`);
+  const rootOf = ({ workspaceId, brimloId }: App) => join(folder, workspaceId, String(brimloId));
+  const nameOf = ({ chatId }: Pick<Branch, "chatId">) => (chatId === null ? "accepted" : `chat-${chatId}`);
+  const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
+  const acceptedOf = (app: App) => folderOf({ ...app, chatId: null });
   /** All that has an app store something now, and whether a person did something in the same place meanwhile. */
   const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean }>();
-  /** What accepting would do with the chat's data: whether it can take the accepted app's place, and what would be lost if not. */
-  function compare(own: string, accepted: string) {
-    const [mine, theirs, copied] = [storedIn(own), storedIn(accepted), readRows(join(own, COPIED))];
-    const isSame = !rowsBeyond(theirs, mine).size && !rowsBeyond(mine, theirs).size;
-    // What was taken out there since must not come back.
-    const isFree = isSame || (!rowsBeyond(theirs, copied, mine).size && !rowsBeyond(copied, theirs).size);
-    return {
-      isFree,
-      isLost: !isFree && rowsBeyond(mine, theirs, knownIn(own, NOBODYS)).size > 0,
-      isUnchanged: !rowsBeyond(mine, copied).size && !rowsBeyond(copied, mine).size,
-    };
+
+  const digestOf = (path: string) => lookAtStored(join(path, SUBFOLDER), `${path}.look`);
+  /** A chat's data as a new copy of the accepted one. */
+  async function copyAccepted(branch: Branch, own: string) {
+    const accepted = acceptedOf(branch);
+    const state = stateOf(accepted);
+    const copy = `${own}.new`;
+    const digest = await copyStored(join(accepted, SUBFOLDER), join(copy, SUBFOLDER));
+    writeFileSync(join(copy, COPIED), JSON.stringify({ digest, state } satisfies Copied));
+    for (const mark of MARKS) setMark(copy, mark);
+    // Pages that show the one before go on with it: they hold nothing that it lacks.
+    if (existsSync(join(own, IDENTITY))) copyFileSync(join(own, IDENTITY), join(copy, IDENTITY));
+    else identify(copy, identify(accepted).id);
+    rmSync(own, { recursive: true, force: true });
+    renameSync(copy, own);
+  }
+  /** Copies that are being made, by their place. */
+  const copying = new Map<string, Promise<void>>();
+
+  function finishMoves(app: App) {
+    const root = rootOf(app);
+    const { moves = [] } = readJson<Moves>(join(root, MOVES));
+    // The server may have ended between two of them, or after the last one.
+    for (const [from, to] of moves)
+      if (existsSync(join(root, from)) && !existsSync(join(root, to))) renameSync(join(root, from), join(root, to));
+    rmSync(join(root, MOVES), { force: true });
+    const kept = namesIn(root).filter((name) => name.startsWith(KEPT));
+    kept.sort((one, other) => Number(other.slice(KEPT.length)) - Number(one.slice(KEPT.length)));
+    const gone = [...namesIn(root).filter((name) => name.startsWith(GONE)), ...kept.slice(MOST_KEPT)];
+    for (const name of gone) rmSync(join(root, name), { recursive: true, force: true });
   }
 
   return {
-    folderOf,
+    /** How the places of an app's data are called in `move`. */
+    nameOf,
+    keptAs: (version: number) => `${KEPT}${version}`,
+    gone: () => GONE + randomUUID(),
+    has: (app: App, name: string) => existsSync(join(rootOf(app), name)),
+
     /** A chat's app begins with a copy of the accepted app's data. */
-    begin(workspaceId: string, brimloId: number, chatId: number | null): string {
-      const own = folderOf(workspaceId, brimloId, chatId);
-      const accepted = folderOf(workspaceId, brimloId, null);
-      // The server ended while one was taking the other's place.
-      if (!existsSync(accepted) && existsSync(`${accepted}.old`)) renameSync(`${accepted}.old`, accepted);
-      if (chatId !== null && !existsSync(own) && existsSync(accepted)) {
-        const copy = `${own}.new`;
-        copyData(accepted, copy);
-        writeFileSync(join(copy, COPIED), textOfRows(storedIn(copy)));
-        identify(copy, identify(accepted).id);
-        renameSync(copy, own);
-      }
+    async begin(branch: Branch): Promise<string> {
+      const own = folderOf(branch);
+      if (branch.chatId === null || existsSync(own) || !existsSync(acceptedOf(branch))) return own;
+      const copy = copying.get(own) ?? copyAccepted(branch, own).finally(() => copying.delete(own));
+      copying.set(own, copy);
+      await copy;
       return own;
     },
-    identity(workspaceId: string, brimloId: number, chatId: number | null): DataIdentity {
-      return identify(this.begin(workspaceId, brimloId, chatId));
+    async identity(branch: Branch): Promise<DataIdentity> {
+      return identify(await this.begin(branch));
+    },
+    /** Whether the accepted app was used since the chat's data was copied, in which nobody has entered anything. */
+    isBehind(branch: Branch): boolean {
+      const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
+      if (branch.chatId === null || !existsSync(own) || !existsSync(accepted) || isEntered(own, NOBODYS)) return false;
+      return readJson<Copied>(join(own, COPIED)).state !== stateOf(accepted);
+    },
+    /** Such data is copied anew. The chat's app may not be running. */
+    async renew(branch: Branch) {
+      if (this.isBehind(branch)) await copyAccepted(branch, folderOf(branch));
     },
     /**
-     * Does what has a chat's app store something, and remembers which of the rows that come by it no person entered, or nobody.
-     * `doer` is asked again at the end. Who gives the app nothing, as a page that looks again and again, enters nothing beside others.
+     * Does what has a chat's app store something, and remembers whether it was entered by a person, or by anybody. `doer` is asked
+     * again at the end. Who gives the app nothing, as a page that looks again and again, enters nothing beside others.
      */
-    async storing<Result>(
-      { workspaceId, brimloId, chatId }: { workspaceId: string; brimloId: number; chatId: number },
-      doer: () => Doer,
-      work: () => Promise<Result>,
-      isGiven = true,
-    ): Promise<Result> {
-      const own = folderOf(workspaceId, brimloId, chatId);
+    async storing<Result>(branch: Branch, doer: () => Doer, work: () => Promise<Result>, isGiven = true): Promise<Result> {
+      const own = folderOf(branch);
       const isPersons = doer() === "person";
       if (isPersons && !isGiven) return work();
-      const before = isPersons ? null : storedIn(own);
+      const free = isPersons ? [] : MARKS.filter((mark) => !isEntered(own, mark));
       const beside = [...doings].filter((other) => other.own === own);
       const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons) };
       if (isPersons) for (const other of beside) other.isBesidePerson = true;
@@ -169,72 +168,105 @@ export function createAppData(folder: string) {
       } finally {
         doings.delete(doing);
         // What came while people did something may be theirs. The data may have gone meanwhile.
-        if (before && !doing.isBesidePerson && existsSync(own)) noteNew(own, before, doer());
+        if (!doing.isBesidePerson && existsSync(own))
+          for (const mark of OTHERS[doer()]) if (free.includes(mark)) setMark(own, mark);
       }
     },
     /** Whether what people entered goes with the chat's data, or with all data of the app. */
-    holdsEntries(workspaceId: string, brimloId: number, chatId: number, inAll: boolean): boolean {
-      const [own, accepted] = [folderOf(workspaceId, brimloId, chatId), folderOf(workspaceId, brimloId, null)];
-      const theirs = storedIn(accepted);
-      if (inAll && rowsBeyond(theirs, knownIn(accepted, NO_PERSONS)).size) return true;
-      return rowsBeyond(storedIn(own), theirs, knownIn(own, NO_PERSONS)).size > 0;
+    holdsEntries: (branch: Branch, inAll = false): boolean =>
+      isEntered(folderOf(branch), NO_PERSONS) || (inAll && isEntered(acceptedOf(branch), NO_PERSONS)),
+
+    /** In which of the two something was entered since the chat's data was copied. Neither app may be running. */
+    async changedSides(branch: Branch): Promise<{ own: boolean; accepted: boolean }> {
+      const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
+      const copied = readJson<Copied>(join(own, COPIED));
+      if (!existsSync(own) || !isEntered(own, NOBODYS)) return { own: false, accepted: true };
+      if (!stateOf(accepted) || copied.state === stateOf(accepted)) return { own: true, accepted: false };
+      const [mine, theirs] = [await digestOf(own), await digestOf(accepted)];
+      return { own: mine !== theirs && mine !== copied.digest, accepted: theirs !== copied.digest };
     },
-    /** Whether `takeOver` would lose what was entered in the chat's app. */
-    wouldLose: (workspaceId: string, brimloId: number, chatId: number): boolean =>
-      compare(folderOf(workspaceId, brimloId, chatId), folderOf(workspaceId, brimloId, null)).isLost,
-    /** The chat's code is about to be accepted, and `takeOver` follows. */
-    beginTakeOver(workspaceId: string, brimloId: number, chatId: number) {
-      const own = folderOf(workspaceId, brimloId, chatId);
-      if (existsSync(own)) writeFileSync(join(own, ACCEPTING), "");
+    /** What stands for all that is stored there: the same for the same content. */
+    digestOf: (app: App, name: string): Promise<string> => digestOf(join(rootOf(app), name)),
+    /** Copies the data of a version to another place, while its app works, and answers what stands for it. */
+    async copy(branch: Branch, name: string): Promise<string> {
+      const [from, to] = [folderOf(branch), join(rootOf(branch), name)];
+      const unmarked = MARKS.filter((mark) => !isEntered(from, mark));
+      const digest = await copyStored(join(from, SUBFOLDER), join(to, SUBFOLDER));
+      for (const mark of unmarked) setMark(to, mark);
+      if (existsSync(join(from, COPIED))) copyFileSync(join(from, COPIED), join(to, COPIED));
+      return digest;
     },
-    /** What the server's end cut off: trials are over, and `isAccepted` knows whether the code of a take-over came through. */
-    tidyUp(isAccepted: (workspaceId: string, brimloId: number, chatId: number) => boolean) {
-      const inside = (path: string) => (existsSync(path) ? readdirSync(path) : []);
-      for (const workspaceId of inside(folder)) {
-        for (const app of inside(join(folder, workspaceId))) {
-          for (const name of inside(join(folder, workspaceId, app))) {
-            const place = join(folder, workspaceId, app, name);
-            if (name.startsWith(TRIAL)) rmSync(place, { recursive: true, force: true });
-            const mark = join(place, ACCEPTING);
-            if (!existsSync(mark)) continue;
-            const [brimloId, chatId] = [Number(app), Number(name.replace("chat-", ""))];
-            if (isAccepted(workspaceId, brimloId, chatId)) this.takeOver(workspaceId, brimloId, chatId);
-            else rmSync(mark);
+    /** For data that was set aside: what stood for the data in its place at that time. */
+    replacedBy: (app: App, name: string): string =>
+      readJson<{ digest: string }>(join(rootOf(app), name, REPLACED_BY)).digest ?? "",
+    setReplacedBy: (app: App, name: string, digest: string) =>
+      writeFileSync(join(rootOf(app), name, REPLACED_BY), JSON.stringify({ digest })),
+    /** The data at this place is about to be a chat's, beside that accepted data. Answers what stands for the latter. */
+    async standsOn(app: App, name: string, accepted: string): Promise<string> {
+      const [place, base] = [join(rootOf(app), name), join(rootOf(app), accepted)];
+      const copied: Copied = { digest: await digestOf(base), state: stateOf(base) };
+      writeFileSync(join(place, COPIED), JSON.stringify(copied));
+      return copied.digest;
+    },
+    /** Pages that show the chat's data go on with the accepted data, which holds all of it. */
+    passIdentity(branch: Branch) {
+      const own = join(folderOf(branch), IDENTITY);
+      if (existsSync(own)) copyFileSync(own, join(acceptedOf(branch), IDENTITY));
+    },
+    remove: (app: App, name: string) => rmSync(join(rootOf(app), name), { recursive: true, force: true }),
+
+    /**
+     * Says which data takes which place with that version of the code. Call it while the version is being written, and then
+     * `finishMoves`, or `forgetMoves` where it wasn't: the server may end at any moment, and code and data stay together. No place
+     * may be taken when its turn comes.
+     */
+    move(app: App, version: number, moves: Moves["moves"]) {
+      const file = join(rootOf(app), MOVES);
+      mkdirSync(rootOf(app), { recursive: true, mode: 0o700 });
+      writeFileSync(`${file}.new`, JSON.stringify({ version, moves } satisfies Moves));
+      renameSync(`${file}.new`, file);
+    },
+    finishMoves,
+    forgetMoves: (app: App) => rmSync(join(rootOf(app), MOVES), { force: true }),
+
+    /** A copy to try the app with. Whoever takes it removes it. */
+    async copyForTrial(branch: Branch): Promise<string> {
+      const copy = join(rootOf(branch), TRIAL + randomUUID());
+      await copyStored(join(await this.begin(branch), SUBFOLDER), join(copy, SUBFOLDER));
+      return copy;
+    },
+    /** A place for the copy that an agent's answer may need, and all that an end of the server left there. */
+    before: ({ chatId }: Pick<Branch, "chatId">, chat: number) => `${BEFORE}${chat}-${nameOf({ chatId })}`,
+    leftBefore(): { branch: Branch; chat: number; name: string }[] {
+      return namesIn(folder).flatMap((workspaceId) =>
+        namesIn(join(folder, workspaceId)).flatMap((app) =>
+          namesIn(join(folder, workspaceId, app)).flatMap((name) => {
+            const [, chat, own] = /^before-(\d+)-(?:accepted|chat-(\d+))$/.exec(name) ?? [];
+            const branch = { workspaceId, brimloId: Number(app), chatId: own === undefined ? null : Number(own) };
+            return chat === undefined ? [] : [{ branch, chat: Number(chat), name }];
+          }),
+        ),
+      );
+    },
+    /** What the server's end cut off: trials and copies are over, and `versionOf` knows whether the code of a move came through. */
+    tidyUp(versionOf: (workspaceId: string) => number) {
+      for (const workspaceId of namesIn(folder)) {
+        for (const name of namesIn(join(folder, workspaceId))) {
+          const app = { workspaceId, brimloId: Number(name) };
+          const root = rootOf(app);
+          const { version = 0 } = readJson<Moves>(join(root, MOVES));
+          if (version > versionOf(workspaceId)) this.forgetMoves(app);
+          finishMoves(app);
+          for (const left of namesIn(root)) {
+            const isOrphan = left.startsWith(KEPT) && Number(left.slice(KEPT.length)) > versionOf(workspaceId);
+            if (isOrphan || left.startsWith(TRIAL) || /\.(new|look)/.test(left))
+              rmSync(join(root, left), { recursive: true, force: true });
           }
+          // An earlier server moved the accepted data aside first.
+          if (!existsSync(acceptedOf(app)) && existsSync(`${acceptedOf(app)}.old`))
+            renameSync(`${acceptedOf(app)}.old`, acceptedOf(app));
         }
       }
-    },
-    /**
-     * The chat's data becomes the accepted app's, unless that one was used since the copy: then it stays. Answers whether something
-     * that was entered is lost. Neither app may be running.
-     */
-    takeOver(workspaceId: string, brimloId: number, chatId: number): boolean {
-      const own = folderOf(workspaceId, brimloId, chatId);
-      const accepted = folderOf(workspaceId, brimloId, null);
-      if (!existsSync(own)) return false;
-      const { isFree, isLost, isUnchanged } = compare(own, accepted);
-      const isFirst = !existsSync(accepted);
-      if (isFirst || (isFree && !isUnchanged)) {
-        for (const name of [COPIED, ACCEPTING, NOBODYS]) rmSync(join(own, name), { force: true });
-        // What came with the copy counted as nobody's there, and isn't here.
-        if (!isFirst) rmSync(join(own, NO_PERSONS), { force: true });
-        const old = `${accepted}.old`;
-        rmSync(old, { recursive: true, force: true });
-        if (!isFirst) renameSync(accepted, old);
-        renameSync(own, accepted);
-        rmSync(old, { recursive: true, force: true });
-      } else {
-        // Both hold the same, so pages go on with the accepted one.
-        if (isFree) writeFileSync(join(accepted, IDENTITY), JSON.stringify(identify(own)));
-        rmSync(own, { recursive: true, force: true });
-      }
-      return isLost;
-    },
-    /** A copy to try the app with. Whoever takes it removes it. */
-    copyForTrial(workspaceId: string, brimloId: number, chatId: number | null): string {
-      const copy = join(folder, workspaceId, String(brimloId), TRIAL + randomUUID());
-      copyData(this.begin(workspaceId, brimloId, chatId), copy);
-      return copy;
     },
     /** Forgets what the chat's app stored, or everything of the app, or of the workspace. */
     drop(workspaceId: string, brimloId?: number, chatId?: number) {
@@ -242,8 +274,8 @@ export function createAppData(folder: string) {
         brimloId === undefined
           ? join(folder, workspaceId)
           : chatId === undefined
-            ? join(folder, workspaceId, String(brimloId))
-            : folderOf(workspaceId, brimloId, chatId);
+            ? rootOf({ workspaceId, brimloId })
+            : folderOf({ workspaceId, brimloId, chatId });
       rmSync(place, { recursive: true, force: true });
     },
   };

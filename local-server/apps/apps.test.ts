@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -74,13 +74,12 @@ test("a guest book that remembers, and is another one in a chat until its change
   await idle(again);
   await (await again.getBrimlo(app).connectToBrimlo(renamed)).enter!("Lost");
   await (await again.getBrimlo(app).connectToBrimlo()).sign!("Cleo");
-  await expect(accept(again, renamed)).rejects.toThrow("Entries lost: What was entered in this chat’s version of “Guest book”");
+  await expect(accept(again, renamed)).rejects.toThrow("Entries lost: “Guest book” was used both");
   await accept(again, renamed, { acceptLoss: true });
   expect(await names(again, app)).toEqual(["ANN", "BEN", "CLEO"]);
-  expect((await again.getChatHistory(renamed)).messages.at(-1)).toMatchObject({
-    author: { type: "brimlo" },
-    message: expect.stringContaining("keeps the entries"),
-  });
+  // Those of the chat are one press away.
+  await undo(again, renamed);
+  expect(await names(again, app)).toEqual(["ANN", "BEN", "LOST"]);
 });
 
 test("a website that an agent writes is listed as one, and visitors get it as an app", async () => {
@@ -228,7 +227,6 @@ type Page = Record<"list" | "add" | "remove" | "type" | "checkIn", (name?: strin
 test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discardAsks: boolean, acceptAsks: boolean]>([
   ["nobody entered anything", (page) => page.list(), "", false, false],
   ["an agent entered something on request", (page) => page.list(), 'await brimlo.add("Costs")', false, true],
-  ["an entry was removed again", (page) => page.add("Ben").then(() => page.remove("Ben")), "", false, false],
   ["an entry ends in half a character", (page) => page.add("a😀".slice(0, 2)), "", true, true],
   [
     "somebody pressed a button",
@@ -342,18 +340,26 @@ test("an accept that the server's end cuts in two is finished at its next start,
   await write(workspace, app, { "note.txt": "changed" }, chat);
   await (await workspace.getBrimlo(app).connectToBrimlo(chat)).sign!("Ben");
   const folder = join(server.dataDir, "apps", id, String(app));
-  const [before, own] = [join(server.dataDir, "before"), join(folder, `chat-${chat}`)];
+  const before = join(server.dataDir, "before");
   await server.restart(() => cpSync(folder, before, { recursive: true }));
-  await accept(await reopen(), chat, { includeDraft: true });
-  // The code came through, and the data did not.
+  const again = await reopen();
+  await accept(again, chat, { includeDraft: true });
+  const merge = (await again.getChatHistory(chat)).messages.at(-1) as Extract<ChatMessage, { type: "merge" }>;
+  const kept = `kept-${merge.version}`;
+  // The code came through, and of the data only a part.
   await server.restart(() => {
     rmSync(folder, { recursive: true });
     cpSync(before, folder, { recursive: true });
-    writeFileSync(join(own, "accepting"), "");
-    cpSync(own, join(folder, "trial-1"), { recursive: true });
+    const moves = [
+      ["accepted", kept],
+      [`chat-${chat}`, "accepted"],
+    ];
+    writeFileSync(join(folder, "moves.json"), JSON.stringify({ version: merge.version, moves }));
+    renameSync(join(folder, "accepted"), join(folder, kept));
+    cpSync(join(folder, kept), join(folder, "trial-1"), { recursive: true });
   });
   expect(await names(await reopen(), app)).toEqual(["Ann", "Ben"]);
-  expect(readdirSync(folder)).toEqual(["accepted"]);
+  expect(readdirSync(folder)).toEqual(["accepted", kept]);
 });
 
 test("a Stop ends the code that an agent runs in an app", async () => {

@@ -7,7 +7,7 @@ import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import { connectionsIn } from "./app-connections.ts";
-import type { AppData, Doer } from "./app-data.ts";
+import type { AppData, Branch, Doer } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
@@ -15,7 +15,7 @@ import { type Files, filesOf, filesOfApp } from "./document.ts";
 import { callable, type Lending, lendApp } from "./lending.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
-import { type Branch, type Caller, createRunningApps } from "./running-apps.ts";
+import { type Caller, createRunningApps } from "./running-apps.ts";
 import { digestOf, type ServerSide, serverModules, serverSide } from "./server-modules.ts";
 
 const TRIAL_LIMIT = 120_000;
@@ -40,7 +40,7 @@ export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages and their objects. */
 export function createApps({ processes, data, codeStore, code, brimlos, chats, callConnection }: Collaborators) {
-  data.tidyUp((workspaceId, brimloId, chatId) => !codeStore.isChanging(workspaceId, chatId, brimloId));
+  data.tidyUp((workspaceId) => codeStore.accepted(workspaceId).version);
   const bundle = createPageBundles();
   const logs = new Audiences<RpcStub<ConsoleLogListener>>();
 
@@ -76,9 +76,9 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
   }
 
-  /** Of each process that runs a chat's version: its start, and who did something in it, which may still be stored later. */
+  /** Of each process: its start, and who did something in it, which may still be stored later. */
   const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer }>();
-  /** Has the app do something. A chat's version remembers who had it store what. */
+  /** Has the app do something, and remembers who had it store what. */
   const use = <Result>(
     branch: Branch,
     doer: Doer,
@@ -89,16 +89,13 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     running.use(
       branch,
       async (process, code) => {
-        const { workspaceId, brimloId, chatId } = branch;
-        if (chatId === null) return work(process, code);
-        const place = { workspaceId, brimloId, chatId };
-        const begin = () => data.storing(place, () => "app", process.starts);
+        const begin = () => data.storing(branch, () => "app", process.starts);
         const life = lives.get(process) ?? { start: begin(), doer: "app" };
         lives.set(process, life);
         await life.start;
         if (isGiven && (doer === "person" || life.doer === "app")) life.doer = doer;
         const by = () => (doer === "app" ? life.doer : doer);
-        return data.storing(place, by, () => work(process, code), isGiven);
+        return data.storing(branch, by, () => work(process, code), isGiven);
       },
       page,
     );
@@ -110,7 +107,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
   async function isOld(branch: Branch, pageVersion: string, code: ServerSide) {
     const [server, page, chatData] = pageVersion.split("~");
     if (chatData) {
-      const { id, copyOf } = data.identity(branch.workspaceId, branch.brimloId, branch.chatId);
+      const { id, copyOf } = await data.identity(branch);
       if (chatData !== id && chatData !== copyOf) return true;
     }
     if (server === code.digest) return false;
@@ -144,11 +141,17 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     }
   }
 
+  /** A chat's version in which nobody has entered anything shows what was entered in the accepted app meanwhile. */
+  async function bringUpToDate(branch: Branch) {
+    if (data.isBehind(branch)) await running.replace([branch], () => data.renew(branch));
+  }
+
   return {
     running,
     use,
     branchOf,
     settledBranch,
+    bringUpToDate,
     /** The accepted app, and the app as each chat would change it. */
     versions(workspaceId: string, brimloId: number): Branch[] {
       const chatIds = chats.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, id, brimloId));
@@ -165,8 +168,10 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       const page = await bundle(files);
       if (page && running.missing) throw new Refusal(running.missing);
       if (!page) return null;
-      const { chatId: now } = await settledBranch(workspaceId, brimloId, chatId);
-      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now) };
+      const shown = await settledBranch(workspaceId, brimloId, chatId);
+      await bringUpToDate(shown);
+      const now = shown.chatId;
+      const stored = files.has("server.js") && { data: await data.identity(shown) };
       const version = versionOf(serverSide(files), page.code, stored && now !== null ? stored.data.id : "");
       const bundled = { jsCode: page.code, version, isChats: now !== null, ...stored };
       if (!page.failure) return bundled;
@@ -214,7 +219,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
           },
           () => {},
         );
-      const folder = data.copyForTrial(workspaceId, brimloId, branch.chatId);
+      const folder = await data.copyForTrial(branch);
       const remove = () => rmSync(folder, { recursive: true, force: true });
       const process = await processes
         .start({
@@ -241,12 +246,12 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       return callable((name, values) => process.call(name, values), end);
     },
 
-    /** What keeps the app from starting, in sentences. */
-    async check(branch: Branch): Promise<string[]> {
+    /** What keeps the app from starting, in sentences. An app without a page may only do its work. */
+    async check(branch: Branch, { needsPage = true } = {}): Promise<string[]> {
       const files = filesOfBranch(branch);
       const problems: string[] = [];
       const page = await bundle(files);
-      if (page === null) problems.push("The app has no page yet: write client.tsx.");
+      if (page === null) needsPage && problems.push("The app has no page yet: write client.tsx.");
       else if (page.failure) problems.push(`The page can’t be built:\n${page.failure}`);
       if (files.has("server.js")) {
         await running.refresh(branch);

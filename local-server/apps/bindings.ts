@@ -4,12 +4,12 @@ import type { Gatekeepers } from "../connections/gatekeepers.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { areConnectedTo, CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
+import type { Branch } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { awaitedName, renamedModules } from "./connection-names.ts";
 import { changeOf, writeText } from "./document.ts";
-import type { Branch } from "./running-apps.ts";
 
 type Collaborators = {
   store: Store;

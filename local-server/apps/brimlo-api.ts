@@ -11,9 +11,9 @@ import type { Session } from "../accounts/sessions.ts";
 import { PageTarget } from "../page-target.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
+import type { Branch } from "./app-data.ts";
 import { isFolderSite } from "./brimlos.ts";
 import { callable } from "./lending.ts";
-import type { Branch } from "./running-apps.ts";
 
 type Access = {
   /** Ends with this person's role in the workspace. */

@@ -384,13 +384,13 @@ test("discarding an answer leaves what the person is writing", async () => {
   });
 });
 
-/** An app with one line in its client.js, and somebody who writes at its beginning. */
+/** An app with one line in its notes.txt, and somebody who writes at its beginning. */
 async function beginToType() {
   const { model, workspace } = await begin();
   const id = await workspace.createBrimlo("Notes").getId();
-  await write(workspace, id, { "client.js": "one\n" });
+  await write(workspace, id, { "notes.txt": "one\n" });
   const copy = await copyOf(workspace);
-  const text = () => copy.document.getMap<Y.Text>(String(id)).get("client.js")!;
+  const text = () => copy.document.getMap<Y.Text>(String(id)).get("notes.txt")!;
   const type = async (line: string, chat?: number) => {
     const before = Y.encodeStateVector(copy.document);
     text().insert(0, line);
@@ -401,13 +401,13 @@ async function beginToType() {
 
 test("what somebody types while the agent works stays, and so does what the agent writes", async () => {
   const { model, workspace, id, type } = await beginToType();
-  const whole = call("writeFile", { filename: "client.js", content: "one\ntwo\n" });
+  const whole = call("writeFile", { filename: "notes.txt", content: "one\ntwo\n" });
   model.say(
     async () => {
       await type("by hand\n", 0);
       return { calls: [call("writeFile", { filename: "other.txt", content: "Other" }), whole] };
     },
-    { calls: [call("editFile", { filename: "client.js", oldText: "one", newText: "one\ntwo" })] },
+    { calls: [call("editFile", { filename: "notes.txt", oldText: "one", newText: "one\ntwo" })] },
     async () => {
       await type("dropped\n", 0);
       return { text: "Done." };
@@ -417,21 +417,21 @@ test("what somebody types while the agent works stays, and so does what the agen
   await idle(workspace);
   expect(model.requests[1]!.results).toEqual([
     "other.txt is saved.",
-    expect.stringContaining("haven’t read client.js as it is now"),
+    expect.stringContaining("haven’t read notes.txt as it is now"),
   ]);
   await workspace.discardChatDraftChanges(chat);
   await accept(workspace, chat);
   expect((await copyOf(workspace)).document.getMap(String(id)).toJSON()).toEqual({
-    "client.js": "by hand\none\ntwo\n",
+    "notes.txt": "by hand\none\ntwo\n",
     "other.txt": "Other",
   });
 });
 
 test("a whole file takes the place of nothing that others changed since the agent read it, whenever and wherever they did", async () => {
   const { model, workspace, text, type } = await beginToType();
-  const read = call("readFile", { filename: "client.js" });
-  const whole = (content: string) => call("writeFile", { filename: "client.js", content });
-  const refused = expect.stringContaining("haven’t read client.js as it is now");
+  const read = call("readFile", { filename: "notes.txt" });
+  const whole = (content: string) => call("writeFile", { filename: "notes.txt", content });
+  const refused = expect.stringContaining("haven’t read notes.txt as it is now");
   const results = (request: number) => model.requests[request]!.results;
 
   model.say(
@@ -455,7 +455,7 @@ test("a whole file takes the place of nothing that others changed since the agen
   expect([2, 3, 4, 5].map(results)).toEqual([
     [refused],
     ["accepted\none\n", refused],
-    ["client.js is saved.", "client.js is saved."],
+    ["notes.txt is saved.", "notes.txt is saved."],
     [refused],
   ]);
 

@@ -267,9 +267,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const all = draft ? [...proposals, draft] : proposals;
       return all.length ? conflicts(workspaceId, chatId, all).map((file) => nameOf(workspaceId, file)) : null;
     },
-    /** Makes what `mergeable` looked at part of the accepted code. */
-    merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions) {
-      store.together(() => {
+    /** Makes what `mergeable` looked at part of the accepted code, and answers its new version. */
+    merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions): number {
+      return store.together(() => {
         let { proposals, draft } = merging(workspaceId, chatId, through, options);
         if (draft) {
           finalizeDraft(workspaceId, chatId);
@@ -292,7 +292,16 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         );
         brimlos.changed(workspaceId, appsOf(files));
         chats.append(workspaceId, chatId, author, { type: "merge", mergeThrough, version });
+        return version;
       });
+    },
+    /** A version that changes no code. What belongs to it changed something else. */
+    mark: (workspaceId: string, chatId: number): number => accept(workspaceId, Y.encodeStateAsUpdate(new Y.Doc()), [], chatId),
+    /** The entry of a chat that tells of this version. */
+    mergeOf(workspaceId: string, version: unknown) {
+      const step = codeStore.steps(workspaceId, Number(version) - 1).find((step) => step.version === Number(version));
+      const merge = step && step.chatId !== null && chats.mergeOf(workspaceId, step.chatId, step.version);
+      return merge ? { ...merge, chatId: step.chatId!, files: step.files } : null;
     },
     /** Discards what the chat proposes from the sequence on, and answers the apps that are gone with it. */
     revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number): number[] {
@@ -330,7 +339,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const steps = codeStore.steps(workspaceId, 0);
       const step = steps.find(({ version }) => version === Number(to));
       const chatId = step?.chatId ?? null;
-      const merge = step && chatId !== null && chats.mergeOf(workspaceId, chatId, step.version);
+      const merge = step && this.mergeOf(workspaceId, step.version);
       if (chatId === null || !merge || Number(from) !== step.version - 1)
         throw new Refusal("That change can’t be undone from here.");
       if (merge.content.undone) throw new Refusal("These changes were undone already.");

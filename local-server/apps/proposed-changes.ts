@@ -6,11 +6,13 @@ import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
+import type { Entries } from "./entries.ts";
 
 type MergeOptions = { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss;
 type Collaborators = {
-  apps: Pick<Apps, "running" | "isPageBroken">;
+  apps: Pick<Apps, "running" | "check">;
   data: AppData;
+  entries: Entries;
   code: Code;
   codeStore: CodeStore;
   brimlos: Brimlos;
@@ -22,7 +24,7 @@ type Collaborators = {
 const inQuotes = (apps: { title: string }[]) => apps.map(({ title }) => `“${title}”`).join(", ");
 
 /** What becomes of the changes that a chat proposes, and of what was entered in its versions of the apps. */
-export function createProposedChanges({ apps, data, code, codeStore, brimlos, chats, settled }: Collaborators) {
+export function createProposedChanges({ apps, data, entries, code, codeStore, brimlos, chats, settled }: Collaborators) {
   const changedBy = (workspaceId: string, chatId: number) =>
     brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
   /** What people entered in the chat's versions of apps and lose without what it proposes from the sequence on, as a sentence. */
@@ -30,7 +32,7 @@ export function createProposedChanges({ apps, data, code, codeStore, brimlos, ch
     const kept = codeStore.changedBefore(workspaceId, chatId, from);
     const lost = changedBy(workspaceId, chatId).filter(
       // An app that exists only in the chat goes with all that it holds, also from when it was accepted.
-      (app) => !kept.has(app.id) && data.holdsEntries(workspaceId, app.id, chatId, app.chatId === chatId),
+      (app) => !kept.has(app.id) && data.holdsEntries({ workspaceId, brimloId: app.id, chatId }, app.chatId === chatId),
     );
     return lost.length ? `What was entered in this version of ${inQuotes(lost)} goes, too.` : null;
   }
@@ -38,27 +40,62 @@ export function createProposedChanges({ apps, data, code, codeStore, brimlos, ch
     const lost = agreed?.acceptLoss ? null : lostWithout(workspaceId, chatId, from);
     if (lost) throw new Refusal(`Entries lost: ${lost}`);
   }
-  /** Does away with changes of the chat from the sequence on, and with what was stored by apps that it no longer changes. */
-  async function discard(workspaceId: string, chatId: number, from: number, agreed: AcceptedLoss | undefined, work: () => void) {
+  /**
+   * Does away with changes of the chat from the sequence on, and with the data of apps that it no longer changes. Where the chat
+   * goes on, what people entered there is set aside.
+   */
+  async function discard(
+    workspaceId: string,
+    chatId: number,
+    { from, agreed, goesOn }: { from: number; agreed?: AcceptedLoss; goesOn: boolean },
+    work: () => void,
+  ) {
     refuseLoss(workspaceId, chatId, from, agreed);
     const changed = changedBy(workspaceId, chatId);
     await apps.running.replace(
       changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
-      () => {
+      async () => {
+        const entered = changed.filter(({ id }) => data.holdsEntries({ workspaceId, brimloId: id, chatId }));
+        for (const { id } of goesOn ? entered : []) {
+          const app = { workspaceId, brimloId: id };
+          data.setReplacedBy(app, data.nameOf({ chatId }), await data.digestOf(app, data.nameOf({ chatId: null })));
+        }
         // Looked at again: open calls were finishing.
         refuseLoss(workspaceId, chatId, from, agreed);
-        work();
-        for (const { id } of changed) if (!codeStore.isChanging(workspaceId, chatId, id)) data.drop(workspaceId, id, chatId);
+        entries.together(workspaceId, () => {
+          work();
+          const left = changed.filter(
+            ({ id }) => brimlos.exists(workspaceId, id) && !codeStore.isChanging(workspaceId, chatId, id),
+          );
+          const placeFor = ({ id, title }: Workpiece) =>
+            goesOn && entered.some((app) => app.id === id)
+              ? entries.offer(workspaceId, chatId, null, { brimloId: id, title, setAside: true })
+              : data.gone();
+          return new Map(left.map((app) => [app.id, [[data.nameOf({ chatId }), placeFor(app)]]]));
+        });
+        for (const { id } of changed) if (!brimlos.exists(workspaceId, id)) data.drop(workspaceId, id);
         settled(workspaceId, chatId);
       },
     );
+  }
+
+  /** Which apps work now and wouldn't start with the chat's changes, and why; null for none. */
+  async function brokenBy(workspaceId: string, chatId: number, changed: Workpiece[]): Promise<string | null> {
+    const broken: string[] = [];
+    for (const { id, title } of changed) {
+      const check = (version: number | null) => apps.check({ workspaceId, brimloId: id, chatId: version }, { needsPage: false });
+      // One that was just being ended starts the second time.
+      const [problem] = (await check(chatId)).length ? await check(chatId) : [];
+      if (problem && !(await check(null)).length) broken.push(`“${title}”: ${problem}`);
+    }
+    return broken.length ? broken.join("\n") : null;
   }
   /** Whether there is anything to accept. Fails with what a person has to agree to first. */
   function isReady(
     workspaceId: string,
     chatId: number,
     through: unknown,
-    { changed, broken }: { changed: Workpiece[]; broken: Workpiece[] },
+    { usedTwice, broken }: { usedTwice: Workpiece[]; broken: string | null },
     options: MergeOptions,
   ): boolean {
     const clashes = code.mergeable(workspaceId, chatId, through, options);
@@ -67,12 +104,13 @@ export function createProposedChanges({ apps, data, code, codeStore, brimlos, ch
     if (clashes.length && !options.acceptConflicts) {
       const files = clashes.join(", ");
       reasons.push(`Merge conflict: Since this chat wrote them, these files were changed elsewhere: ${files}.`);
-      if (broken.length) reasons.push(`With both edits, ${inQuotes(broken)} doesn’t start: ask the agent to combine them first.`);
-    }
-    const lost = options.acceptLoss ? [] : changed.filter(({ id }) => data.wouldLose(workspaceId, id, chatId));
-    if (lost.length) {
-      const entered = `What was entered in this chat’s version of ${inQuotes(lost)} goes`;
-      reasons.push(`Entries lost: ${entered}: the accepted one was used meanwhile and keeps its own entries.`);
+      if (broken) reasons.push(`With both edits, this doesn’t start: ask the agent to combine them first. ${broken}`);
+    } else if (broken && !options.acceptConflicts) reasons.push(`Doesn’t start: ${broken}`);
+    if (usedTwice.length && !options.acceptLoss) {
+      const used = `${inQuotes(usedTwice)} was used both in this chat’s version and in the current one.`;
+      reasons.push(
+        `Entries lost: ${used} What was entered in the current one stays. This chat’s entries are set aside, and one press in the chat brings them back.`,
+      );
     }
     if (reasons.length) throw new Refusal(reasons.join(" "));
     return true;
@@ -83,43 +121,130 @@ export function createProposedChanges({ apps, data, code, codeStore, brimlos, ch
     refuseLoss,
     /** Accepts what the chat proposes up to the sequence: the apps' code, and what they stored meanwhile. */
     async merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions) {
-      // What people are writing goes along only when everything before it does.
-      const isAll = codeStore.proposals(workspaceId, chatId).every(({ sequence }) => sequence <= Number(through));
-      const before = codeStore.changedBefore(workspaceId, chatId, Number(through) + 1);
-      const changed = changedBy(workspaceId, chatId).filter(({ id }) => (options.includeDraft && isAll) || before.has(id));
-      const concerned = { changed, broken: [] as Workpiece[] };
-      // Only what is refused anyway may wait here: what people enter meanwhile would go to a version that is gone.
-      if (!options.acceptConflicts && code.mergeable(workspaceId, chatId, through, options)?.length) {
-        for (const app of changed)
-          if (await apps.isPageBroken({ workspaceId, brimloId: app.id, chatId })) concerned.broken.push(app);
-      }
-      if (!isReady(workspaceId, chatId, through, concerned, options)) return;
+      const concerned = () => {
+        // What people are writing goes along only when everything before it does.
+        const isAll = codeStore.proposals(workspaceId, chatId).every(({ sequence }) => sequence <= Number(through));
+        const before = codeStore.changedBefore(workspaceId, chatId, Number(through) + 1);
+        return changedBy(workspaceId, chatId).filter(({ id }) => (options.includeDraft && isAll) || before.has(id));
+      };
+      const broken = options.acceptConflicts || apps.running.missing ? null : await brokenBy(workspaceId, chatId, concerned());
+      const changed = concerned();
       const branches = changed.flatMap(({ id }) => [
         { workspaceId, brimloId: id, chatId },
         { workspaceId, brimloId: id, chatId: null },
       ]);
-      await apps.running.replace(branches, () => {
-        // Looked at again: the chat may have gone on while open calls were finishing.
-        if (!isReady(workspaceId, chatId, through, concerned, options)) return;
-        for (const { id } of changed) data.beginTakeOver(workspaceId, id, chatId);
-        code.merge(workspaceId, chatId, author, through, options);
-        const lost = changed.filter(({ id }) => data.takeOver(workspaceId, id, chatId));
-        settled(workspaceId);
-        for (const { id, title } of lost) {
-          const text = `The accepted “${title}” was used while this chat changed it, so it keeps the entries it has. What was entered only in this chat’s version is gone.`;
-          chats.append(workspaceId, chatId, { type: "brimlo", id: String(id), name: title }, { type: "message", message: text });
+      await apps.running.replace(branches, async () => {
+        const [own, accepted] = [data.nameOf({ chatId }), data.nameOf({ chatId: null })];
+        const found = await Promise.all(
+          changed.map(async (app) => {
+            const place = { workspaceId, brimloId: app.id };
+            const sides = await data.changedSides({ ...place, chatId });
+            const isFirst = !data.has(place, accepted);
+            return {
+              app,
+              place,
+              isFirst,
+              isChats: isFirst || (sides.own && !sides.accepted),
+              isTwice: sides.own && sides.accepted,
+            };
+          }),
+        );
+        const usedTwice = found.flatMap(({ app, isFirst, isTwice }) => (isTwice && !isFirst ? [app] : []));
+        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
+        // The new code works on the data that stays, and may change it.
+        const copies = new Map<number, string>();
+        for (const { place, isChats, isTwice } of found) {
+          if (isChats) continue;
+          if (!isTwice && !data.isBehind({ ...place, chatId })) data.passIdentity({ ...place, chatId });
+          copies.set(place.brimloId, data.gone());
+          const digest = await data.copy({ ...place, chatId: null }, copies.get(place.brimloId)!);
+          if (isTwice) data.setReplacedBy(place, own, digest);
         }
+        // Looked at again: the chat may have gone on meanwhile.
+        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
+        entries.together(workspaceId, () => {
+          const kept = data.keptAs(code.merge(workspaceId, chatId, author, through, options));
+          return new Map(
+            found.map(({ app: { id, title }, isChats, isTwice }) => {
+              if (isChats) {
+                const moves: [string, string][] = [
+                  [accepted, kept],
+                  [own, accepted],
+                ];
+                return [id, moves];
+              }
+              const aside = isTwice
+                ? entries.offer(workspaceId, chatId, null, { brimloId: id, title, setAside: true })
+                : data.gone();
+              const moves: [string, string][] = [
+                [copies.get(id)!, kept],
+                [own, aside],
+              ];
+              return [id, moves];
+            }),
+          );
+        });
+        settled(workspaceId);
       });
     },
     /** Discards what the chat proposes from the sequence on. Without an author, the chat says nothing of it. */
-    async revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, agreed?: AcceptedLoss) {
-      await discard(workspaceId, chatId, from, agreed, () => {
-        for (const id of code.revert(workspaceId, chatId, author, from)) data.drop(workspaceId, id);
-      });
-    },
+    revert: (workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, agreed?: AcceptedLoss) =>
+      discard(workspaceId, chatId, { from, agreed, goesOn: author !== null }, () => {
+        code.revert(workspaceId, chatId, author, from);
+      }),
     /** Discards what people are writing in the chat's code. */
-    async dropDraft(workspaceId: string, chatId: number, agreed?: AcceptedLoss) {
-      await discard(workspaceId, chatId, Number.POSITIVE_INFINITY, agreed, () => chats.dropDraft(workspaceId, chatId));
+    dropDraft: (workspaceId: string, chatId: number, agreed?: AcceptedLoss) =>
+      discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, agreed, goesOn: true }, () =>
+        chats.dropDraft(workspaceId, chatId),
+      ),
+    /**
+     * Takes back what that version brought: entries alone, or accepted changes with the entries that came with them and since. Those
+     * belong to the chat's version then, so that accepting the changes again brings back both.
+     */
+    async restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown, agreed?: AcceptedLoss) {
+      const merge = code.mergeOf(workspaceId, to);
+      if (merge?.content.entries && Number(from) === Number(to) - 1)
+        return void (await entries.swap(workspaceId, merge.chatId, merge, agreed));
+      if (!merge || merge.content.undone) return code.restore(workspaceId, author, from, to);
+      const { chatId } = merge;
+      const kept = data.keptAs(merge.content.version);
+      const [own, accepted] = [data.nameOf({ chatId }), data.nameOf({ chatId: null })];
+      const touched = new Set(merge.files.map((file) => Number(file.split("/", 1)[0])));
+      const changed = brimlos
+        .list(workspaceId)
+        .map(({ id, title }) => ({ workspaceId, brimloId: id, title }))
+        .filter((app) => touched.has(app.brimloId) || data.has(app, kept));
+      const branches = changed.flatMap((app) => [
+        { ...app, chatId },
+        { ...app, chatId: null },
+      ]);
+      await apps.running.replace(branches, async () => {
+        for (const app of changed) {
+          if (!data.has(app, kept)) continue;
+          const digest = await data.standsOn(app, accepted, kept);
+          data.setReplacedBy(app, accepted, digest);
+        }
+        entries.together(workspaceId, () => {
+          const used = new Set(changed.filter((app) => data.holdsEntries({ ...app, chatId })));
+          code.restore(workspaceId, author, from, to);
+          return new Map(
+            changed.map((app) => {
+              const { brimloId, title } = app;
+              // An app that these changes made is the chat's again, with all that it holds.
+              const isMade = brimlos.get(workspaceId, brimloId).chatId === chatId;
+              if (!isMade && !data.has(app, kept)) return [brimloId, []];
+              const aside = used.has(app)
+                ? [[accepted, entries.offer(workspaceId, chatId, null, { brimloId, title, setAside: true })]]
+                : [
+                    [own, data.gone()],
+                    [accepted, own],
+                  ];
+              return [brimloId, [...aside, [kept, accepted]] as [string, string][]];
+            }),
+          );
+        });
+        settled(workspaceId);
+      });
     },
   };
 }

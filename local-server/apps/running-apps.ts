@@ -1,11 +1,9 @@
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
-import type { AppData } from "./app-data.ts";
+import type { AppData, Branch } from "./app-data.ts";
 import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
 import type { ServerSide } from "./server-modules.ts";
 
-/** One app as a chat would change it, or, without a chat, as it was accepted. */
-export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
 /** Who has the app do something: somebody in its workspace, or a visitor of its site. */
 export type Caller = "workspace" | "visitor";
 export type RunningApps = ReturnType<typeof createRunningApps>;
@@ -55,8 +53,8 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     async function start() {
       const { modules } = code;
       if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
-      const folder = data.begin(branch.workspaceId, branch.brimloId, branch.chatId);
-      return processes.start({
+      const folder = await data.begin(branch);
+      const asked: Parameters<AppProcesses["start"]>[0] = {
         folder,
         modules,
         log: (entry) => log(branch, entry),
@@ -72,7 +70,12 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
             app.busy--;
           }
         },
-      });
+      };
+      return data.storing(
+        branch,
+        () => "app",
+        () => processes.start(asked),
+      );
     }
     const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
     const key = keyOf(branch);

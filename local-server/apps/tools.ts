@@ -9,6 +9,7 @@ import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import { fileKey } from "./document.ts";
+import type { Entries } from "./entries.ts";
 import { syntaxProblem } from "./page-bundle.ts";
 
 /** Whose turn it is, and where. `read` is the last place in the chat that the agent knows of. */
@@ -30,6 +31,7 @@ type Collaborators = {
   appChecks: AppChecks;
   brimlos: Brimlos;
   code: Code;
+  entries: Entries;
   formats: Pick<Formats, "catalog" | "open">;
   /** The apps that an agent in the chat may work with; null for all. */
   allowedApps: (workspaceId: string, chatId: number) => ReadonlySet<number> | null;
@@ -54,6 +56,7 @@ export function createAppTools({
   appChecks,
   brimlos,
   code,
+  entries,
   formats,
   allowedApps,
   connectionOf,
@@ -208,7 +211,10 @@ export function createAppTools({
         const branch = await apps.settledBranch(turn.workspaceId, id, turn.chatId);
         let printed = "";
         await apps.running.refresh(branch);
+        await apps.bringUpToDate(branch);
         const work = apps.use(branch, "agent", async (process) => {
+          // What the app stores as it starts is nothing that the agent entered.
+          await process.starts();
           // Nothing else ends code that runs: the app starts anew with its next call.
           const stop = () => void process.end("The code was stopped.");
           turn.signal.addEventListener("abort", stop, { once: true });
@@ -218,7 +224,8 @@ export function createAppTools({
               printed += piece;
               if (piece) say(piece);
             };
-            return await process.run(String(program ?? ""), print, (name) => attachments.named(turn, name).content);
+            const read = (name: unknown) => attachments.named(turn, name).content;
+            return await entries.whileWritten(turn, branch, () => process.run(String(program ?? ""), print, read));
           } finally {
             turn.signal.removeEventListener("abort", stop);
           }

@@ -30,6 +30,8 @@ type Collaborators = {
   houseRules: () => string;
   /** Saves what people wrote in the chat's code, so that the agent builds on it. */
   saveDraft: (workspaceId: string, chatId: number) => void;
+  /** Says what a step has changed in the apps' entries. */
+  tellWritten: (turn: Turn) => void;
 };
 /** What is done in a chat: one thing at a time, which ends with the turn's signal. `spent` hears of the tokens it took. */
 type Work = (turn: Turn, spent: (tokens: number) => void) => Promise<void>;
@@ -55,6 +57,7 @@ export function createChatAgent({
   agentIn,
   houseRules,
   saveDraft,
+  tellWritten,
 }: Collaborators) {
   const working = new Map<string, { accountId: string; stop: AbortController; done: Promise<void> }>();
 
@@ -125,6 +128,7 @@ export function createChatAgent({
           ...(reasoning && { reasoning }),
           ...(toolCalls.length && { toolCalls }),
         });
+        tellWritten(turn);
       }
     }
   }

@@ -220,6 +220,32 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return row && { sequence: row.sequence, content: JSON.parse(row.body) as Extract<ChatContent, { type: "merge" }> };
     },
+    /** What the chat says of changed entries of apps, from the sequence on. */
+    changedEntries(workspaceId: string, chatId: number, from: number) {
+      const rows = store.all<MessageRow>(
+        `select * from messages where workspace_id = ? and chat_id = ? and sequence >= ?
+         and json_extract(body, '$.type') = 'merge' and json_extract(body, '$.entries') is not null order by sequence`,
+        workspaceId,
+        chatId,
+        from,
+      );
+      return rows.map(({ sequence, body }) => ({
+        sequence,
+        content: JSON.parse(body) as Extract<ChatContent, { type: "merge" }>,
+      }));
+    },
+    /** The apps that came into being since a person wrote last. */
+    madeInAnswer(workspaceId: string, chatId: number): number[] {
+      const rows = store.all<{ id: number }>(
+        `select json_extract(made.value, '$.brimloId') as id from messages, json_each(body, '$.createdBrimlos') as made
+         where workspace_id = ?1 and chat_id = ?2 and sequence > (select coalesce(max(sequence), -1) from messages
+           where workspace_id = ?1 and chat_id = ?2 and json_extract(body, '$.type') = 'message'
+           and json_extract(author, '$.type') = 'user')`,
+        workspaceId,
+        chatId,
+      );
+      return rows.map(({ id }) => id);
+    },
     /** Something that an entry tells has changed, such as what became of a question. */
     amend(workspaceId: string, chatId: number, sequence: number, content: ChatContent) {
       const row = store.get<MessageRow>(

@@ -36,7 +36,10 @@ export function readConversation(
   if (summary) messages.push({ role: "user", content: `(What was said and done before, summed up:)\n${summary}` });
   const note = (text: string) => messages.push({ role: "user", content: `(${text})` });
   for (const [index, { author, content }] of entries.entries()) {
-    if (content.type === "merge") note("The proposed changes up to here were accepted.");
+    if (content.type === "merge" && content.entries) {
+      if (content.undone && !content.entries.setAside)
+        note(`The person took back what you had entered in “${content.entries.title}” here. Look at what it holds now.`);
+    } else if (content.type === "merge") note("The proposed changes up to here were accepted.");
     else if (content.type === "revert") note("Proposed changes were discarded. Read a file before you change it again.");
     else if (content.type === "changes" && content.wereAccepted)
       note("The person undid accepted changes. They are proposed in this chat again.");

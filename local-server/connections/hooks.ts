@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { HookRecord } from "../../server-api/index.ts";
 import { connectionsIn } from "../apps/app-connections.ts";
+import type { Branch } from "../apps/app-data.ts";
 import type { Apps } from "../apps/apps.ts";
 import type { Brimlos } from "../apps/brimlos.ts";
-import type { Branch } from "../apps/running-apps.ts";
 import { serverModules } from "../apps/server-modules.ts";
 import type { Caller, Happening, Input } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";

@@ -217,10 +217,8 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const { chats, proposedChanges } = this.#open;
     return proposedChanges.lostWithout(this.#id, chats.exists(this.#id, chatId), Number(fromSequence));
   }
-  restoreCode(fromVersion: number, toVersion: number) {
-    const { code, reconnected } = this.#open;
-    code.restore(this.#id, this.#me, fromVersion, toVersion);
-    reconnected(this.#id);
+  restoreCode(fromVersion: number, toVersion: number, agreed?: AcceptedLoss) {
+    return this.#open.proposedChanges.restore(this.#id, this.#me, fromVersion, toVersion, agreed);
   }
   finalizeChatDraft(chatId: number) {
     const { chats, code } = this.#open;
@@ -441,8 +439,15 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     this.#services.observers.review();
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
-    const { chats, known } = await this.#takeBack(chatId, Number(sequence), agreed);
-    chats.rewind(this.#id, known, Number(sequence));
+    const from = Number(sequence);
+    const { chats, entries, proposedChanges } = this.#open;
+    const id = chats.exists(this.#id, chatId);
+    proposedChanges.refuseLoss(this.#id, id, from, agreed);
+    await entries.refuseLoss(this.#id, id, from, agreed);
+    const { known } = await this.#takeBack(id, from, agreed);
+    const told = await entries.takeBack(this.#id, known, from);
+    chats.rewind(this.#id, known, from);
+    for (const content of told) chats.append(this.#id, known, this.#me, content);
   }
   async retryAgent(chatId: number, modelId: string | null) {
     const known = this.#open.chats.exists(this.#id, chatId);

@@ -1,0 +1,45 @@
+import { randomUUID } from "node:crypto";
+import { Worker } from "node:worker_threads";
+import COPYING from "./copying.js?raw";
+
+type Order = { from: string; to: string; isLook?: true };
+type Answer = { id: number; digest: string; failure?: string };
+type Waiting = { resolve: (digest: string) => void; reject: (error: Error) => void };
+
+let thread: Worker | null = null;
+let orders = 0;
+const waiting = new Map<number, Waiting>();
+
+function start(): Worker {
+  const worker = new Worker(COPYING, { eval: true, workerData: { base: import.meta.url } });
+  const over = (error: Error) => {
+    if (thread === worker) thread = null;
+    for (const { reject } of waiting.values()) reject(error);
+    waiting.clear();
+  };
+  worker.on("message", ({ id, digest, failure }: Answer) => {
+    const asked = waiting.get(id);
+    waiting.delete(id);
+    if (!waiting.size) worker.unref();
+    if (failure === undefined) asked?.resolve(digest);
+    else asked?.reject(new Error(`What an app has stored could not be read: ${failure}`));
+  });
+  worker.on("error", over);
+  worker.on("exit", () => over(new Error("The thread that copies what apps have stored has ended.")));
+  return worker;
+}
+
+function order(asked: Order): Promise<string> {
+  thread ??= start();
+  const id = ++orders;
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  waiting.set(id, { resolve, reject });
+  thread.ref();
+  thread.postMessage({ id, order: asked });
+  return promise;
+}
+
+/** Copies a folder of databases, whose apps may go on working. What it answers is the same for the same content. */
+export const copyStored = (from: string, to: string) => order({ from, to });
+/** The same answer without a copy that stays. `beside` names a place for it meanwhile. */
+export const lookAtStored = (from: string, beside: string) => order({ from, to: `${beside}-${randomUUID()}`, isLook: true });

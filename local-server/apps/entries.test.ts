@@ -1,0 +1,154 @@
+import { cpSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { accept, begin, call, names, undo, write } from "../../tests/scripted-workspace.ts";
+import { idle } from "../testing.ts";
+
+// Each app starts a program of its own, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
+const guestList = (table: string, column: string, begin = "") => `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  constructor(ctx, env) {
+    super(ctx, env);
+    this.sql = ctx.storage.sql;
+    this.sql.exec("create table if not exists ${table} (${column} text)");
+    ${begin}
+  }
+  visit() { this.ctx.storage.kv.put("visits", (this.ctx.storage.kv.get("visits") ?? 0) + 1); }
+  add(name) { this.sql.exec("insert into ${table} values (?)", name); }
+  clear() { this.sql.exec("delete from ${table}"); }
+  list() { return this.sql.exec("select ${column} as name from ${table}").toArray().map(({ name }) => name); }
+}`;
+
+async function beginList() {
+  const all = await begin();
+  const { model, workspace } = all;
+  const brimlo = await workspace.createBrimlo("Guests");
+  const app = await brimlo.getId();
+  await write(workspace, app, { "server.js": guestList("guests", "name") });
+  const have = async (method: string, values: string[] = [], chat?: number) => {
+    for (const value of values.length ? values : [undefined]) {
+      const page = await brimlo.connectToBrimlo(chat);
+      await (value === undefined ? page[method]!() : page[method]!(value));
+    }
+  };
+  /** A chat whose agent makes these steps. */
+  const ask = async (...calls: ReturnType<typeof call>[]) => {
+    model.say({ calls }, { text: "Done." });
+    const chat = await workspace.newChat("Go", "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  return { ...all, app, have, ask };
+}
+const run = (code: string) => call("executeCode", { code });
+
+test("what an agent does to people's entries is undone by one press, and brought back by the next", async () => {
+  const { app, ask, have, model, server, workspace, reopen } = await beginList();
+  await have("add", ["Ann", "Ben"]);
+  const reads = await ask(run("return brimlo.list()"));
+  expect((await workspace.getChatHistory(reads)).messages.map(({ type }) => type)).not.toContain("merge");
+
+  const chat = await ask(run("await brimlo.clear()"), run('await brimlo.add("Agent")'));
+  const told = (await workspace.getChatHistory(chat)).messages;
+  expect(told.map(({ type }) => type)).toEqual(["message", "message", "merge", "message"]);
+  expect(told[2]).toMatchObject({ author: { type: "agent" }, entries: { title: "Guests" } });
+  await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
+  await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Agent"]);
+
+  // What others entered since goes only with the person's word, and comes back, too.
+  await have("add", ["Cleo"]);
+  await expect(undo(workspace, chat)).rejects.toThrow("Entries lost: “Guests” was used since then.");
+  await undo(workspace, chat, { acceptLoss: true });
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
+  await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Agent", "Cleo"]);
+
+  // Another answer in place of one begins from what was there before it.
+  const again = await ask(run('await brimlo.add("Dan")'));
+  await workspace.rewindChat(again, 1);
+  model.say({ calls: [run('await brimlo.add("Dan")')] }, { text: "Done." });
+  await workspace.retryAgent(again, "velmo/pro");
+  await idle(workspace);
+  expect(await names(workspace, app)).toEqual(["Agent", "Cleo", "Dan"]);
+
+  // The server ends just after the agent wrote.
+  const folder = join(server.dataDir, "apps", (await workspace.getMetadata()).id, String(app));
+  const kept = (await workspace.getChatHistory(again)).messages.findLast((entry) => entry.type === "merge")!;
+  await server.restart(() =>
+    cpSync(join(folder, `kept-${kept.version}`), join(folder, `before-${again}-accepted`), { recursive: true }),
+  );
+  const later = await reopen();
+  await vi.waitFor(async () => {
+    expect((await later.getChatHistory(again)).messages.at(-1)).toMatchObject({ type: "merge", entries: { title: "Guests" } });
+  }, 20_000);
+  await undo(later, again);
+  expect(await names(later, app)).toEqual(["Agent", "Cleo"]);
+});
+
+test("undoing accepted changes brings back a working app with its entries, and accepting them again the others", async () => {
+  const { app, ask, have, workspace } = await beginList();
+  await have("add", ["Ann"]);
+  const renamed = guestList("people", "who", 'this.sql.exec("drop table if exists guests");');
+  const chat = await ask(
+    call("readFile", { filename: "server.js" }),
+    call("editFile", { filename: "server.js", oldText: guestList("guests", "name"), newText: renamed }),
+  );
+  // Nobody has entered anything there, so it shows what others enter.
+  expect(await names(workspace, app, chat)).toEqual([]);
+  await have("add", ["Ben"]);
+  await accept(workspace, chat);
+  await have("add", ["Cleo"]);
+  expect(await names(workspace, app)).toEqual(["Cleo"]);
+
+  await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
+  expect(await names(workspace, app, chat)).toEqual(["Cleo"]);
+  await accept(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Cleo"]);
+  await undo(workspace, chat);
+
+  // What is discarded is one press away.
+  await workspace.revertChanges(chat, 0, { acceptLoss: true });
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben"]);
+  expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge", entries: { setAside: true } });
+});
+
+test("a chat's version shows the newest entries until somebody enters something there, and a visit costs nobody theirs", async () => {
+  const { app, ask, have, workspace } = await beginList();
+  await have("add", ["Ann"]);
+  const chat = await ask(call("writeFile", { filename: "note.txt", content: "Hi" }));
+  const page = () => workspace.getBrimlo(app).getUiBundle(chat);
+  await write(workspace, app, { "client.js": "document.title = 'Guests'" });
+  expect(await names(workspace, app, chat)).toEqual(["Ann"]);
+  await have("add", ["Ben"]);
+  await page();
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben"]);
+
+  await have("add", ["Cleo"], chat);
+  await have("visit");
+  await page();
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben", "Cleo"]);
+  await expect(accept(workspace, chat)).rejects.toThrow("Entries lost: “Guests” was used both");
+  await accept(workspace, chat, { acceptLoss: true });
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
+  await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
+});
+
+test("an app that can't start takes nobody's place without a word", async () => {
+  const { app, ask, have, workspace } = await beginList();
+  await have("add", ["Ann"]);
+  const chat = await ask(
+    call("editFile", { filename: "server.js", oldText: "super(ctx, env);", newText: "super(ctx, env); oops();" }),
+  );
+  await expect(accept(workspace, chat)).rejects.toThrow(/^Doesn’t start: “Guests”: .*oops is not defined/);
+  expect(await names(workspace, app)).toEqual(["Ann"]);
+  await accept(workspace, chat, { acceptConflicts: true });
+  await expect(names(workspace, app)).rejects.toThrow("oops");
+  await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann"]);
+});

@@ -1,0 +1,210 @@
+import type { AcceptedLoss, ChangedEntries, ChatAuthor } from "../../server-api/index.ts";
+import type { ChatContent, Chats } from "../chats/chats.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+import type { AppData, Branch } from "./app-data.ts";
+import type { Apps } from "./apps.ts";
+import type { Brimlos } from "./brimlos.ts";
+import type { Code } from "./code.ts";
+import type { CodeStore } from "./code-store.ts";
+
+type Collaborators = {
+  store: Store;
+  apps: Pick<Apps, "running">;
+  data: AppData;
+  code: Pick<Code, "mark">;
+  codeStore: CodeStore;
+  brimlos: Brimlos;
+  chats: Chats;
+};
+type Merge = Extract<ChatContent, { type: "merge" }>;
+type Told = { sequence: number; content: Merge };
+/** What takes which place in the data of an app. */
+type Moves = [from: string, to: string][];
+/** An answer changed the data of one version of an app: where that from before lies, and whether the chat says so. */
+type Written = { branch: Branch; before: string; isTold?: true };
+type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
+
+export type Entries = ReturnType<typeof createEntries>;
+
+/**
+ * What is entered in apps has versions like their code: each is a copy from before something took its place, belongs to a version
+ * of the code, and is offered in a chat.
+ */
+export function createEntries({ store, apps, data, code, codeStore, brimlos, chats }: Collaborators) {
+  /** Changes code, chats and the apps' data together, or nothing. Whoever replaces an app's data holds the app meanwhile. */
+  function together(workspaceId: string, work: () => Map<number, Moves>) {
+    let moves = new Map<number, Moves>();
+    const each = (deed: (app: { workspaceId: string; brimloId: number }) => void) => {
+      for (const brimloId of moves.keys()) deed({ workspaceId, brimloId });
+    };
+    try {
+      store.together(() => {
+        moves = work();
+        const { version } = codeStore.accepted(workspaceId);
+        each((app) => data.move(app, version, moves.get(app.brimloId)!));
+      });
+    } catch (error) {
+      each(data.forgetMoves);
+      throw error;
+    }
+    each(data.finishMoves);
+  }
+
+  /** Says in the chat that entries changed or were set aside. Answers the place for those that can come back. */
+  function offer(workspaceId: string, chatId: number, author: ChatAuthor | null, entries: ChangedEntries): string {
+    const version = code.mark(workspaceId, chatId);
+    const app: ChatAuthor = { type: "brimlo", id: String(entries.brimloId), name: entries.title };
+    chats.append(workspaceId, chatId, author ?? app, { type: "merge", mergeThrough: -1, version, entries });
+    return data.keptAs(version);
+  }
+
+  /** What running answers wrote, by their signals. */
+  const answers = new WeakMap<AbortSignal, Map<string, Written>>();
+  function noteWritten(workspaceId: string, chatId: number, author: ChatAuthor, written: Written) {
+    const { branch, before } = written;
+    const { brimloId, chatId: own } = branch;
+    if (!brimlos.exists(workspaceId, brimloId)) return;
+    const { title } = brimlos.get(workspaceId, brimloId);
+    together(workspaceId, () => {
+      const kept = offer(workspaceId, chatId, author, { brimloId, title, ...(own !== null && { ofChat: true }) });
+      Object.assign(written, { before: kept, isTold: true });
+      return new Map([[brimloId, [[before, kept]]]]);
+    });
+  }
+
+  /** The version whose entries these are; null when it was accepted or discarded since. */
+  function branchOf(workspaceId: string, chatId: number, { brimloId, ofChat }: ChangedEntries): Branch | null {
+    if (!ofChat) return { workspaceId, brimloId, chatId: null };
+    return codeStore.isChanging(workspaceId, chatId, brimloId) ? { workspaceId, brimloId, chatId } : null;
+  }
+  /** Whether anything was entered since those from before were kept. */
+  async function isUsedSince(branch: Branch, kept: string) {
+    return (await data.digestOf(branch, data.nameOf(branch))) !== data.replacedBy(branch, kept);
+  }
+  const usedSince = (title: string) =>
+    new Refusal(
+      `Entries lost: “${title}” was used since then. What people entered there meanwhile is set aside, too, until you bring it back here.`,
+    );
+
+  /** Has the entries change places with those that are kept for them. */
+  async function swap(
+    workspaceId: string,
+    chatId: number,
+    { sequence, content }: Told,
+    agreed?: AcceptedLoss,
+  ): Promise<Merge | null> {
+    const entries = content.entries!;
+    const branch = branchOf(workspaceId, chatId, entries);
+    if (!branch || !brimlos.exists(workspaceId, entries.brimloId))
+      throw new Refusal("This version of the app was accepted or discarded since then.");
+    return apps.running.replace([branch], async () => {
+      const [place, kept] = [data.nameOf(branch), data.keptAs(content.version)];
+      if (!data.has(branch, kept)) throw new Refusal("These entries are too old: they are no longer kept.");
+      if (!agreed?.acceptLoss && (await isUsedSince(branch, kept))) throw usedSince(entries.title);
+      data.setReplacedBy(branch, place, await data.digestOf(branch, kept));
+      const { undone, ...rest } = content;
+      let next: Merge | null = null;
+      together(workspaceId, () => {
+        next = { ...rest, version: code.mark(workspaceId, chatId), ...(!undone && { undone: true }) };
+        chats.amend(workspaceId, chatId, sequence, next);
+        brimlos.changed(workspaceId, new Set([entries.brimloId]));
+        return new Map([
+          [
+            entries.brimloId,
+            [
+              [place, data.keptAs(next.version)],
+              [kept, place],
+            ],
+          ],
+        ]);
+      });
+      return next;
+    });
+  }
+  /** The first thing that was done to each version's entries from the sequence on, and is not undone. */
+  function firstChanges(workspaceId: string, chatId: number, from: number): Told[] {
+    const places = new Set<string>();
+    return chats.changedEntries(workspaceId, chatId, from).filter(({ content: { entries, undone, version } }) => {
+      const branch = branchOf(workspaceId, chatId, entries!);
+      const place = branch && `${branch.brimloId}/${data.nameOf(branch)}`;
+      if (undone || entries!.setAside || !place || places.has(place) || !data.has(branch, data.keptAs(version))) return false;
+      places.add(place);
+      return true;
+    });
+  }
+
+  return {
+    together,
+    offer,
+    swap,
+    /**
+     * Has an agent's answer do something in an app. What is entered there is copied before; where the answer changes it, the chat
+     * says so after the step, with the way back.
+     */
+    async whileWritten<Result>(turn: Answering, branch: Branch, work: () => Promise<Result>): Promise<Result> {
+      const place = data.nameOf(branch);
+      const key = `${branch.brimloId}/${place}`;
+      const answer = answers.get(turn.signal) ?? new Map<string, Written>();
+      answers.set(turn.signal, answer);
+      // What the same answer made goes with it.
+      if (chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId)) return work();
+      const before = data.before(branch, turn.chatId);
+      const known = answer.get(key);
+      const copied = known ? null : await data.copy(branch, before);
+      try {
+        return await work();
+      } finally {
+        // What can't be read may well be changed.
+        const digest = await data.digestOf(branch, place).catch(() => "");
+        if (!known && digest === copied) data.remove(branch, before);
+        else {
+          const written = known ?? { branch, before };
+          data.setReplacedBy(branch, written.before, digest);
+          answer.set(key, written);
+        }
+      }
+    },
+    /** A step of the answer is over and stands in the chat. */
+    tellWritten({ workspaceId, chatId, author, signal }: Answering) {
+      for (const written of answers.get(signal)?.values() ?? [])
+        if (!written.isTold) noteWritten(workspaceId, chatId, author, written);
+    },
+    /** The server ended in the middle of such steps. */
+    tellCutOff() {
+      for (const { branch, chat, name } of data.leftBefore()) {
+        const { workspaceId } = branch;
+        const isThere = chats.list(workspaceId).some(({ id }) => id === chat);
+        void (async () => {
+          const digest = await data.digestOf(branch, data.nameOf(branch));
+          if (!isThere || digest === (await data.digestOf(branch, name))) return data.remove(branch, name);
+          data.setReplacedBy(branch, name, digest);
+          noteWritten(workspaceId, chat, { type: "agent", id: "", name: "Velmo" }, { branch, before: name });
+        })().catch((error) => console.error("what an agent entered last can't be undone:", error));
+      }
+    },
+
+    /** Fails where people used the apps since the agent changed their entries in the part of the chat that goes, unless they agreed. */
+    async refuseLoss(workspaceId: string, chatId: number, from: number, agreed?: AcceptedLoss) {
+      if (agreed?.acceptLoss) return;
+      for (const { content } of firstChanges(workspaceId, chatId, from)) {
+        const branch = branchOf(workspaceId, chatId, content.entries!)!;
+        if (await isUsedSince(branch, data.keptAs(content.version))) throw usedSince(content.entries!.title);
+      }
+    },
+    /**
+     * Gives the apps the entries from before that part of the chat, which is about to go. Answers what the chat has to say
+     * afterwards, so that others' entries can come back.
+     */
+    async takeBack(workspaceId: string, chatId: number, from: number): Promise<Merge[]> {
+      const told: Merge[] = [];
+      for (const change of firstChanges(workspaceId, chatId, from)) {
+        const branch = branchOf(workspaceId, chatId, change.content.entries!)!;
+        const isUsed = await isUsedSince(branch, data.keptAs(change.content.version));
+        const next = await swap(workspaceId, chatId, change, { acceptLoss: true });
+        if (next && isUsed) told.push({ ...next, entries: { ...next.entries!, setAside: true } });
+      }
+      return told;
+    },
+  };
+}

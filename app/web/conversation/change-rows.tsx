@@ -2,7 +2,7 @@
 import { useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { Button, Check, IconButton, Pencil, Popover, Tooltip, Undo2 } from "../ui/index.ts";
+import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
 import { createdApps, deletesApps } from "./changes.ts";
 import type { ChatDeeds } from "./chat-deeds.ts";
 import { useLoss } from "./entries-lost.ts";
@@ -132,24 +132,33 @@ export function SavedChanges({ message, deeds }: { message: Extract<ChatMessage,
   );
 }
 
-/** What was decided, by whom; the latest acceptance has the way back. */
-export function Settled({ message, deeds }: { message: Extract<ChatMessage, { type: "merge" | "revert" }>; deeds: ChatDeeds }) {
+type Merge = Extract<ChatMessage, { type: "merge" }>;
+/** What became of the entries of an app, and what the button beside it does. */
+function entriesTold({ entries, undone }: Merge): [told: string, deed: string] | null {
+  if (!entries) return null;
+  if (entries.setAside) return [`Other entries of “${entries.title}” are set aside`, "Bring them back"];
+  return undone ? ["Velmo’s changes to entries are undone", "Bring them back"] : ["Velmo changed entries", "Undo"];
+}
+
+/** What was decided, by whom, or changed in an app's entries; what can be undone has the way back. */
+export function Settled({ message, deeds }: { message: Merge | Extract<ChatMessage, { type: "revert" }>; deeds: ChatDeeds }) {
   const accepted = message.type === "merge";
-  const Sign = accepted ? Check : Undo2;
+  const entries = accepted ? entriesTold(message) : null;
+  const Sign = entries ? Table2 : accepted ? Check : Undo2;
   return (
     <p className="flex items-center gap-2.5 text-small text-ink-faint" title={moment.format(message.timestamp)}>
       <Sign className="size-3.75 flex-none" />
       <span className="min-w-0 truncate">
-        {message.author.name} {accepted ? "accepted" : "discarded"} changes
+        {entries?.[0] ?? `${message.author.name} ${accepted ? "accepted" : "discarded"} changes`}
       </span>
-      {message.sequence === deeds.changes.undoable && (
+      {deeds.changes.undoable.has(message.sequence) && (
         <button
           type="button"
           disabled={deeds.working}
           className="font-medium text-ink-soft hover:text-ink disabled:opacity-45"
           onClick={() => deeds.changes.askUndo(message.sequence)}
         >
-          Undo
+          {entries?.[1] ?? "Undo"}
         </button>
       )}
     </p>

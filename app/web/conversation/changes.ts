@@ -42,6 +42,19 @@ export function acceptPoint(proposed: readonly Proposed[], compactedTo: number |
   return point < 0 ? null : point;
 }
 
+/** The entries of a chat that can be undone: the last acceptance, and whatever changed what is entered in apps since. */
+export function undoables(messages: readonly ChatMessage[]): ReadonlySet<number> {
+  const accepted = messages.findLast((entry) => entry.type === "merge" && !entry.entries);
+  const found = new Set<number>();
+  if (accepted?.type === "merge" && !accepted.undone) found.add(accepted.sequence);
+  const settled = messages.findLast((entry) => entry.type === "revert")?.sequence ?? -1;
+  const since = found.size ? accepted!.sequence : -1;
+  for (const entry of messages)
+    if (entry.type === "merge" && entry.entries && entry.sequence > (entry.entries.ofChat ? Math.max(since, settled) : since))
+      found.add(entry.sequence);
+  return found;
+}
+
 export type Discardable = { from: number; through: number; titles: string[] };
 /** What can be discarded from an answer on, by the entry that it stands at. */
 export function discardables(messages: readonly ChatMessage[], proposed: readonly Proposed[]): Map<number, Discardable> {

@@ -94,7 +94,8 @@ export function UndoAccepted({ workspaceId, sequence, onUndo, onClose }: UndoPro
       title="Undo accepted changes?"
       description={
         <>
-          The app's code goes back to how it was before these changes were accepted. The changes wait in this chat again.
+          The app's code and entries go back to how they were before these changes were accepted. The changes wait in this chat,
+          with everything that was entered since: accepting them again brings both back.
           <SitesGoBack workspaceId={workspaceId} />
         </>
       }
@@ -109,12 +110,19 @@ export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway 
   const files =
     conflict?.detail &&
     `${conflict.detail} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`;
+  const broken =
+    conflict?.broken && `With these changes, an app that works now doesn't start any more, for anybody. ${conflict.broken}`;
+  const title = files
+    ? "Accept over other changes?"
+    : broken
+      ? "Accept an app that doesn't start?"
+      : "Accept with the current entries?";
   return (
     <ConfirmDialog
       open={conflict !== null}
       onOpenChange={closeConflict}
-      title={files ? "Accept over other changes?" : "Accept without these entries?"}
-      description={[files, conflict?.lost].filter(Boolean).join(" ")}
+      title={title}
+      description={[files, broken, conflict?.lost].filter(Boolean).join(" ")}
       confirmLabel="Accept anyway"
       danger
       onConfirm={acceptAnyway}

@@ -213,7 +213,12 @@ export function ConversationPanel(props: Props) {
         discardFrom: (sequence) => now.current.changes.discardFrom(sequence),
         saveDraft: () => now.current.changes.saveDraft(),
         discardDraft: () => now.current.changes.discardDraft(),
-        askUndo: setUndoing,
+        askUndo: (sequence) => {
+          const entry = now.current.messages.find((item) => item.sequence === sequence);
+          // The next press brings back what goes.
+          if (entry?.type === "merge" && entry.entries) void now.current.changes.undo(sequence);
+          else setUndoing(sequence);
+        },
       },
       canEdit: (entry) => canEdit(entry, now.current.messages, userId),
       edit: (entry) => {

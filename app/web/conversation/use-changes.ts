@@ -4,15 +4,17 @@ import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
-import { acceptPoint, discardables, proposedChanges } from "./changes.ts";
+import { acceptPoint, discardables, proposedChanges, undoables } from "./changes.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
 import { askBeforeLoss, lossOf } from "./entries-lost.ts";
 
 /** What a person has to agree to before these changes are accepted. */
-function objectionsTo(error: unknown): Pick<Conflict, "detail" | "lost"> | null {
+function objectionsTo(error: unknown): Objections | null {
   const lost = lossOf(error);
-  const detail = error instanceof Error && /Merge conflict: (.*?)(?: Entries lost: |$)/s.exec(error.message)?.[1];
-  return detail || lost ? { detail: detail || null, lost } : null;
+  const said = (about: string) =>
+    (error instanceof Error && new RegExp(`${about}: (.*?)(?: Entries lost: |$)`, "s").exec(error.message)?.[1]) || null;
+  const [detail, broken] = [said("Merge conflict"), said("Doesn’t start")];
+  return detail || broken || lost ? { detail, broken, lost } : null;
 }
 
 const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
@@ -21,15 +23,15 @@ const DISCARDING = { title: "Discard these changes?", confirmLabel: "Discard cha
 
 const NO_DRAFTS: DraftEntry[] = [];
 
-type Conflict = {
-  chatId: number;
-  point: number;
-  includeDraft: boolean;
+type Objections = {
   /** The files that were changed elsewhere. */
   detail: string | null;
+  /** The apps that wouldn't start any more, and why. */
+  broken: string | null;
   /** The entries that would go. */
   lost: string | null;
 };
+type Conflict = Objections & { chatId: number; point: number; includeDraft: boolean };
 type Given = { overseer: WorkspaceStub; chatId: number | null; chat: Chat | null; messages: readonly ChatMessage[] };
 
 /** What a person decides about the code that a chat proposes. The server's word changes what is shown. */
@@ -47,7 +49,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
   async function attempt(
     work: () => PromiseLike<unknown>,
     { done, log, toast }: Words,
-    onConflict?: (objections: Pick<Conflict, "detail" | "lost">) => void,
+    onConflict?: (objections: Objections) => void,
   ) {
     if (chatId === null) return false;
     setBusy((before) => new Set(before).add(chatId));
@@ -91,14 +93,14 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     void merge(chatId, point, false, { log: "Agent mode could not accept its changes" });
   }, [working, byItself, chatId, point]);
 
-  const lastMerge = messages.findLast((entry) => entry.type === "merge");
+  const undoable = useMemo(() => undoables(messages), [messages]);
   return {
     /** Something waits to be accepted or discarded. */
     waits: point !== null,
     busy: chatId !== null && busy.has(chatId),
     discardable,
     trailing: proposed.at(-1)?.sequence ?? null,
-    undoable: lastMerge && !lastMerge.undone ? lastMerge.sequence : null,
+    undoable,
     drafts: chat?.drafts ?? NO_DRAFTS,
     accept() {
       if (chatId !== null && point !== null) void merge(chatId, point, true, ACCEPTING);
@@ -108,13 +110,19 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     closeConflict: () => setConflict((now) => (now === conflict ? null : now)),
     async acceptAnyway() {
       if (!conflict) return;
-      const { chatId: id, point: through, includeDraft, detail, lost } = conflict;
-      const agreed = { acceptConflicts: detail !== null, acceptLoss: lost !== null };
+      const { chatId: id, point: through, includeDraft, detail, broken, lost } = conflict;
+      const agreed = { acceptConflicts: detail !== null || broken !== null, acceptLoss: lost !== null };
       await attempt(
         () => overseer.mergeChanges(id, through, { includeDraft, ...agreed }),
         ACCEPTING,
         // What came up meanwhile is asked, too, and what was agreed to stays agreed.
-        (more) => setConflict({ ...conflict, detail: more.detail ?? detail, lost: more.lost ?? lost }),
+        (more) =>
+          setConflict({
+            ...conflict,
+            detail: more.detail ?? detail,
+            broken: more.broken ?? broken,
+            lost: more.lost ?? lost,
+          }),
       );
     },
     discardAll: (agreed: AcceptedLoss) =>
@@ -156,7 +164,10 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       const entry = messages.find((item) => item.sequence === sequence);
       if (entry?.type !== "merge") return;
       try {
-        await overseer.restoreCode(entry.version - 1, entry.version);
+        const restore = (agreed: AcceptedLoss) => overseer.restoreCode(entry.version - 1, entry.version, agreed);
+        if (entry.entries)
+          return void (await askBeforeLoss({ title: "Change these entries?", confirmLabel: "Change them" }, restore));
+        await restore({ acceptLoss: true });
         addToast({ title: "Accepted changes undone", variant: "success" });
       } catch (error) {
         console.error("Failed to undo accepted changes:", error);

@@ -299,7 +299,7 @@ export function answerToReplace(messages: readonly ChatMessage[]): number | null
   // What was accepted since, or written by hand, is no part of the answer.
   const kept = messages
     .slice(asked + 1)
-    .some((entry) => entry.type === "merge" || (entry.type === "changes" && entry.author.type === "user"));
+    .some((entry) => (entry.type === "merge" && !entry.entries) || (entry.type === "changes" && entry.author.type === "user"));
   return asked < 0 || kept ? null : messages[asked]!.sequence + 1;
 }
 
@@ -312,5 +312,5 @@ export const canEdit = (entry: ChatMessage, messages: readonly ChatMessage[], us
   !messages.some(
     (later) =>
       later.sequence >= entry.sequence &&
-      (later.type === "merge" || (later.type === "revert" && later.revertFrom < entry.sequence)),
+      ((later.type === "merge" && !later.entries) || (later.type === "revert" && later.revertFrom < entry.sequence)),
   );

@@ -208,7 +208,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               choice={choice}
               code={code}
               chats={chats}
-              reloadTrigger={reloads}
+              reloadTrigger={reloads + (selected.codeVersion ?? 0)}
               documentRevision={documentRevision}
               turns={turns}
               maximized={sizes.maximized}

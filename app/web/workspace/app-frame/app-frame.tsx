@@ -33,10 +33,10 @@ async function loadNew(host: AppHost) {
 /** An app of a workspace, running. Give it a key for each app. */
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
-  const { onConsoleLog, onEscape, onOwnEntries, onWritten } = props;
+  const { onConsoleLog, onEscape, onVersion, onWritten } = props;
   const [host] = useState(() => new AppHost());
   useLayoutEffect(() => {
-    host.told = { onConsoleLog, onEscape, onOwnEntries, onWritten };
+    host.told = { onConsoleLog, onEscape, onVersion, onWritten };
   });
   useEffect(() => {
     window.addEventListener("message", host.receive);

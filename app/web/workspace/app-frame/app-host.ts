@@ -27,8 +27,8 @@ export type AppView =
 export type Told = {
   onConsoleLog?: (entry: ConsoleLogEntry) => void;
   onEscape?: () => void;
-  /** Whether what is entered stays in the chat's version of the app. */
-  onOwnEntries?: (own: boolean) => void;
+  /** Whether the chat's version of the app is on screen, or the accepted one; null for no page. */
+  onVersion?: (isChats: boolean | null) => void;
   /** Whether something stands in the page that somebody has written and would lose with it. */
   onWritten?: (isWrittenIn: boolean) => void;
 };
@@ -132,7 +132,6 @@ export class AppHost {
     try {
       const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
       if (load !== this.#load) return;
-      this.told.onOwnEntries?.(Boolean(bundle?.isChats && bundle.data));
       const before = this.#bundle?.data?.id;
       const sameData = bundle?.data?.id === before || bundle?.data?.copyOf === before;
       // The page goes on, unless it shows data that is gone; its server side may be another one.
@@ -143,11 +142,13 @@ export class AppHost {
       const isOld = !isSame || this.#isOutdated;
       if (running && (!isOld || (this.#isWrittenIn && !isDiscarded))) {
         if (isSame) this.#bundle = bundle;
+        this.#tellVersion();
         if (running.isOld !== isOld) this.#show({ ...running, isOld });
         return this.reconnect();
       }
       this.#bundle = bundle;
       this.#page = bundle && buildFramePage(bundle.jsCode);
+      this.#tellVersion();
       if (bundle) return this.#newFrame();
       this.#close("This app has no page any more.");
       this.#show({ kind: "empty" });
@@ -160,6 +161,10 @@ export class AppHost {
       clearTimeout(timer);
       if (load === this.#load) this.#isLooking = false;
     }
+  }
+
+  #tellVersion() {
+    this.told.onVersion?.(this.#bundle && Boolean(this.#bundle.isChats));
   }
 
   #newFrame() {

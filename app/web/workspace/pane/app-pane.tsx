@@ -51,7 +51,7 @@ export function AppPane(props: Props) {
   const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
   const { visible, chatId, draftChatId, tab } = choice;
   const fullScreen = useFullScreen();
-  const [ownEntries, setOwnEntries] = useState(false);
+  const [showsChats, setShowsChats] = useState<boolean | null>(null);
   const { activeFile, agentActive } = props.chats;
   const noun = selected.output?.noun ?? "App";
   const views: { tab: PaneTab; label: string; view: (shown: boolean) => ReactNode }[] = [
@@ -59,19 +59,24 @@ export function AppPane(props: Props) {
       tab: "app",
       label: noun,
       view: (shown) => (
-        <AppFrame
-          key={selected.id}
-          brimlo={app}
-          chatId={draftChatId}
-          openChatId={chatId}
-          reloadTrigger={props.reloadTrigger}
-          documentRevision={props.documentRevision}
-          turns={props.turns}
-          isVisible={shown}
-          onConsoleLog={props.onConsoleLog}
-          onOwnEntries={setOwnEntries}
-          onEscape={fullScreen.on ? fullScreen.leave : undefined}
-        />
+        <div className="flex h-full flex-col">
+          {showsChats !== null && <VersionLine isChats={showsChats} isNew={selected.chatId !== undefined} />}
+          <div className="min-h-0 flex-1">
+            <AppFrame
+              key={selected.id}
+              brimlo={app}
+              chatId={draftChatId}
+              openChatId={chatId}
+              reloadTrigger={props.reloadTrigger}
+              documentRevision={props.documentRevision}
+              turns={props.turns}
+              isVisible={shown}
+              onConsoleLog={props.onConsoleLog}
+              onVersion={setShowsChats}
+              onEscape={fullScreen.on ? fullScreen.leave : undefined}
+            />
+          </div>
+        </div>
       ),
     },
     {
@@ -124,11 +129,6 @@ export function AppPane(props: Props) {
               </span>
               {selected.chatId !== undefined && <Pill tone="outline">Draft</Pill>}
             </>
-          )}
-          {ownEntries && selected.chatId === undefined && (
-            <Pill tone="warn" title="This chat changes the app. Its version has entries of its own, which others don't see.">
-              Entries stay here
-            </Pill>
           )}
         </div>
         <div className="ml-auto flex min-w-0 items-center gap-1">
@@ -188,6 +188,21 @@ export function AppPane(props: Props) {
         ))}
       </FullScreen>
     </section>
+  );
+}
+
+/** Which version of the app is on screen, and what the others have. */
+function VersionLine({ isChats, isNew }: { isChats: boolean; isNew: boolean }) {
+  const [shown, others] = !isChats
+    ? ["Current version.", "Everyone here uses it"]
+    : ["Preview of your changes.", isNew ? "Others don’t see this app yet" : "Others still use the current version"];
+  return (
+    <p role="status" className="flex flex-none items-baseline gap-2 border-b border-line px-4 py-2 text-small text-ink-faint">
+      {isChats && <span className="size-1.5 flex-none self-center rounded-full bg-warn" aria-hidden="true" />}
+      <span>
+        <span className={isChats ? "font-medium text-ink" : "text-ink-soft"}>{shown}</span> {others}
+      </span>
+    </p>
   );
 }
 

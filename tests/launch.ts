@@ -46,6 +46,8 @@ export type Running = {
   browser: Browser;
   /** Joins the window anew, as another DevTools client; the caller closes it. */
   join: () => Promise<Browser>;
+  /** The pages of the partitions whose names begin so: each that is kept on disk has a browser of its own. */
+  pagesOf: (partition: string) => Promise<Page[]>;
   /** The built-in server's address. */
   server: string;
   /** What the run keeps: its settings, accounts and files. */
@@ -130,8 +132,9 @@ export async function launch({
   const page = await until(studio, 60_000).catch(failed);
   // The page is there before the built-in server, and its scripts run only after both.
   await page.waitForLoadState("domcontentloaded", { timeout: 60_000 }).catch(failed);
+  const others = new Map<string, Promise<Browser>>();
   async function stop() {
-    await browser.close().catch(() => {});
+    for (const one of [browser, ...(await Promise.all(others.values()))]) await one.close().catch(() => {});
     if (child.exitCode !== null || child.signalCode !== null) return;
     const gone = new Promise((resolve) => child.once("exit", resolve));
     child.kill("SIGTERM");
@@ -144,6 +147,13 @@ export async function launch({
     page,
     browser,
     join: () => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`),
+    async pagesOf(partition) {
+      for (const [, name = "", address = ""] of text.matchAll(/DevTools for the pages of (\S+): (http\S+)/g)) {
+        if (name.startsWith(partition) && !others.has(address)) others.set(address, chromium.connectOverCDP(address));
+      }
+      const joined = await Promise.all(others.values());
+      return joined.flatMap((one) => one.contexts()).flatMap((context) => context.pages());
+    },
     server: `http://127.0.0.1:${serverPort}`,
     home,
     process: child,

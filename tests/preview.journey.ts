@@ -300,9 +300,8 @@ describe("beside a task's chat", () => {
   const runs = () => app.page.getByText("Still running", { exact: true }).waitFor();
   /** The app as it runs now; each start of it has a port of its own. */
   const running = () =>
-    until((): Page => {
-      const pages = app.browser.contexts().flatMap((context) => context.pages());
-      const page = pages.find((item) => /^http:.127/.test(item.url().replace("//", ".")) && !item.url().includes(`:${port}`));
+    until(async (): Promise<Page> => {
+      const page = (await app.pagesOf("velmo-app")).find((item) => item.url().startsWith("http://127.0.0.1:"));
       if (!page) throw new Error("The task's app is not shown.");
       return page;
     });
@@ -427,5 +426,24 @@ describe("beside a task's chat", () => {
     await panel.getByRole("button", { name: /^Close panel/ }).click();
     await button("Show the panel").click();
     await inPlace();
+  });
+
+  test("what people stored in it is there after Velmo was closed, and no other project's page sees it", async () => {
+    const { home } = app;
+    const address = (await running()).url();
+    await (await running()).evaluate(() => localStorage.setItem("note", "Milk"));
+    await app.stop();
+    app = await launch({ home });
+    const start = () => app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:start" }));
+    expect(await start()).toMatchObject({ status: "running", url: address });
+    await show(1, RECT, address);
+    expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
+
+    // The next project has the same address.
+    await app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:stop" }));
+    port = Number(new URL(address).port);
+    await listen();
+    await show(2, RECT, address);
+    expect(await (await preview()).evaluate(() => localStorage.getItem("note"))).toBe(null);
   });
 });

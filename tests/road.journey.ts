@@ -131,11 +131,8 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await answer(consent.getByRole("button", { name: "Allow once" }));
   await page.getByLabel("Task status: Completed").waitFor({ timeout: 90_000 });
 
-  const preview = await until(() => {
-    const found = app.browser
-      .contexts()
-      .flatMap((context) => context.pages())
-      .find((item) => /^http:\/\/127\.0\.0\.1:\d+\//.test(item.url()));
+  const preview = await until(async () => {
+    const found = (await app.pagesOf("velmo-app")).find((item) => /^http:\/\/127\.0\.0\.1:\d+\//.test(item.url()));
     if (!found) throw new Error("The app is not shown.");
     return found;
   }, 30_000);

@@ -6,7 +6,6 @@ import type { AddressInfo } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { LiveSite } from "../app/bridge/records.ts";
@@ -198,15 +197,9 @@ test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and
       const box = document.querySelector("[data-velmo-view]")?.getBoundingClientRect();
       return box ? [box.x, box.y, box.width, box.height] : null;
     });
-  const joined = new Map<string, Browser>();
-  onTestFinished(async () => void (await Promise.all([...joined.values()].map((browser) => browser.close()))));
-  /** Each server's pages have a browser of their own. */
   const live = (path: string) =>
     until(async () => {
-      for (const [, way = ""] of app.output().matchAll(/pages of velmo-remote-preview\S*: (http\S+)/g)) {
-        if (!joined.has(way)) joined.set(way, await chromium.connectOverCDP(way));
-      }
-      const found = [...joined.values()].flatMap((browser) => browser.contexts()).flatMap((context) => context.pages());
+      const found = await app.pagesOf("velmo-remote-preview");
       const one = found.find((item) => item.url().endsWith(path));
       if (!one) throw new Error(`No page is at ${path}.`);
       return one;

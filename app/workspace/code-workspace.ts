@@ -56,7 +56,7 @@ type Options<Changes> = {
   dialogs: Dialogs;
   showFolder: (dir: string) => Promise<unknown>;
   openExternal: (url: string) => Promise<boolean>;
-  createRunner: (dir: string) => ProjectRunner;
+  createRunner: (dir: string, port?: number) => ProjectRunner;
   changes: Changes;
   /** Hears how the repositories stand in which windows work. */
   onRepo: (state: RepositoryState) => void;
@@ -225,6 +225,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     attach: windows.attach,
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,
+    folderAt: runners.folderAt,
     openFolder: folders.openFolder,
     pickFolder: folders.pickFolder,
     newProject: folders.newProject,

@@ -76,7 +76,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
     dialogs,
     showFolder: (dir) => shell.openPath(dir),
     openExternal,
-    createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage, installNode }),
+    createRunner: (dir, port) => new ProjectRunner(dir, { env, port, verify: verifyPage, installNode }),
     changes,
     onRepo: activity.repo,
     drafts,

@@ -20,6 +20,8 @@ export type ProjectMemory = {
     at: number;
     error?: { stage: string; summary: string };
   };
+  /** Where its page was served last: what people stored in it belongs to that address. */
+  port?: number;
   /** What the last build that ended made, by the names of its files. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
   /** The fingerprint of the commands and scripts that the person allowed for good. */

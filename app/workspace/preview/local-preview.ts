@@ -17,6 +17,8 @@ const PICTURE_MS = 300;
 
 type Preview = {
   view: WebContentsView;
+  /** Where the page keeps what people enter. */
+  partition: string;
   key: string | null;
   arrived: Promise<unknown>;
   /** How many pixels of its own the page is laid out in; null for as many as there is room. */
@@ -25,8 +27,9 @@ type Preview = {
 };
 
 type Collaborators = {
-  /** A view in a partition of its own that is kept only in memory. */
-  createView: () => WebContentsView;
+  createView: (partition: string) => WebContentsView;
+  /** The partition that belongs to the project at an address, and to no other. */
+  partitionOf: (url: string) => string;
   /** How far the window's studio page is zoomed. */
   zoomOf: (window: BaseWindow) => number;
   /** Whether a form may be sent again, as a reload does. */
@@ -46,12 +49,12 @@ async function forgetWorkers({ session }: WebContents, url: string) {
 const HAS_WORKER = "navigator.serviceWorker?.getRegistrations().then((workers) => workers.length > 0)";
 
 /** One preview for each window, made at its first show. */
-export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPreview }: Collaborators) {
+export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat, openFromPreview }: Collaborators) {
   const previews = new WeakMap<BaseWindow, Preview>();
   const failed = new WeakSet<WebContents>();
 
-  function newView(window: BaseWindow): WebContentsView {
-    const view = createView();
+  function newView(window: BaseWindow, partition: string): WebContentsView {
+    const view = createView(partition);
     view.setBackgroundColor("#ffffff");
     followForms(view.webContents);
     runBeside(view.webContents, []);
@@ -64,10 +67,11 @@ export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPrev
     return view;
   }
 
-  function previewOf(window: BaseWindow): Preview {
+  function previewOf(window: BaseWindow, partition: string): Preview {
     const known = previews.get(window);
     if (known) return known;
-    const preview: Preview = { view: newView(window), key: null, arrived: Promise.resolve(), layout: null, rect: null };
+    const view = newView(window, partition);
+    const preview: Preview = { view, partition, key: null, arrived: Promise.resolve(), layout: null, rect: null };
     previews.set(window, preview);
     // A view outlives its window unless somebody ends it.
     window.once("closed", () => {
@@ -103,7 +107,7 @@ export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPrev
     const { view } = preview;
     const wasShown = isLaidOver(window, view);
     takeOff(window, view);
-    preview.view = newView(window);
+    preview.view = newView(window, preview.partition);
     if (!view.webContents.isDestroyed()) view.webContents.close();
     if (wasShown) lay(window, preview);
   }
@@ -142,14 +146,16 @@ export function createLocalPreview({ createView, zoomOf, mayRepeat, openFromPrev
      * pixels across, however little room there is.
      */
     showPreview(window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null = null) {
-      const preview = previewOf(window);
-      Object.assign(preview, { rect, layout });
+      const partition = partitionOf(url);
+      const preview = previewOf(window, partition);
+      const isOther = preview.partition !== partition;
+      Object.assign(preview, { rect, layout, partition });
       // Another project's page must not be seen in this one's place, not even until this one is there.
-      if (preview.key && !preview.key.endsWith(previewKey(url, null))) replace(window, preview);
+      if (isOther || (preview.key && !preview.key.endsWith(previewKey(url, null)))) replace(window, preview);
       lay(window, preview);
       const key = previewKey(url, run);
       // What it shows already stays as it is, with everything typed into it.
-      if (preview.key === key && !failed.has(preview.view.webContents)) return;
+      if (!isOther && preview.key === key && !failed.has(preview.view.webContents)) return;
       preview.key = key;
       preview.arrived = replaceIfHung(window, preview).then(() => {
         // Another page may have been asked for meanwhile.

@@ -2,6 +2,8 @@ import { type BaseWindow, type WebContents, WebContentsView } from "electron";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/persons-steps.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
+import { folderKey } from "../../common/folders.ts";
+import { sha256 } from "../../common/sha256.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { createElementPicker } from "./element-picker.ts";
@@ -37,14 +39,21 @@ type Collaborators = {
   openFromPreview: ReturnType<typeof setUpLinksOut>;
   /** The page of a server's site on screen, which takes the place of the project's own. */
   serverPage: (window: BaseWindow) => WebContents | null;
+  /** The folder whose project is served at an address. */
+  folderAt: (url: string) => string | null;
 };
 
+/** What people type into their app stays with its folder: the next project may get the same port. */
+const partitionFor = (folder: string | null) =>
+  folder ? `persist:velmo-app-${sha256(folderKey(folder)).slice(0, 24)}` : "velmo-preview";
+
 /** The Preview of every window: the running app laid over it, its links, and the picking of an element in it. */
-export function setUpPreview({ windows, openFromPreview, serverPage }: Collaborators): LocalPreview {
+export function setUpPreview({ windows, openFromPreview, serverPage, folderAt }: Collaborators): LocalPreview {
   const preview = createLocalPreview({
-    createView: () =>
+    partitionOf: (url) => partitionFor(folderAt(url)),
+    createView: (partition) =>
       new WebContentsView({
-        webPreferences: { partition: "velmo-preview", sandbox: true, contextIsolation: true, nodeIntegration: false },
+        webPreferences: { partition, sandbox: true, contextIsolation: true, nodeIntegration: false },
       }),
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
     mayRepeat: askToRepeat,

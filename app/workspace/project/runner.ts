@@ -65,6 +65,8 @@ export type RunnerOptions = {
   /** Without a check, a page that answers counts as running. */
   verify?: Verify;
   env?: NodeJS.ProcessEnv;
+  /** Where the project was served last; it is there again where that port is free. */
+  port?: number | undefined;
   startTimeoutMs?: number;
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
@@ -97,7 +99,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly #log = createRunLog((lines) => this.emit("log", lines));
   /** The port that this folder had: what people typed into their app is stored with it. */
   #port: number | undefined;
-  readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode">> & Pick<RunnerOptions, "verify" | "installNode">;
+  readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode" | "port">> &
+    Pick<RunnerOptions, "verify" | "installNode">;
   /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
   #run = new AbortController();
   #runNumber = 0;
@@ -114,9 +117,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** Settles once the processes of earlier runs are gone. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
-  constructor(dir: string, options: RunnerOptions = {}) {
+  constructor(dir: string, { port, ...options }: RunnerOptions = {}) {
     super();
     this.dir = resolve(dir);
+    this.#port = port;
     this.#options = {
       env: process.env,
       startTimeoutMs: DEFAULT_COMMAND_TIMEOUT_MS,

@@ -9,7 +9,8 @@ import type { ProjectRunner } from "./runner.ts";
 const RELOAD_DELAY = 400;
 
 type Collaborators = {
-  createRunner: (dir: string) => ProjectRunner;
+  /** `port`: the one that the folder's project had last. */
+  createRunner: (dir: string, port?: number) => ProjectRunner;
   store: WorkspaceStore;
   windows: Pick<WorkspaceWindows, "broadcast" | "sendToFolder" | "showPreview">;
   liveServers: Pick<LiveServers, "add" | "remove">;
@@ -33,11 +34,12 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   function runnerFor(dir: string): ProjectRunner {
     const existing = runners.get(folderKey(dir));
     if (existing) return existing;
-    const runner = createRunner(dir);
-    runner.on("state", ({ status, url, command, error }) => {
+    const runner = createRunner(dir, store.project(dir).port);
+    runner.on("state", ({ status, url, command, port, error }) => {
       if (status === "running" || status === "failed") {
         const failure = error && { error: { stage: error.stage, summary: error.summary } };
-        store.updateProject(dir, { lastRun: { status, url, command, at: Date.now(), ...failure } });
+        const lastRun = { status, url, command, at: Date.now(), ...failure };
+        store.updateProject(dir, { lastRun, ...(port ? { port } : {}) });
         windows.showPreview(dir);
       }
       windows.broadcast();
@@ -55,6 +57,8 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     reloadStatic,
     /** The folder's runner, if anything ran there. */
     runnerOf: (dir: string) => runners.get(folderKey(dir)),
+    /** The folder whose project shows its page at an address. */
+    folderAt: (address: string) => [...runners.values()].find(({ live, state }) => live && state.url === address)?.dir ?? null,
     cancelInstalls() {
       for (const runner of runners.values()) runner.cancelInstall();
     },

@@ -31,8 +31,8 @@ const SHELL_TOOL = `export default {
         timeout: false,
       }).then((answer) => answer.json());
     context.abort.addEventListener("abort", () => tell({ stop: true }).catch(() => {}), { once: true });
-    const { output, shown, exit } = await tell();
-    return { title: description || command, output, metadata: { output: shown, exit, description } };
+    const { output, shown, exit, timedOut } = await tell();
+    return { title: description || command, output, metadata: { output: shown, exit, timedOut, description } };
   },
 };
 `;

@@ -4,7 +4,6 @@ import type { ActivityEntry, ActivityMessage } from "../../bridge/records.ts";
 import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/refusals.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import { createTurns } from "../events/turns.ts";
-import { toolTimeoutBudget } from "./command-lines.ts";
 import { createActivityNormalizer } from "./normalizer.ts";
 
 const directory = "/home/ada/shop";
@@ -280,10 +279,3 @@ test.each([
   ["npm install jest", true],
   ["cat latest", false],
 ])("%s runs tests: %s", (command, runs) => expect(isTestCommand(command)).toBe(runs));
-
-test.each([
-  ["bash", { timeout: "30000" }, 30_000],
-  ["bash", { timeout: -1 }, 120_000],
-  ["velmo_preview_check", { timeout_seconds: 5 }, 5_000],
-  ["read", {}, undefined],
-])("%s with %j may take %s ms", (tool, input, budget) => expect(toolTimeoutBudget(tool, input)).toBe(budget));

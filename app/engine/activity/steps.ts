@@ -1,7 +1,7 @@
 /** What each kind of tool call is in the activity feed. */
 import type { ActivityEntry, TurnSummary } from "../../bridge/records.ts";
+import { commandTimeout } from "../../common/commands.ts";
 import { isTestCommand } from "../../common/test-command.ts";
-import { toolTimeoutBudget } from "./command-lines.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 
 type Without<Entry, Names extends PropertyKey> = Entry extends unknown ? Omit<Entry, Names> : never;
@@ -43,7 +43,7 @@ export function stepOf(call: ToolCall): { step: Step; counts?: keyof TurnSummary
   if (tool === "bash") {
     const exit = numberOf(metadata.exit) ?? null;
     const command = bounded(input.command, 2000);
-    const timeoutBudgetMs = toolTimeoutBudget(tool, input);
+    const timedOut = metadata.timedOut === true;
     return {
       step: {
         kind: "command",
@@ -55,9 +55,10 @@ export function stepOf(call: ToolCall): { step: Step; counts?: keyof TurnSummary
         error,
         startedAt,
         durationMs,
-        status: !ended ? "running" : status === "error" || exit ? failed : "completed",
+        status: !ended ? "running" : status === "error" || exit || timedOut ? failed : "completed",
+        ...(timedOut && { timedOut }),
         awaitingApproval: !ended && call.waiting,
-        ...(timeoutBudgetMs !== undefined && { timeoutBudgetMs }),
+        timeoutBudgetMs: commandTimeout(String(input.command), numberOf(input.timeout)),
       },
       counts: ended ? "commands" : undefined,
     };

@@ -21,6 +21,8 @@ export type CommandResult = {
   /** The end of it, as it was shown while the command ran. */
   shown: string;
   exit: number | null;
+  /** It ran for longer than it may. */
+  timedOut?: boolean;
 };
 
 /** A command at work. */
@@ -137,7 +139,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       if (ending) text += `\n\n${ending}`;
       if (timedOut && run.exitedAt === null) text += " Its window stays open for the person.";
       const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
-      return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit };
+      return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit, timedOut };
     }
     return { result: answer(), over, run };
   }

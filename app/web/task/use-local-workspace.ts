@@ -1,6 +1,7 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type { ActionAnswer, ActionName, WorkspaceAction, WorkspaceSnapshot } from "../../bridge/records.ts";
 import { getLocalBridge } from "../engine/engine-client.ts";
+import { samePath } from "../engine/paths.ts";
 import { useWorkspaceState } from "../engine/use-workspace-state.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 
@@ -27,15 +28,15 @@ export function useLocalWorkspace(): LocalWorkspace {
   const [logs, setLogs] = useState<readonly PrintedLine[]>([]);
   const [reloads, setReloads] = useState(0);
   const [since] = useState(() => performance.now());
+  const kept = useRef<readonly PrintedLine[]>([]);
   useEffect(() => {
     const workspace = getLocalBridge()?.workspace;
     if (!workspace) return;
-    let kept: PrintedLine[] = [];
     // A build prints hundreds of lines a second.
-    const showLogs = oncePerFrame(() => setLogs(kept));
+    const showLogs = oncePerFrame(() => setLogs(kept.current));
     const ends = [
       workspace.onLog(({ dir, lines }) => {
-        kept = [...kept, ...lines.map((entry) => ({ ...entry, dir }))].slice(-MAX_LOG_ENTRIES);
+        kept.current = [...kept.current, ...lines.map((entry) => ({ ...entry, dir }))].slice(-MAX_LOG_ENTRIES);
         showLogs.ask();
       }),
       workspace.onReload(() => setReloads((count) => count + 1)),
@@ -45,5 +46,23 @@ export function useLocalWorkspace(): LocalWorkspace {
       for (const end of ends) end();
     };
   }, []);
+  const dir = state?.folder?.dir;
+  useEffect(() => {
+    if (!dir) return;
+    let over = false;
+    // What was printed before this view came. The answer also has what was told since.
+    act({ type: "run:logs" }).then(
+      (lines) => {
+        if (over || !lines?.length) return;
+        const others = kept.current.filter((line) => !samePath(line.dir, dir));
+        kept.current = [...others, ...lines.map((line) => ({ ...line, dir }))].slice(-MAX_LOG_ENTRIES);
+        setLogs(kept.current);
+      },
+      (error) => console.warn("What the project printed before couldn't be loaded:", error),
+    );
+    return () => {
+      over = true;
+    };
+  }, [dir]);
   return useMemo(() => ({ state, logs, reloads, since, act, refresh }), [state, logs, reloads, since, refresh]);
 }

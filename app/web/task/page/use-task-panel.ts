@@ -3,7 +3,7 @@ import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../../engine/task-panel-request.ts";
 import { useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
 import type { Sign } from "../panel/follow.ts";
-import { createPanelOpener } from "../panel/panel-opener.ts";
+import { panelOpenerOf } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { useSignsOfWork } from "../panel/signs.ts";
@@ -20,7 +20,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   const [openedBy, setOpenedBy] = useState<Sign | null>(null);
   const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(null);
   const [focusChange, setFocusChange] = useState<Asked<{ path: string }>>(null);
-  const [opener] = useState(createPanelOpener);
+  const opener = panelOpenerOf(id);
   const workbench = useMaybeWorkbench();
 
   const openOn = useCallback((tab: TaskPanelTab, sign: Sign | null = null) => {
@@ -29,7 +29,8 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     setOpen(true);
   }, []);
   useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
-    if (innerWidth < ROOM_TO_OPEN || workbench?.open) return;
+    // What is there already when the person comes is no work of the agent.
+    if (!busy || innerWidth < ROOM_TO_OPEN || workbench?.open) return;
     const tab = opener.on(sign, open);
     if (tab) openOn(tab, sign);
   });

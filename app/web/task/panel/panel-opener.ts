@@ -2,7 +2,7 @@
 import { type Sign, TAB_OF_SIGN } from "./follow.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
-/** One for each task's page. A panel that the person closed stays closed until they open it. */
+/** One for each task. A panel that the person closed stays closed until they open it. */
 export function createPanelOpener() {
   let closedByPerson = false;
   let opened = false;
@@ -21,4 +21,12 @@ export function createPanelOpener() {
       opened = false;
     },
   };
+}
+
+const openers = new Map<string, ReturnType<typeof createPanelOpener>>();
+/** The task's own, also when its page comes again. */
+export function panelOpenerOf(taskId: string) {
+  const opener = openers.get(taskId) ?? createPanelOpener();
+  openers.set(taskId, opener);
+  return opener;
 }

@@ -71,7 +71,8 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     view: "shell" as TerminalView,
     focusedId: null as string | null,
   });
-  const chosenAt = useRef<number | null>(null);
+  /** What the page asks for was chosen by the person, there. */
+  const chosenAt = useRef(tabRequest && Date.now() - (nonce() - tabRequest.nonce));
   const [follower] = useState(() => createFollower(props.openedBy));
 
   const hasActivity = getActivityBridge() !== null;
@@ -100,12 +101,12 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     choose("files");
   }
 
-  // Each request counts once, when it comes; the tab that the panel opened on was asked for with it. They stand before the signs: a page that is shown already has the last word.
+  // Each request counts once, when it comes; the tab that the panel opened on was asked for with it.
   const answered = useRef(tabRequest?.nonce);
   useEffect(() => {
     if (!tabRequest || tabRequest.nonce === answered.current) return;
     answered.current = tabRequest.nonce;
-    show(tabRequest.tab);
+    choose(tabRequest.tab);
   }, [tabRequest?.nonce]);
   // Before the list looks for it, which may lead on to Files.
   useLayoutEffect(() => {

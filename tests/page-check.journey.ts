@@ -208,6 +208,27 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `<div id=preloader style="position:fixed;inset:0;background:#fff"><i style="display:block;margin:300px;height:40px;width:40px;background:red"></i></div><h1>Hello</h1>`,
       failing('A loading screen never goes away: <div id="preloader">'),
     ],
+    [
+      "buttons under a dialog that nobody sees",
+      `<p>Hello<button onclick="this.after(1)">Add</button><div class=modal style="position:fixed;inset:0;opacity:0;background:#000">Sure?</div>`,
+      failing('"Add" can\'t be pressed: <div class="modal"> lies over it'),
+    ],
+    [
+      "values that are missing",
+      `<p>Total: <b id=total></b> €<script>total.textContent = undefined * 2</script>`,
+      failing('The page shows "NaN" in place of a value: "Total: NaN €".'),
+    ],
+    [
+      "a value that is missing once it is asked for",
+      `<label>Amount <input type=number name=amount></label><button onclick="total.textContent = 'Tip: ' + this.tip">Calculate</button><p id=total>`,
+      failing(/Pressing "Calculate" after filling in amount .*"Tip: undefined"/),
+    ],
+    ["a part that only loads", "<h1>News</h1><p>Loading articles…", failing('never gets further than "Loading articles…"')],
+    [
+      "words that only look like that",
+      `<h1>todo</h1><p>Loading dock 4: open<p>In JavaScript a missing value is undefined, and <code>NaN</code> is no number.<p style="text-transform:uppercase">todo today<label style="position:relative"><button>Choose</button><input type=file style="position:absolute;inset:0;opacity:0"></label>`,
+      { ok: true, errors: [], quality: [] },
+    ],
     ["a page that only loads", "<p>Loading…", failing('The page never gets further than "Loading…"')],
     [
       "a button that asks first",
@@ -221,7 +242,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     ],
     [
       "a failing backend",
-      `<p id=a>0</p><script>const read = () => fetch("${FLAKY}").then(() => { a.textContent++ }); read()</script><button onclick="a.textContent = 'Sending…'; read()">Send</button>`,
+      `<p id=a>0</p><script>const read = () => fetch("${FLAKY}").then(() => { a.textContent = 'Here' }); read()</script><button onclick="a.textContent = 'Sending…'; read()">Send</button>`,
       failing(`made a call to the app's backend fail: Request to ${FLAKY} failed with HTTP 404`),
     ],
     [

@@ -37,6 +37,8 @@ export type DetectedProject = {
   name?: string;
   /** The folder to serve when it is not `dir` itself. */
   root?: string;
+  /** The file to open where there is no index.html. */
+  page?: string;
   packageManager?: PackageManager;
   /** The lock file's name, `packageManager` (the package.json field) or `default`. */
   packageManagerSource?: string;

@@ -4,7 +4,15 @@ import { isRecord } from "../../common/is-record.ts";
 /** What the script in the page found before it pressed anything. */
 export type Prepared =
   | { found: false; skippedBecause: string }
-  | { found: true; label: string; filled: string[]; restless: boolean; answersTyping: boolean };
+  | {
+      found: true;
+      label: string;
+      filled: string[];
+      /** A field got words, and may want a number. */
+      guessed: boolean;
+      restless: boolean;
+      answersTyping: boolean;
+    };
 
 /** What came of filling in the page's main form and pressing its button. */
 export type InteractionReport =

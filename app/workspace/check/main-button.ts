@@ -1,9 +1,11 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction } from "../../bridge/runner-records.ts";
 import { riskOf } from "../../browser/agent/risk.ts";
+import { type Look, missingValue } from "./appearance.ts";
 import type { HiddenPage } from "./hidden-page.ts";
 import { type InteractionReport, interpretInteraction, type Prepared } from "./interaction.ts";
 import INTERACT from "./page/interact.js?raw";
+import LOOK from "./page/look.js?raw";
 import { changedParts, type Picture } from "./picture.ts";
 
 /** As `interact.js` calls it. */
@@ -24,7 +26,8 @@ export async function pressMainButton(page: HiddenPage, { errors, doubts, setAsi
   const earlier = errors.length;
   const prepared = (await page.run(INTERACT)) as Prepared;
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
-  const { label, filled, restless, answersTyping } = prepared;
+  const { label, filled, guessed, restless, answersTyping } = prepared;
+  const valueBefore = await missing(page);
   if (riskOf(label)?.category === "delete") {
     return interpretInteraction({ found: false, skippedBecause: "its main button deletes something, so it was not pressed" });
   }
@@ -62,6 +65,8 @@ export async function pressMainButton(page: HiddenPage, { errors, doubts, setAsi
     const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
     if (others.length) noticed.push("another picture");
   }
+  const value = await missing(page);
+  if (value && value !== valueBefore) (guessed || page.lacking().length ? doubts : errors).push(missingValue(value));
   const lacksWindow = noticed.includes(NEW_WINDOW);
   if (lacksWindow) doubts.push(...errors.splice(earlier));
   setAside(earlier);
@@ -78,6 +83,9 @@ export async function pressMainButton(page: HiddenPage, { errors, doubts, setAsi
     restless: restless || moving.size > 0,
   } satisfies InteractionReport);
 }
+
+/** What the page shows where a value is missing. */
+const missing = async (page: HiddenPage) => ((await page.read(LOOK)) as Look).noValue;
 
 const changed = (before: Picture | null, after: Picture | null) =>
   before && after ? changedParts(before, after) : new Set<number>();

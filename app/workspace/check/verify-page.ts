@@ -123,7 +123,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
 
   async function inspect(page: HiddenPage): Promise<PageCheck> {
     if (!(await arrive(page))) return { ok: false, errors: [loadFailure], warnings, blank: true };
-    const { look, blank, problem } = await settled(page);
+    const { look, blank, problem, flaws } = await settled(page);
     const missing = missingFromOutside(failed, isOwn, page.hasOutside());
     const setAside = (from: number) => {
       for (const error of errors.splice(from)) {
@@ -138,6 +138,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       look.overlay === null ? isLacking : page.goesWithout() && /\b(?:runtime|console) \w*error/i.test(look.overlay);
     const overlay = isExcused ? null : look.overlay;
     const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
+    // Also what stands in an answer that never came.
+    (isLacking || missing.needed ? doubts : errors).push(...flaws);
     const status = page.status();
     let used: Used = {};
     if (status >= 400) errors.unshift(`The page answers ${status}.`);
@@ -206,7 +208,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : patienceMs;
       // Many a page first asks who is there, and shows the rest once that failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
-      const isThere = !seen.blank && !seen.problem && !isWaiting;
+      const isThere = !seen.blank && !seen.problem && !seen.flaws.length && !isWaiting;
       if (isThere || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
       await pause(500, undefined, { signal: ends });
     }

@@ -78,12 +78,14 @@ function detectApp(dir: string): DetectedProject {
   );
 }
 
-/** A page that needs no program of its own to be shown. */
+/** A page that needs no program of its own to be shown: a site's first one, or the only one in the folder. */
 function plainSite(dir: string, git: boolean, visible: string[]): DetectedProject | null {
   const root = ["", "public", "src", "dist", "www"].find(
     (folder) => (!folder || visible.includes(folder)) && existsSync(join(dir, folder, "index.html")),
   );
-  return root === undefined ? null : site(dir, git, root && join(dir, root));
+  if (root !== undefined) return site(dir, git, root && join(dir, root));
+  const [page, ...others] = visible.filter((name) => /\.html?$/i.test(name));
+  return page && !others.length ? { ...site(dir, git, ""), page } : null;
 }
 
 function site(dir: string, git: boolean, root: string): DetectedProject {
@@ -139,7 +141,7 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
   const page = command ? null : plainSite(dir, git, visible);
   if (page) {
     // Its packages matter only to a page that loads files of theirs.
-    const usesPackages = readText(join(page.root ?? dir, "index.html")).includes("node_modules/");
+    const usesPackages = readText(join(page.root ?? dir, page.page ?? "index.html")).includes("node_modules/");
     return { ...page, name, ...(usesPackages ? { packageManager, needsInstall: needsInstall(dir, manifest) } : {}) };
   }
   return {

@@ -39,12 +39,19 @@ test.each([
     { status: "idle", phase: "Preview isn't available", error: undefined },
   ],
   [
+    "one page of another name",
+    { "Tip calculator.html": "<h1>Tip</h1>", "a.txt": "" },
+    { status: "running", url: expect.stringMatching(/:\d+\/Tip%20calculator\.html$/) },
+  ],
+  [
     "nothing",
     { "a.txt": "" },
     { status: "failed", error: { stage: "detect", category: "not-runnable", summary: "No package.json or index.html found." } },
   ],
 ])("a folder with %s", async (_name, files, expected) => {
-  expect(await new ProjectRunner(folderWith(files)).start()).toMatchObject(expected);
+  const runner = new ProjectRunner(folderWith(files));
+  expect(await runner.start()).toMatchObject(expected);
+  await runner.stop();
 });
 
 test.each([

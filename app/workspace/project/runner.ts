@@ -266,7 +266,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.snapshot();
     }
     this.#site = site;
-    const url = `http://127.0.0.1:${port}/`;
+    const url = `http://127.0.0.1:${port}/${encodeURIComponent(project.page ?? "")}`;
     this.log("system", `✓ Serving ${root} at ${url}`);
     this.#watch(root);
     this.set({ command: "built-in static server", port });

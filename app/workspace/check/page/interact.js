@@ -143,6 +143,9 @@
   }
   /** @type {string[]} */
   const filled = [];
+  /** A field got words that may want something else. */
+  let guessed = false;
+  const WORDS = /item|task|title|to-?do|note|text|desc|what|topic|message|comment|search|word|name|subject|label/;
   for (const field of scope.querySelectorAll("input, textarea, select")) {
     if (!visible(field) || field.readOnly || UNFILLED.test(field.type) || field.value) continue;
     const hint = [field.name, field.id, field.placeholder, field.getAttribute("aria-label")]
@@ -156,7 +159,9 @@
       set(field, option.value);
       filled.push(hint || "select");
     } else {
-      set(field, valueFor(field, hint));
+      const value = valueFor(field, hint);
+      guessed ||= value === "Test item" && !WORDS.test(hint);
+      set(field, value);
       filled.push(hint.split(/\s+/)[0] || field.type || "field");
     }
   }
@@ -195,5 +200,5 @@
       return { found: true, label, filled, noticed: [...noticed], mutated: changes > before, failedCalls };
     },
   });
-  return { found: true, label, filled, restless: quiet < 600, answersTyping };
+  return { found: true, label, filled, guessed, restless: quiet < 600, answersTyping };
 })();

@@ -71,7 +71,10 @@
   }
 
   // A layer over the whole page that holds nothing, or only asks for patience, with the page itself beneath it.
-  const WAITING = /^\W*(?:loading|please wait|just a moment|one moment|initiali[sz]ing|starting up)\b.{0,30}$/i;
+  const ASKS =
+    /^\W*(?:(?:please wait|just a moment|one moment)\b.{0,40}|loading(?: (?:data|page|app|content|your|the)\b.{0,20})?\W*)$/i;
+  const GOES_ON = /^\W*(?:loading|fetching|initiali[sz]ing|starting up)(?: [\w'’]+){0,4} ?(?:…|\.{2,3})\W*$/i;
+  const isWaiting = (/** @type {string} */ text) => ASKS.test(text) || GOES_ON.test(text);
   const layerAt = (/** @type {number} */ x, /** @type {number} */ y) => {
     for (let node = document.elementFromPoint(x, y); node && node !== body; node = node.parentElement) {
       const { width, height } = boxOf(node);
@@ -80,13 +83,14 @@
     }
     return null;
   };
+  const DRAWN = "canvas, video, iframe, img, picture, svg, object, embed, input, button";
   const points = [0.1, 0.35, 0.65, 0.9].flatMap((x) => [0.1, 0.35, 0.65, 0.9].map((y) => [x, y]));
   const layers = new Set(points.map(([x = 0, y = 0]) => layerAt(innerWidth * x, innerHeight * y)));
   const layer = layers.size === 1 ? [...layers][0] : null;
   const words = layer ? oneLine(/** @type {any} */ (layer).innerText) : "";
   const isCover =
     layer != null &&
-    (!words || WAITING.test(words)) &&
+    (!words || isWaiting(words)) &&
     !layer.querySelector("canvas, video, iframe, input, button, a[href], object, embed") &&
     !layer.matches("canvas, video, iframe, img, picture, svg, a") &&
     [layer, ...layer.querySelectorAll("*")].some((node) => {
@@ -94,6 +98,65 @@
       return backgroundImage !== "none" || !/^(?:transparent|rgba\(.*, 0(?:\.[0-4]\d*)?\))$/.test(backgroundColor);
     }) &&
     written.some((element) => !layer.contains(element) && isOnScreen(boxOf(element)));
+
+  // Parts of the first screen that somebody would call broken.
+  const ownText = (/** @type {Element} */ element) =>
+    oneLine([...element.childNodes].map((node) => (node.nodeType === 3 ? node.textContent : " ")).join(""));
+  const isShown = (/** @type {Element} */ element) =>
+    isOnScreen(boxOf(element)) && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  const onScreen = written
+    .slice(0, 3000)
+    .filter((element) => !element.closest("code, pre, samp, kbd, [contenteditable]") && isShown(element));
+  const stuck = onScreen.map(ownText).find((text) => GOES_ON.test(text) || /^\W*loading\W*$/i.test(text));
+
+  // What a program writes for a value that it doesn't have, and not somebody who explains the word.
+  const NO_VALUE =
+    /\[object \w+\]|(?<!\b(?:is|are|be|was|as|an?|the|or|and|of|for|called|means|returns?|gives?|to|not|by) ["“']?)\b(?:undefined|NaN)\b(?!["”']? (?:is|are|means|stands|values?|behaviou?r|or|and|in|for|terms?|variables?)\b)/;
+  const around = (/** @type {any} */ element) => {
+    const whole = styleOf(element).display === "inline" ? oneLine(element.parentElement?.innerText) : "";
+    return whole && whole.length < 100 ? whole : ownText(element);
+  };
+  const entered = [...body.querySelectorAll("input, textarea")].filter(isShown);
+  const noValue = [
+    ...onScreen.filter((element) => NO_VALUE.test(ownText(element))).map(around),
+    ...entered.map((/** @type {any} */ field) => field.value),
+  ].find((said) => NO_VALUE.test(said));
+
+  /** What lies over a control although nobody sees it there: whoever presses the control presses that. */
+  const unseenOver = (/** @type {Element} */ control) => {
+    const { left, top, width, height } = boxOf(control);
+    const hit = document.elementFromPoint(left + width / 2, top + height / 2);
+    if (!hit || hit.contains(control) || control.contains(hit) || control.closest("label")?.contains(hit)) return null;
+    if (hit.closest("a, button, input, select, textarea, label, summary, [onclick], [role], [tabindex]")) return null;
+    let layer = hit;
+    while (layer.parentElement && !layer.parentElement.contains(control)) layer = layer.parentElement;
+    if (!layer.checkVisibility({ opacityProperty: true })) return layer;
+    const parts = [layer, ...layer.querySelectorAll("*")];
+    const isEmpty = !oneLine(/** @type {any} */ (layer).innerText) && !parts.some((part) => part.matches(DRAWN));
+    const isClear = parts.every((part) =>
+      [styleOf(part), getComputedStyle(part, "::before"), getComputedStyle(part, "::after")].every(
+        ({ backgroundColor, backgroundImage, backdropFilter, borderTopWidth, content }) =>
+          backgroundImage === "none" &&
+          /^(?:transparent|rgba\(.*, 0(?:\.0\d*)?\))$/.test(backgroundColor) &&
+          (backdropFilter ?? "none") === "none" &&
+          borderTopWidth === "0px" &&
+          /^(?:none|normal|"")$/.test(content),
+      ),
+    );
+    return isEmpty && isClear ? layer : null;
+  };
+  const pressed = [...body.querySelectorAll("button, a[href], input, select, textarea, [role=button]")].filter(
+    (control) =>
+      !control.matches(":disabled, [aria-hidden=true] *") && isShown(control) && styleOf(control).pointerEvents !== "none",
+  );
+  let covered = null;
+  for (const control of pressed.slice(0, 200)) {
+    const layer = unseenOver(control);
+    if (!layer) continue;
+    const { innerText, value, placeholder } = /** @type {any} */ (control);
+    covered = { control: oneLine(innerText || value || placeholder).slice(0, 60) || nameOf(control), layer: nameOf(layer) };
+    break;
+  }
 
   const text = oneLine(body.innerText);
   const controls = body.querySelectorAll(
@@ -109,8 +172,11 @@
       .length,
     below,
     title: document.title,
-    waiting: WAITING.test(text) && !body.querySelector("button, input, a[href], textarea") ? text : null,
+    waiting: isWaiting(text) && !body.querySelector("button, input, a[href], textarea") ? text : null,
     cover: isCover && layer ? nameOf(layer) : null,
+    stuck: stuck ?? null,
+    noValue: noValue?.slice(0, 100) ?? null,
+    covered,
     faded: faded && unseen > 40 && unseen > seen ? nameOf(faded) : null,
   };
 })();

@@ -130,9 +130,17 @@
   const phrases = (/** @type {RegExp} */ pattern, /** @type {(found: string) => string} */ word) =>
     [...new Set([...text.matchAll(pattern)].map(([found]) => word(found)))].slice(0, 5);
   const placeholder = phrases(
-    /lorem ipsum|dolor sit amet|\b(?:TODO|TBD)\b|placeholder|your (?:company|name|logo|email) here|example\.com|\[insert[^\]]*\]/gi,
+    /lorem ipsum|dolor sit amet|placeholder|your (?:company|name|logo|email) here|example\.com|\[insert[^\]]*\]/gi,
     (found) => found.toLowerCase(),
   );
+  // In capitals as they were written: styles may put any word so, and "to do" is what many an app is about.
+  const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  const left = /\b(?:TODO|TBD)\b/;
+  while (left.test(text) && placeholder.length < 5 && texts.nextNode()) {
+    const { data, parentElement } = /** @type {Text} */ (texts.currentNode);
+    const [found] = left.exec(data) ?? [];
+    if (found && !placeholder.includes(found) && parentElement && visible(parentElement)) placeholder.push(found);
+  }
   const claims = phrases(
     /\b\d[\d,.]*\s*(?:k|m|lakh|crore)?\s*\+?\s*(?:(?:happy|satisfied|active)\s+)?(?:customers|subscribers|users|clients|members|reviews|downloads|businesses|companies|brands|partners)\b|\b[3-5]\.\d\s*(?:\/\s*5|out of 5|stars?|★)/gi,
     (found) => found,

@@ -125,7 +125,7 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await page.getByText("Saved prices.csv").waitFor();
   await page.keyboard.press("Control+w");
   await panel(page).getByText("Open something in the panel").waitFor();
-  await button(page, "Browser").click();
+  await button(page, "New tab").click();
   await page.locator("input:focus").waitFor();
   await page.keyboard.press("Control+w");
   await panel(page).getByText("Open something in the panel").waitFor();

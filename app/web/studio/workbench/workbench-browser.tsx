@@ -1,24 +1,19 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { getDesktopBridge } from "../../foundation/desktop.ts";
-import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { observeElementBounds, usePopupOverlap } from "../../foundation/frames/laid-over.ts";
 import {
   ArrowLeft,
   ArrowRight,
-  addToast,
   Button,
-  Ellipsis,
   Globe,
   IconButton,
   Lock,
-  Menu,
-  MenuItem,
   Notice,
   RefreshCw,
   Spinner,
   TriangleAlert,
   X,
 } from "../../ui/index.ts";
+import { BrowserActionsMenu } from "./browser-actions.tsx";
 import { getBrowserBridge, type PanelTab, useWorkbench } from "./workbench.ts";
 
 const realAddress = (url?: string) => (url && url !== "about:blank" ? url : "");
@@ -163,34 +158,6 @@ function AgentBar({ id, agent }: { id: string; agent: "working" | "paused" }) {
         ? "Velmo Code is working in this tab."
         : "You have taken over this tab. Velmo Code will not act in it."}
     </Notice>
-  );
-}
-
-function BrowserActionsMenu() {
-  const browsing = getDesktopBridge()?.browsing;
-  if (!browsing) return null;
-  async function clear() {
-    const sure = await askToConfirm({
-      title: "Clear browsing data?",
-      message:
-        "This signs you out of the sites you signed in to in Velmo’s browser and in the live-site Preview, and removes their cookies and saved files. Velmo Code asks again before it uses a site. Your Velmo account is not affected.",
-      confirmLabel: "Clear data",
-    });
-    if (!sure) return;
-    const { ok, error } = await browsing!.clear().catch(() => ({ ok: false, error: undefined }));
-    if (ok) addToast({ title: "Browsing data cleared", variant: "success" });
-    else addToast({ title: error ?? "Browsing data could not be cleared.", variant: "error" });
-  }
-  return (
-    <Menu
-      trigger={
-        <IconButton type="button" label="More browser actions" size="small">
-          <Ellipsis />
-        </IconButton>
-      }
-    >
-      <MenuItem onSelect={() => void clear()}>Clear browsing data</MenuItem>
-    </Menu>
   );
 }
 

@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { LocalFilesTab } from "../../files/local-files-tab.tsx";
 import {
   Button,
+  ChevronDown,
   Files,
   Globe,
   type Icon,
@@ -54,7 +55,7 @@ const NEW_DOCUMENT_KINDS = [
 
 /** The person's workbench at the right of every page, or `over` it, that many pixels wide, where there is no room beside it. */
 export function SidePanel({ over }: { over: number | null }) {
-  const { tabs, activeId, expanded, width, selectTab, closeTab, setExpanded, setOpen } = useWorkbench();
+  const { tabs, activeId, expanded, width, addTab, selectTab, closeTab, setExpanded, setOpen } = useWorkbench();
   const panel = useRef<HTMLElement>(null);
   /** The window would close otherwise. A web page in here has this key too. */
   function closeWithKey(event: KeyboardEvent) {
@@ -90,6 +91,9 @@ export function SidePanel({ over }: { over: number | null }) {
                 <SidePanelTabChip key={tab.id} tab={tab} />
               ))}
             </TabList>
+            <IconButton label="New tab" size="small" onClick={() => addTab("browser")}>
+              <Plus />
+            </IconButton>
             <OpenMenu />
             <span className="flex-1" />
             <IconButton label={expanded ? "Restore panel" : "Expand panel"} size="small" onClick={() => setExpanded(!expanded)}>
@@ -169,7 +173,7 @@ function OpenMenu() {
     <Menu
       trigger={
         <Button variant="quiet" size="small" data-square="" aria-label="Open in the panel" title="Open in the panel">
-          <Plus />
+          <ChevronDown />
         </Button>
       }
     >

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef } from "react";
 import type { LiveSite, LiveSiteAction } from "../../../../bridge/records.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/laid-over.ts";
 import { getRemoteBridge } from "../../../foundation/remote-bridge.ts";
+import { BrowserActionsMenu } from "../../../studio/workbench/browser-actions.tsx";
 import {
   ArrowLeft,
   ArrowRight,
@@ -86,6 +87,7 @@ function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
         <ToolButton label="Close live page" onClick={() => act("close")}>
           <X />
         </ToolButton>
+        <BrowserActionsMenu />
         <PinButton {...pin} />
       </Toolbar>
       <Failure text={picker.failure} onDismiss={picker.forget} />

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { STARTER_OUTPUT_FORMATS } from "../app/common/starter-formats.ts";
 import { connectDrive, writeApp } from "../local-server/testing.ts";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -153,6 +154,9 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await file.saveAs(path);
   await guest.getByRole("button", { name: "Configure Recipe folder" }).click();
   await guest.getByRole("dialog").getByRole("textbox", { name: "Password" }).waitFor();
+  await guest.keyboard.press("Escape");
+  await guest.getByRole("navigation", { name: "Places" }).getByRole("link", { name: "Home" }).click();
+  await guest.getByRole("heading", { name: "Velmo Intelligence that finishes." }).waitFor();
 
   await open("/blueprints");
   const chooser = page.locator("input[type=file][accept='.brimlo']");
@@ -191,4 +195,29 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await page.getByRole("alertdialog").getByText("cannot be recovered").waitFor();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Checklist"]));
+});
+
+test("a kind that needs a set-up begins on its template's page, and a home without any kinds has the studio's own", async () => {
+  const kim = await newPerson(app, "kim");
+  const workspace = await make(kim, "Oven", {});
+  const book = await writeApp(workspace, "Oven book", {});
+  const connection = await workspace.newGatekeeper(await connectDrive(kim.account), "https://drive.example/folders/oven");
+  await book.bindWithSuggestedName(await connection!.getId());
+  const blueprintId = await book.createBlueprint("Oven book", "");
+  const offer = (...formats: object[]) => {
+    const hidden = [...STARTER_OUTPUT_FORMATS.keys()].map((id) => ({ blueprintId: id, enabled: false }));
+    const file = join(app.home, "config/Velmo Test/Local Server Data/settings.json");
+    writeFileSync(file, JSON.stringify({ formats: [...formats, ...hidden] }));
+  };
+  offer({ blueprintId, overrides: { noun: "Recipe" } });
+  const page = await browserPage(ada.token);
+  await page.goto(app.server);
+  await page.getByRole("button", { name: "Open chat options" }).click();
+  await page.getByRole("menuitem", { name: "Recipe" }).click();
+  await page.waitForURL(`**/blueprint/${blueprintId}`);
+
+  offer();
+  await page.goto(app.server);
+  await page.getByRole("list", { name: "Output formats" }).getByRole("button", { name: "Docs" }).click();
+  await page.getByText("What should this Doc be for?").waitFor();
 });

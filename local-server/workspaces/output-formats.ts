@@ -1,18 +1,9 @@
+import { STARTER_OUTPUT_FORMATS } from "../../app/common/starter-formats.ts";
 import type { AdminFormatEntry, FormatChanges, OutputFormat, OutputKind, OutputName } from "../../server-api/index.ts";
 import { FORMAT_APPS } from "../apps/formats.ts";
 import { Refusal } from "../refusal.ts";
 import type { createSettings, KeptFormat } from "../settings.ts";
 
-/** The kinds of output that come with this server, by the ids under which they are offered. */
-const BUNDLED = new Map<string, OutputKind>([
-  ["format.document", { id: "document", noun: "Doc", plural: "Docs", icon: "fileText" }],
-  ["format.spreadsheet", { id: "spreadsheet", noun: "Sheet", plural: "Sheets", icon: "gridNine" }],
-  ["format.slides", { id: "presentation", noun: "Slide", plural: "Slides", icon: "presentation" }],
-  ["format.design", { id: "design", noun: "Design", plural: "Designs", icon: "image" }],
-  ["format.site", { id: "site", noun: "Site", plural: "Sites", icon: "appWindow" }],
-  ["format.diagram", { id: "diagram", noun: "Diagram", plural: "Diagrams", icon: "flowArrow" }],
-  ["format.building", { id: "building", noun: "Building", plural: "Buildings", icon: "buildings" }],
-]);
 /** A website that an agent writes: "site" is the kind of published folders, whose apps answer visitors in their own way. */
 const WRITTEN_SITE = {
   id: "website",
@@ -25,7 +16,7 @@ const PARTS = ["noun", "plural", "icon"] as const;
 /** What was kept of an app's kind when it was made: its name then, or the id alone of one that came with the server. */
 export function keptKind(kept: string | null): OutputKind | undefined {
   if (kept?.startsWith("{")) return JSON.parse(kept);
-  return [...BUNDLED.values()].find(({ id }) => id === kept);
+  return [...STARTER_OUTPUT_FORMATS.values()].find(({ id }) => id === kept);
 }
 export const nameOfKind = ({ noun, plural, icon }: OutputKind): OutputName => ({ noun, plural, icon });
 
@@ -51,10 +42,13 @@ export function createFormats({ settings, templateOf }: Collaborators) {
   function kept(): KeptFormat[] {
     const { formats } = settings();
     const named = new Set(formats.map(({ blueprintId }) => blueprintId));
-    return [...formats, ...[...BUNDLED.keys()].filter((id) => !named.has(id)).map((blueprintId) => ({ blueprintId }))];
+    return [
+      ...formats,
+      ...[...STARTER_OUTPUT_FORMATS.keys()].filter((id) => !named.has(id)).map((blueprintId) => ({ blueprintId })),
+    ];
   }
   function describe({ blueprintId, enabled = true, overrides = {}, agentHint = "" }: KeptFormat): AdminFormatEntry {
-    const kind = BUNDLED.get(blueprintId);
+    const kind = STARTER_OUTPUT_FORMATS.get(blueprintId);
     const template = kind ? null : templateOf(blueprintId);
     const declared = kind ? nameOfKind(kind) : template?.declared;
     const noun = overrides.noun ?? declared?.noun;
@@ -81,7 +75,7 @@ export function createFormats({ settings, templateOf }: Collaborators) {
     return kept().flatMap((format) => {
       const { blueprintId, enabled, output, missing, blueprintDescription: description, agentHint } = describe(format);
       if (!enabled || !output || missing) return [];
-      const kind = { id: BUNDLED.get(blueprintId)?.id ?? blueprintId, ...output };
+      const kind = { id: STARTER_OUTPUT_FORMATS.get(blueprintId)?.id ?? blueprintId, ...output };
       const requiresSetup = templateOf(blueprintId)?.requiresSetup ?? false;
       return [{ blueprintId, requiresSetup, ...(description && { description }), output: kind, agentHint }];
     });
@@ -94,7 +88,8 @@ export function createFormats({ settings, templateOf }: Collaborators) {
       return { ...format, description, output: { ...output, id } };
     });
     return formats.filter(
-      ({ blueprintId, requiresSetup, output }) => !requiresSetup && (!BUNDLED.has(blueprintId) || FORMAT_APPS[output.id]),
+      ({ blueprintId, requiresSetup, output }) =>
+        !requiresSetup && (!STARTER_OUTPUT_FORMATS.has(blueprintId) || FORMAT_APPS[output.id]),
     );
   }
   function change(blueprintId: unknown, next: (format: KeptFormat) => KeptFormat | null) {
@@ -149,7 +144,8 @@ export function createFormats({ settings, templateOf }: Collaborators) {
       });
     },
     remove(blueprintId: unknown) {
-      if (BUNDLED.has(String(blueprintId))) throw new Refusal("This format comes with the server. Switch it off instead.");
+      if (STARTER_OUTPUT_FORMATS.has(String(blueprintId)))
+        throw new Refusal("This format comes with the server. Switch it off instead.");
       change(blueprintId, () => null);
     },
     /** What the order doesn't name stays behind it: somebody else may just have added it. */

@@ -5,6 +5,7 @@ import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/limits.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
 import {
   ArrowDown,
   ArrowUp,
@@ -262,6 +263,10 @@ function FormatDetails({ entry, busy, change }: Pick<EntryProps, "entry" | "busy
             disabled={busy}
             onKeep={(name) => rename("plural", name)}
           />
+          <figure className="w-28 text-center text-small text-ink-soft max-md:hidden">
+            <OutputFormatThumbnail icon={icon ?? ""} />
+            <figcaption className="pt-1">On Outputs</figcaption>
+          </figure>
         </div>
       </Group>
       <Group

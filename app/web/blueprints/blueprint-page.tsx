@@ -9,7 +9,7 @@ import { appFileName, saveGeneratedFile } from "../foundation/file-transfers.ts"
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
-import { PublicHeader } from "../public-pages/public-header.tsx";
+import { WebTopHeader } from "../public-pages/web-top-header.tsx";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
 import {
@@ -54,9 +54,9 @@ export function BlueprintPage() {
   return (
     <div className="flex h-full flex-col">
       {modal && (
-        <PublicHeader>
+        <WebTopHeader>
           <Button onClick={() => modal.openAuth("login")}>Sign in</Button>
-        </PublicHeader>
+        </WebTopHeader>
       )}
       {inStudio && <StudioTopBar left={<span className="font-semibold">Template</span>} right={<span />} />}
       <div className="@container min-h-0 flex-1 overflow-y-auto">

@@ -1,6 +1,6 @@
 import { Link, useNavigate, useRouterState } from "@tanstack/react-router";
 import { useMemo } from "react";
-import { formatTimeAgo } from "../foundation/amounts.ts";
+import { shortRelativeTime } from "../foundation/amounts.ts";
 import { getDesktopBridge, isAgentSurfacePath } from "../foundation/desktop.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";
@@ -60,7 +60,7 @@ export function AgentChannelsSidebar() {
               onClick={() => void navigate({ to: "/workspace/$id", params: { id }, search: hit ? { chat: hit.chatId } : {} })}
             >
               <span className="block truncate">{title || "Untitled workspace"}</span>
-              <span className="block truncate text-small text-ink-soft">{hit?.snippet ?? formatTimeAgo(lastActive)}</span>
+              <span className="block truncate text-small text-ink-soft">{hit?.snippet ?? shortRelativeTime(lastActive)}</span>
             </Row>
           );
         })}

@@ -1,14 +1,14 @@
 import { Link, type LinkProps, useRouterState, useSearch } from "@tanstack/react-router";
 import { type ReactNode, useState } from "react";
 import { useGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
+import { BrandMark } from "../foundation/look/brand-mark.tsx";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { ThemeModeToggle } from "../foundation/look/theme-provider.tsx";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useOutputFormats } from "../foundation/use-output-formats.ts";
+import { outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
 import { openCommandPalette } from "../studio/palette/command-palette-event.ts";
-import { outputFormatStart } from "../studio/palette/palette-items.ts";
 import { ProfileMenu } from "../studio/sidebar/profile-menu.tsx";
 import {
   Compass,
@@ -33,11 +33,13 @@ export const SIDEBAR_WIDTH = 260;
 type NavItem = Pick<LinkProps, "to" | "params" | "search"> & {
   icon: ReactNode;
   label: string;
+  /** What more there is to say of it. */
+  description?: string;
   active: boolean;
   collapsed: boolean;
 };
 
-function SidebarNavItem({ icon, label, active, collapsed, ...link }: NavItem) {
+function SidebarNavItem({ icon, label, description, active, collapsed, ...link }: NavItem) {
   const row = (
     <Row asChild selected={active} className={collapsed ? "justify-center px-0" : ""}>
       <Link
@@ -52,13 +54,20 @@ function SidebarNavItem({ icon, label, active, collapsed, ...link }: NavItem) {
       </Link>
     </Row>
   );
-  return collapsed ? (
-    <Tooltip label={label} side="right">
+  const tip = description ?? (collapsed && label);
+  return tip ? (
+    <Tooltip label={tip} side="right">
       {row}
     </Tooltip>
   ) : (
     row
   );
+}
+
+/** A connector app's own sign in the colour of its row, as the other signs are. */
+function AppSign({ url }: { url: string }) {
+  const mask = `url("${url.replace(/["\\]/g, "\\$&")}") center / contain no-repeat`;
+  return <span aria-hidden="true" className="size-4 flex-none bg-current" style={{ mask }} />;
 }
 
 /** Where a browser's pages lead: the places of the studio, new things of every kind, and the person's workspaces. */
@@ -85,7 +94,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
       <div className={`flex h-14 flex-none items-center gap-1 ${collapsed ? "justify-center" : "pr-2.5 pl-4"}`}>
         <Link to="/" aria-label={siteName} className="flex min-w-0 flex-1 items-center gap-2 font-semibold">
           <SiteLogo size={20} className={collapsed ? "mx-auto" : ""} />
-          {!collapsed && <span className="truncate">{siteName}</span>}
+          {!collapsed && <BrandMark name={siteName} />}
         </Link>
         {!collapsed && (
           <>
@@ -115,6 +124,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
               params={params}
               search={search}
               label={format.output.plural}
+              description={format.description}
               icon={<Sign />}
               active={activeFormat === format.blueprintId}
               collapsed={collapsed}
@@ -124,13 +134,13 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
         {item("/workspaces", "Workspaces", <LayoutGrid />)}
         {item("/outputs", "Outputs", <Library />)}
         {isAdmin && item("/desk/registration", "Registrations", <ShieldCheck />)}
-        {apps.map(({ id, title }) => (
+        {apps.map(({ id, title, icon }) => (
           <SidebarNavItem
             key={id}
             to="/gatekeepers/$appId"
             params={{ appId: id }}
             label={title}
-            icon={<Plug />}
+            icon={icon ? <AppSign url={icon.url} /> : <Plug />}
             active={path === `/gatekeepers/${id}`}
             collapsed={collapsed}
           />

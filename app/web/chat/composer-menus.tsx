@@ -1,9 +1,10 @@
+import { useNavigate } from "@tanstack/react-router";
 import { useRef } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useOutputFormats } from "../foundation/use-output-formats.ts";
+import { outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
 import {
   Button,
   ChevronDown,
@@ -44,16 +45,20 @@ export function AgentModeMenu({ mode, onChange }: { mode: AgentMode; onChange: (
 /** The kinds of output that a message can ask for, as a section of a menu. */
 export function StartWithFormatsMenu({ onSelect }: { onSelect: (format: OutputFormat) => void }) {
   const formats = useOutputFormats(useMaybeAuthenticatedApi()?.authenticatedApi);
-  // One that needs a set-up is made from its template, not asked for in a message.
-  const offered = formats.filter(({ requiresSetup }) => !requiresSetup);
-  if (!offered.length) return null;
+  const navigate = useNavigate();
+  if (!formats.length) return null;
   return (
     <>
       <MenuLabel>Start with</MenuLabel>
-      {offered.map((format) => {
+      {formats.map((format) => {
         const Icon = outputFormatIcon(format.output.icon);
         return (
-          <MenuItem key={format.blueprintId} icon={<Icon />} onSelect={() => onSelect(format)}>
+          <MenuItem
+            key={format.blueprintId}
+            icon={<Icon />}
+            // One that needs a set-up is made on its template's page, not asked for in a message.
+            onSelect={() => (format.requiresSetup ? void navigate(outputFormatStart(format)) : onSelect(format))}
+          >
             {format.output.noun}
           </MenuItem>
         );

@@ -1,4 +1,6 @@
+import type { NavigateOptions } from "@tanstack/react-router";
 import type { OutputFormat } from "../../../server-api/index.ts";
+import { STARTER_OUTPUT_FORMATS } from "../../common/starter-formats.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 
@@ -10,3 +12,18 @@ const NONE: readonly OutputFormat[] = [];
 
 /** The kinds of output that this deployment offers, in its order. */
 export const useOutputFormats = (api: AccountStub | null | undefined) => useAnswer(outputFormats, api).value ?? NONE;
+
+const STARTERS: readonly OutputFormat[] = [...STARTER_OUTPUT_FORMATS].map(([blueprintId, output]) => ({
+  blueprintId,
+  requiresSetup: false,
+  output,
+}));
+/** The same for a page that is never without any: where the deployment has none, those that the studio knows by itself. */
+export function useStarterFormats(api: AccountStub): readonly OutputFormat[] {
+  const { value, loading } = useAnswer(outputFormats, api);
+  return value?.length ? value : loading ? NONE : STARTERS;
+}
+
+/** Where a new output of a kind begins. */
+export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>
+  requiresSetup ? { to: "/blueprint/$id", params: { id: blueprintId } } : { to: "/", search: { format: blueprintId } };

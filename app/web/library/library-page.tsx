@@ -7,10 +7,9 @@ import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
-import { useOutputFormats } from "../foundation/use-output-formats.ts";
+import { outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
 import { outputKey, useOutputs } from "../studio/outputs.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
-import { outputFormatStart } from "../studio/palette/palette-items.ts";
 import {
   addToast,
   Button,

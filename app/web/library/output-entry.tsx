@@ -4,8 +4,9 @@ import type { OutputEntry } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { OutputFormatBadge } from "../studio/output-badge.tsx";
+import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
+import "./library.css";
 import { Button, Clock, Ellipsis, LayoutGrid, Menu, MenuItem, MenuSeparator, Pencil, Trash2 } from "../ui/index.ts";
-import { OutputFormatThumbnail } from "./output-drawing.tsx";
 import { canChangeOutput, resolveOutputFormat } from "./output-kinds.ts";
 
 type Deed = "rename" | "remove";

@@ -7,11 +7,12 @@ import { useDocumentTitle } from "../foundation/document-title.ts";
 import { defineList } from "../foundation/list.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";
+import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
+import "./library.css";
 import { outputKey, useOutputs } from "../studio/outputs.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { Button, EmptyState, Globe, IconButton, LongList, nameHue, Plus, Skeleton, Star } from "../ui/index.ts";
-import { OutputFormatThumbnail } from "./output-drawing.tsx";
 import { DEFAULT_OUTPUT_FORMAT } from "./output-kinds.ts";
 
 type Website = OutputEntry & { favorite: boolean };

@@ -1,6 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
+import { BrandMark } from "../foundation/look/brand-mark.tsx";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
 
@@ -16,7 +17,7 @@ export function PublicHeader({ children, plain = false }: { children: ReactNode;
     >
       <Link to="/" className="flex min-w-0 items-center gap-2 rounded-control font-medium">
         <SiteLogo size={20} />
-        <span className="truncate">{siteName}</span>
+        <BrandMark name={siteName} />
       </Link>
       {children}
     </header>

@@ -3,8 +3,18 @@ import type { Icon } from "../ui/index.ts";
 import "./studio.css";
 
 /** How things of one kind are drawn. */
-export type Drawing = "window" | "page" | "table" | "slides" | "picture" | "board" | "building";
-const HUES: Record<Drawing, number> = { window: 290, page: 255, table: 160, slides: 70, picture: 350, board: 200, building: 25 };
+export type Drawing = "window" | "page" | "table" | "slides" | "picture" | "board" | "list" | "chart" | "building";
+const HUES: Record<Drawing, number> = {
+  window: 290,
+  page: 255,
+  table: 160,
+  slides: 70,
+  picture: 350,
+  board: 200,
+  list: 130,
+  chart: 310,
+  building: 25,
+};
 const DRAWINGS: Record<string, Drawing> = {
   fileText: "page",
   notebook: "page",
@@ -15,7 +25,8 @@ const DRAWINGS: Record<string, Drawing> = {
   video: "picture",
   flowArrow: "board",
   kanban: "board",
-  listChecks: "board",
+  listChecks: "list",
+  chartBar: "chart",
   buildings: "building",
 };
 export const drawingOf = (icon: string): Drawing => DRAWINGS[icon] ?? "window";

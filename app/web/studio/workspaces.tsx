@@ -234,6 +234,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
               )
         }
         confirmLabel={isShared ? "Remove" : "Delete"}
+        busyLabel={isShared ? "Removing..." : "Deleting..."}
         danger
         onConfirm={() => deleting && remove(deleting)}
       />

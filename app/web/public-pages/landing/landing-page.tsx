@@ -15,6 +15,7 @@ import {
 import { useMaybeAuthModal } from "../../account/auth-modal.tsx";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { DOWNLOAD_LABELS } from "../../foundation/downloads.ts";
+import { BrandMark } from "../../foundation/look/brand-mark.tsx";
 import { SiteLogo } from "../../foundation/look/site-logo.tsx";
 import { useSiteName } from "../../foundation/server-config.tsx";
 import { ArrowRight, Button } from "../../ui/index.ts";
@@ -62,7 +63,7 @@ export function LandingPage() {
       <header className="landing-head">
         <Link to="/" aria-label={siteName} className="landing-brand">
           <SiteLogo size={22} />
-          <span>{siteName}</span>
+          <BrandMark name={siteName} />
         </Link>
         <nav aria-label="Primary">
           <a href="/startups">Startups</a>

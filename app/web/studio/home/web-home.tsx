@@ -3,10 +3,10 @@ import type { OutputFormat } from "../../../../server-api/index.ts";
 import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
 import { useSiteName } from "../../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
-import { useOutputFormats } from "../../foundation/use-output-formats.ts";
+import { outputFormatStart, useOutputFormats, useStarterFormats } from "../../foundation/use-output-formats.ts";
 import { Button } from "../../ui/index.ts";
-import { outputFormatStart } from "../palette/palette-items.ts";
 import { StudioKindComposer } from "./kind-composer.tsx";
+import { kindOfFormat } from "./kinds.ts";
 import { useHomeSeed } from "./studio-home.tsx";
 import "./home.css";
 
@@ -14,7 +14,9 @@ import "./home.css";
 export function WebHome({ prompt, format }: { prompt?: string; format?: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const seed = useHomeSeed(prompt);
-  const formats = useOutputFormats(authenticatedApi);
+  const formats = useStarterFormats(authenticatedApi);
+  // One that the deployment doesn't know is made as the studio's own kind of thing.
+  const isStarter = !useOutputFormats(authenticatedApi).length;
   const selected = formats.find(({ blueprintId }) => blueprintId === format);
   const siteName = useSiteName();
   const navigate = useNavigate();
@@ -25,7 +27,11 @@ export function WebHome({ prompt, format }: { prompt?: string; format?: string }
         {selected && <p className="mt-1 text-ink-soft">What should this {selected.output.noun} be for?</p>}
       </div>
       <div>
-        <StudioKindComposer formatId={selected?.blueprintId} seed={seed} />
+        <StudioKindComposer
+          kind={isStarter && selected ? kindOfFormat(selected.blueprintId) : undefined}
+          formatId={selected?.blueprintId}
+          seed={seed}
+        />
       </div>
       <OutputFormatChips
         formats={formats}

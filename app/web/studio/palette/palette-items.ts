@@ -1,4 +1,5 @@
 /** What the command palette offers for what was typed. */
+
 import type { NavigateOptions } from "@tanstack/react-router";
 import type { BrimloSummary, ChatSearchHit, OutputFormat } from "../../../../server-api/index.ts";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
@@ -8,6 +9,7 @@ import { parseSharedLink, type SharedLink } from "../../foundation/addresses.ts"
 import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
 import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
 import { parseSearch } from "../../foundation/search-values.ts";
+import { outputFormatStart } from "../../foundation/use-output-formats.ts";
 import { Folder, type Icon, Laptop, LayoutGrid, LayoutTemplate, Link, MessageCircle, Plus, RotateCcw } from "../../ui/index.ts";
 import type { StudioPage } from "../pages.ts";
 import type { StudioProject } from "../projects.ts";
@@ -33,10 +35,6 @@ export type PaletteItem = Choice & {
   detail?: TextRun[];
 };
 export type PaletteGroup = { name: string; items: PaletteItem[] };
-
-/** Where a new output of a kind begins. */
-export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>
-  requiresSetup ? { to: "/blueprint/$id", params: { id: blueprintId } } : { to: "/", search: { format: blueprintId } };
 
 const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[]): Choice[] => [
   { name: "New workspace", icon: Plus, to: { to: "/" } },

@@ -1,7 +1,7 @@
 /** What each kind of output looks like, as somebody would sketch it. */
 import { memo, type ReactNode } from "react";
-import { type Drawing, drawingOf, styleOf } from "../studio/output-badge.tsx";
-import "./library.css";
+import { type Drawing, drawingOf, styleOf } from "./output-badge.tsx";
+import "./output-drawing.css";
 
 /** Rectangles as "x y width height radius". */
 const boxes = (...given: string[]) =>
@@ -77,6 +77,34 @@ const SHEETS: Record<Drawing, ReactNode> = {
       <path
         className="shade"
         d={boxes("14 25 46 15 3", "14 45 46 22 3", "68 25 46 22 3", "68 52 46 22 3", "68 79 46 15 3", "122 25 46 16 3")}
+      />
+    </>
+  ),
+  list: (
+    <>
+      <path d={boxes(...lines(32, 40, [126, 107, 131, 87, 114], 22))} />
+      <path
+        className="shade"
+        d={boxes("14 15 62 7 2", "14 37 10 10 2", "14 59 10 10 2", "14 81 10 10 2", "14 103 10 10 2", "14 125 10 10 2")}
+      />
+    </>
+  ),
+  chart: (
+    <>
+      <path className="rule" d="M14.5 34v92.5h154" />
+      <path d={boxes("14 138 51 4 2", "74 138 38 4 2")} />
+      <path
+        className="shade"
+        d={boxes(
+          "14 15 77 7 2",
+          "23 85 14 41 2",
+          "44 62 14 64 2",
+          "65 94 14 32 2",
+          "86 44 14 82 2",
+          "107 71 14 55 2",
+          "128 55 14 71 2",
+          "149 80 14 46 2",
+        )}
       />
     </>
   ),

@@ -36,6 +36,9 @@ beforeAll(async () => {
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 const box = () => app.page.getByRole("combobox", { name: "Message" });
 
+const boxHasFocus = () =>
+  until(async () => expect(await box().evaluate((element) => element === document.activeElement)).toBe(true));
+
 /** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture. */
 async function look(name: string) {
   const folder = process.env.VELMO_LOOK;
@@ -340,11 +343,8 @@ test("whoever comes back goes on with their last conversation, and begins anothe
 
 test("an app that hangs while it is tried out leaves the one on screen alone", async () => {
   const { page } = app;
-  const client = `document.body.innerHTML = '<input aria-label="Note"><button>Add note</button><p></p>';
-document.querySelector("button").onclick = () => {
-  document.querySelector("p").textContent = "Hanging";
-  setTimeout(() => { for (;;); }, 300);
-};`;
+  const client = `document.body.innerHTML = '<input aria-label="Note"><button>Add note</button>';
+document.querySelector("button").onclick = () => { for (;;); };`;
   let goOn = () => {};
   const written = new Promise<void>((resolve) => {
     goOn = resolve;
@@ -363,11 +363,42 @@ document.querySelector("button").onclick = () => {
   await page.getByRole("tab", { name: "App", exact: true }).click();
   await frame().getByLabel("Note").fill("half a ");
   goOn();
-  await page.frameLocator('iframe[title="App check"]').getByText("Hanging").waitFor();
-  await page.waitForTimeout(1_000);
+  await until(async () => {
+    const tried = await (await page.locator('iframe[title="App check"]').elementHandle())!.contentFrame();
+    const answer = await Promise.race([tried!.evaluate(() => "answers"), page.waitForTimeout(2_000)]);
+    expect(answer).toBeUndefined();
+  });
   await frame().getByLabel("Note").pressSequentially("thought", { timeout: 5_000 });
   expect(await frame().getByLabel("Note").inputValue()).toBe("half a thought");
   await page.getByRole("button", { name: "Stop" }).click();
+  await boxHasFocus();
+});
+
+test("an app that doesn't start is repaired by a press, and a fault that comes again and again is one", async () => {
+  const { page } = app;
+  const write = (content: string) => ({ calls: [{ name: "writeFile", args: { filename: "client.js", content } }] });
+  model.say(
+    { calls: [{ name: "createBrimlo", args: { title: "Rota" } }] },
+    write("document.body.textContent = ;"),
+    { text: "Made." },
+    write('document.body.textContent = "Monday: Ines"; setInterval(() => { throw new Error("No clock"); }, 50);'),
+    { text: "It starts now." },
+  );
+  await page.goto("http://velmo-app.localhost/");
+  await box().fill("A rota");
+  await box().press("Enter");
+  await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
+  await look("10-repair");
+  await page.getByRole("button", { name: "Have it repaired" }).click();
+  await page.getByText("It starts now.").waitFor();
+  expect(model.work().at(-1)!.said).toContain('Unexpected ";"');
+  await frame().getByText("Monday: Ines").waitFor();
+  await page.waitForTimeout(500);
+  await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
+  await page.getByRole("button", { name: "Discard…" }).click();
+  await page.getByRole("button", { name: "Discard changes", exact: true }).click();
+  await page.getByText("Pending changes discarded").waitFor();
+  await boxHasFocus();
 });
 
 test("a chat goes on with the model that answered in it, and a command stays where it was written", async () => {

@@ -196,6 +196,9 @@ export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;
 
 const USAGE = { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 };
 
+/** How the workspace stands, which its server says after everything else. */
+const isNote = (message: ChatMessage) => textOf(message).startsWith("(The workspace now:");
+
 function describe(
   path: string,
   headers: IncomingHttpHeaders,
@@ -214,7 +217,7 @@ function describe(
     body,
     isTitle: !tools.length && /\btitle\b/i.test(instructions),
     tools: tools.map((tool) => tool.function.name),
-    said: textOf(messages.findLast(({ role }) => role === "user") ?? { role: "user" }),
+    said: textOf(messages.findLast((message) => message.role === "user" && !isNote(message)) ?? { role: "user" }),
     results: messages
       .slice(lastAnswer + 1)
       .filter(({ role }) => role === "tool")

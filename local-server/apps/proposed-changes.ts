@@ -104,7 +104,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     if (clashes.length && !options.acceptConflicts) {
       const files = clashes.join(", ");
       reasons.push(`Merge conflict: Since this chat wrote them, these files were changed elsewhere: ${files}.`);
-      if (broken) reasons.push(`With both edits, this doesn’t start: ask the agent to combine them first. ${broken}`);
+      if (broken) reasons.push(`With both edits, this doesn’t start. ${broken}`);
     } else if (broken && !options.acceptConflicts) reasons.push(`Doesn’t start: ${broken}`);
     if (usedTwice.length && !options.acceptLoss) {
       const used = `${inQuotes(usedTwice)} was used both in this chat’s version and in the current one.`;

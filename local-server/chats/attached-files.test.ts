@@ -62,7 +62,11 @@ test("ten thousand rows and a logo get into the app as they are, and the chat go
   const chat = await workspace.newChat("Put our customers into an app, with the logo", "velmo/pro", null, attached);
   await idle(workspace);
   const [first, , filled, refused] = model.requests;
-  expect(JSON.stringify(first!.body.messages)).toMatch(/Only the first 33333 of \d{6} characters/);
+  expect(JSON.stringify(first!.body.messages)).toMatch(/Only the first 6666 of \d{6} characters/);
+  // Each step reads on where the one before ended: nothing that stood there is another thing now.
+  const [before, after] = [first!, refused!].map(({ body }) => JSON.stringify(body.messages.slice(0, -1)).slice(0, -1));
+  expect(after!.startsWith(before!)).toBe(true);
+  expect(sizeOf(refused!)).toBeLessThan(20_000);
   expect(JSON.parse(filled!.results[0]!)).toEqual([{ count: 10_000, last: "Müller 09999" }, 2]);
   expect(filled!.results[1]).toMatch(/^Rhein\n\(From character \d{6} on, of \d{6}\.\)$/);
   expect(refused!.results[0]).toContain("There are: “customers.csv”, “image.png”, “image 2.png”.");

@@ -61,7 +61,7 @@ export function createChatAgent({
 }: Collaborators) {
   const working = new Map<string, { accountId: string; stop: AbortController; done: Promise<void> }>();
 
-  /** What the agent finds when it begins: the apps with their files. */
+  /** What the agent finds at each step: the apps with their files. It stands last, so that the provider reads only what is new. */
   function describeWorkspace(turn: Turn): string {
     const apps = tools.appsOf(turn).map((app) => {
       const files = [...tools.filesOf(turn, app)].map(([name, text]) => `${name} (${text.split("\n").length} lines)`);
@@ -70,7 +70,7 @@ export function createChatAgent({
       return `- “${app.title}” (${app.id}${kind}${state}): ${files.join(", ") || "no files yet"}`;
     });
     const connections = connectionsOf(turn);
-    return `# The workspace now\n\n${apps.join("\n") || "It has no apps yet."}${connections && `\n\n# Its connections\n\n${connections}`}`;
+    return `(The workspace now:\n\n${apps.join("\n") || "It has no apps yet."}${connections && `\n\nIts connections:\n\n${connections}`})`;
   }
 
   async function runTool(turn: Turn, mode: AgentMode, request: ToolRequest, tell: (event: ChatStreamEvent) => void) {
@@ -147,8 +147,12 @@ export function createChatAgent({
         const role = name ? `\n\n# Who you are here\n\nThe person made you as one of their agents and named you “${name}”.` : "";
         const instructions = `${mode === "chat" ? ANSWER_ONLY : INSTRUCTIONS}${rules}${role}`;
         const conversation = readConversation(chats, attachments, turn, extent);
-        const system: ModelMessage = { role: "system", content: `${instructions}\n\n${describeWorkspace(turn)}` };
-        const done = await step({ ...turn, read }, mode, [system, ...conversation]).catch((error) => {
+        const messages: ModelMessage[] = [
+          { role: "system", content: instructions },
+          ...conversation,
+          { role: "user", content: describeWorkspace(turn) },
+        ];
+        const done = await step({ ...turn, read }, mode, messages).catch((error) => {
           if (!(error instanceof TooLong) || extent === BRIEF) throw error;
         });
         spent(done?.tokens ?? 0);

@@ -11,11 +11,11 @@ export type ModelMessage = {
 };
 
 /**
- * How much is read: the latest steps whole, in characters what a person wrote in an earlier message, and what a message's files
+ * How much is read: at least so many of the latest steps whole, in characters what a person wrote in an earlier message, and what a message's files
  * hold together while they are new and later on.
  */
 type Extent = { steps: number; words: number; newFiles: number; oldFiles: number; oldPictures: boolean };
-export const FULL: Extent = { steps: 40, words: Infinity, newFiles: 100_000, oldFiles: 10_000, oldPictures: true };
+export const FULL: Extent = { steps: 30, words: Infinity, newFiles: 20_000, oldFiles: 10_000, oldPictures: true };
 /** Of what is still too long for the model with everything earlier summed up. */
 export const BRIEF: Extent = { steps: 10, words: 10_000, newFiles: 10_000, oldFiles: 1_500, oldPictures: false };
 /** Of earlier steps, this much of each text. */
@@ -32,6 +32,8 @@ export function readConversation(
 ): ModelMessage[] {
   const { summary, entries } = chats.entries(workspaceId, chatId);
   const lastAsked = entries.findLastIndex(({ author, content }) => content.type === "message" && author.type === "user");
+  // Many are shortened at once: a provider reads anew whatever stands behind a change.
+  const old = Math.floor(entries.length / extent.steps - 1) * extent.steps;
   const messages: ModelMessage[] = [];
   if (summary) messages.push({ role: "user", content: `(What was said and done before, summed up:)\n${summary}` });
   const note = (text: string) => messages.push({ role: "user", content: `(${text})` });
@@ -47,9 +49,7 @@ export function readConversation(
       note("The person changed the code by hand. Read a file before you change it again.");
     else if (content.type !== "message") continue;
     else if (author.type === "agent")
-      messages.push(
-        ...said(content.message, content.toolCalls ?? [], index > Math.max(lastAsked, entries.length - extent.steps)),
-      );
+      messages.push(...said(content.message, content.toolCalls ?? [], index > Math.max(lastAsked, old)));
     else if (author.type === "brimlo") note(content.message);
     else {
       const isNew = index >= lastAsked;

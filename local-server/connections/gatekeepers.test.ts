@@ -135,7 +135,7 @@ test("an agent asks for a connection and goes on with the one it gets; one that 
   await vi.waitFor(async () => expect(await workspace.listChats()).toHaveLength(2), 10_000);
   await idle(workspace);
   const started = model.requests.find(({ said }) => said === "Read the plan")!;
-  const told = JSON.stringify(started.body.messages[0]);
+  const told = JSON.stringify(started.body.messages.at(-1));
   expect([told.includes("“PLAN”"), told.includes("recipes"), started.body.model]).toEqual([true, false, "velmo/fast"]);
 });
 

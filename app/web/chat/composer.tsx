@@ -394,7 +394,15 @@ export function ChatComposer(props: ComposerProps) {
             }
           />
           {agent?.stop ? (
-            <IconButton label="Stop agent" tone="primary" className="rounded-full" onClick={agent.stop}>
+            <IconButton
+              label="Stop agent"
+              tone="primary"
+              className="rounded-full"
+              onClick={() => {
+                agent.stop?.();
+                textBox.current?.focus();
+              }}
+            >
               <Square className="size-3.5" fill="currentColor" />
             </IconButton>
           ) : (

@@ -1,5 +1,5 @@
 /** What stands in a chat about the code that it proposes. */
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
@@ -21,6 +21,7 @@ type PendingProps = {
 /** The one decision about everything that the chat proposes, on top of its message box. */
 export function PendingChanges({ overseer, chatId, changes, working, onDecided }: PendingProps) {
   const [asking, setAsking] = useState(false);
+  const decided = useRef(false);
   const lost = useLoss(overseer, chatId, asking ? 0 : null);
   const disabled = working || changes.busy;
   const why = working
@@ -39,6 +40,12 @@ export function PendingChanges({ overseer, chatId, changes, working, onDecided }
         className="w-80 p-4"
         open={asking}
         onOpenChange={setAsking}
+        onCloseAutoFocus={(event) => {
+          if (!decided.current) return;
+          decided.current = false;
+          event.preventDefault();
+          onDecided();
+        }}
         trigger={
           <Button size="small" variant="quiet" disabled={disabled}>
             Discard…
@@ -63,7 +70,11 @@ export function PendingChanges({ overseer, chatId, changes, working, onDecided }
             size="small"
             variant="danger"
             busy={changes.busy}
-            onClick={() => void changes.discardAll({ acceptLoss: lost !== null }).then(() => setAsking(false))}
+            onClick={async () => {
+              decided.current = true;
+              await changes.discardAll({ acceptLoss: lost !== null });
+              setAsking(false);
+            }}
           >
             {changes.busy ? "Discarding..." : "Discard changes"}
           </Button>

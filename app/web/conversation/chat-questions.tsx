@@ -106,7 +106,12 @@ export function UndoAccepted({ workspaceId, sequence, onUndo, onClose }: UndoPro
   );
 }
 
-export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway } }: { changes: Changes }) {
+type AcceptProps = {
+  changes: Changes;
+  /** Says this to the agent of the chat. */
+  onAskAgent: (wish: string) => void;
+};
+export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway }, onAskAgent }: AcceptProps) {
   const files =
     conflict?.detail &&
     `${conflict.detail} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`;
@@ -117,12 +122,16 @@ export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway 
     : broken
       ? "Accept an app that doesn't start?"
       : "Accept with the current entries?";
+  const combine = { label: "Combine both", wish: `Combine both edits, so that nothing of either is lost. ${conflict?.detail}` };
+  const repair = { label: "Have it repaired", wish: `Repair the app. ${conflict?.broken}` };
+  const remedy = files ? combine : broken ? repair : undefined;
   return (
     <ConfirmDialog
       open={conflict !== null}
       onOpenChange={closeConflict}
       title={title}
       description={[files, broken, conflict?.lost].filter(Boolean).join(" ")}
+      other={remedy && { label: remedy.label, choose: () => onAskAgent(remedy.wish) }}
       confirmLabel="Accept anyway"
       danger
       onConfirm={acceptAnyway}

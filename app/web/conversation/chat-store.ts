@@ -46,7 +46,7 @@ export type ChatStream = {
   codeUpdates: Uint8Array[];
   activeFile: WorkpieceFile | null;
 };
-const newStream = (): ChatStream => ({
+export const newStream = (): ChatStream => ({
   text: "",
   reasoning: "",
   reasoningSince: null,

@@ -6,6 +6,8 @@ type Kept = ConsoleLogEntry & { source: "server" | "client" };
 
 const inWords = (value: unknown) => (typeof value === "string" ? value : (JSON.stringify(value) ?? String(value)));
 
+const inOneLine = ({ source, level, message }: Kept) => `[${source} ${level}] ${message.map(inWords).join(" ")}`;
+
 /** What the app on screen logged since the chat's last message, for the person to send along. */
 export class ConsoleLogs {
   #entries: Kept[] = [];
@@ -21,7 +23,13 @@ export class ConsoleLogs {
 
   add(source: Kept["source"], entries: readonly ConsoleLogEntry[]) {
     for (const { level, message } of entries) console[level]?.(`${source}:`, ...message);
-    this.#entries = [...this.#entries, ...entries.map((entry) => ({ ...entry, source }))].slice(-MOST_KEPT);
+    // A fault that comes with every call is still one.
+    const news = new Map(this.#entries.map((entry) => [inOneLine(entry), entry]));
+    for (const entry of entries.map((item) => ({ ...item, source }))) {
+      news.delete(inOneLine(entry));
+      news.set(inOneLine(entry), entry);
+    }
+    this.#entries = [...news.values()].slice(-MOST_KEPT);
     if (this.#scheduled) return;
     this.#scheduled = true;
     setTimeout(() => {
@@ -43,11 +51,7 @@ export class ConsoleLogs {
   };
 }
 
-export const formatConsoleLogs = (entries: readonly Kept[]) =>
-  [
-    "Console logs:",
-    ...entries.map(({ source, level, message }) => `[${source} ${level}] ${message.map(inWords).join(" ")}`),
-  ].join("\n");
+export const formatConsoleLogs = (entries: readonly Kept[]) => ["Console logs:", ...entries.map(inOneLine)].join("\n");
 
 export const severityOf = (entries: readonly Kept[]) =>
   (["error", "warn"] as const).find((level) => entries.some((entry) => entry.level === level)) ?? "info";

@@ -70,6 +70,8 @@ type Props = {
   onPreviewStale: () => void;
   /** A turn of the chat on screen is over in which the agent worked on apps. */
   onAppsWorkedOn: () => void;
+  /** Holds how others here say something to the agent. */
+  askAgent: RefObject<(wish: string) => void>;
   /** The agent wants to know whether an app works; whoever tries it answers with the id of the request. */
   onCheckApp: (chatId: number, requestId: string, appId: number) => void;
 };
@@ -287,6 +289,12 @@ export function ConversationPanel(props: Props) {
       </>
     ),
   };
+  const say = (message: string) =>
+    // The person was told why it isn't sent.
+    void sending.send({ message, modelId: sending.modelId, capsules: null, formats: null, attachments: [] }).catch(() => {});
+  useEffect(() => {
+    props.askAgent.current = say;
+  });
   const prompts = working ? [] : nextPrompts(messages);
 
   return (
@@ -342,13 +350,7 @@ export function ConversationPanel(props: Props) {
       )}
       {(chatId !== null || props.place) && (
         <div className="mx-auto w-full max-w-200 flex-none px-5 pb-3">
-          <NextPrompts
-            prompts={prompts}
-            onChoose={(prompt) => {
-              const said = { message: prompt, modelId: sending.modelId, capsules: null, formats: null, attachments: [] };
-              sending.send(said).catch(() => {});
-            }}
-          />
+          <NextPrompts prompts={prompts} onChoose={say} />
           <fieldset
             aria-label="Write to the agent"
             className="min-w-0"
@@ -389,7 +391,7 @@ export function ConversationPanel(props: Props) {
         onAnswer={sending.regenerate}
         onClose={() => setRegenerating(null)}
       />
-      <AcceptAnyway changes={changes} />
+      <AcceptAnyway changes={changes} onAskAgent={say} />
       {live && (
         <Suspense>
           <LiveConversation

@@ -87,6 +87,23 @@ test("work stands under the answer before it, and a turn's apps come with its en
   expect(runProgressText(messages, 71_400)).toBe("Working · step 2 · 01:05");
 });
 
+test("what the agent asks for stands below the words that explain it", () => {
+  const ask = (sequence: number): ChatMessage => ({
+    ...at(sequence),
+    type: "connectionRequest",
+    author: agent(),
+    requestId: `${sequence}`,
+    state: "accepted",
+    vendorId: "drive",
+    vendorName: "Drive",
+  });
+  const rows = buildTimeline(
+    [said(0, "a"), ask(1), said(2, "I need it.", agent()), ask(3), said(4, "This, too.", agent()), ask(5)],
+    [],
+  );
+  expect(rows.map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-2", "msg-0-1", "msg-0-4", "msg-0-3", "msg-0-5"]);
+});
+
 test("a summary stands where the agent's memory was cut", () => {
   const messages = [said(0, "a"), said(1, "b", agent()), said(2, "c"), said(3, "d", agent())];
   const rows = buildTimeline(messages, [{ to: 2, summary: "They said a and b." }]);

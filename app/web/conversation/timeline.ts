@@ -31,13 +31,35 @@ function workOf(entry: ChatMessage): Work | null {
   return null;
 }
 
+/** What an agent asks of people while it works. */
+export const isRequest = ({ type }: ChatMessage) => type === "action" || type === "connectionRequest";
+
+/** An answer is saved once its steps are done; it is read before what it asked of people in them. */
+function asRead(messages: readonly ChatMessage[]): ChatMessage[] {
+  const read: ChatMessage[] = [];
+  let steps = 0;
+  for (const entry of messages) {
+    if (entry.type !== "message") {
+      read.push(entry);
+      continue;
+    }
+    let at = read.length;
+    const isStep = (step: ChatMessage) => isRequest(step) || (step.type === "changes" && step.author.type !== "user");
+    if (entry.author.type === "agent") while (at > steps && isStep(read[at - 1]!)) at--;
+    read.splice(at, 0, entry);
+    steps = read.length;
+  }
+  return read;
+}
+
 const isCompaction = (entry: ChatMessage) => entry.type === "slashCommand" && entry.request.id.builtin === true;
 
 export function buildTimeline(
-  messages: readonly ChatMessage[],
+  saved: readonly ChatMessage[],
   boundaries: readonly CompactionBoundary[],
   { outputOf, isProposed = () => false }: { outputOf?: OutputOf; isProposed?: (sequence: number) => boolean } = {},
 ): TimelineRow[] {
+  const messages = asRead(saved);
   const rows: TimelineRow[] = [];
   const asked = new Map<number, Command>();
   for (const [index, { to }] of boundaries.entries()) {

@@ -4,9 +4,9 @@ import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
 import { DraftBar } from "./change-rows.tsx";
 import type { ChatDeeds } from "./chat-deeds.ts";
-import type { Chat, ChatStore } from "./chat-store.ts";
+import { type Chat, type ChatStore, type ChatStream, newStream } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
-import { buildTimeline, turnApps, turnEnds } from "./timeline.ts";
+import { buildTimeline, isRequest, turnApps, turnEnds } from "./timeline.ts";
 import { OpenSteps, RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
 
 const NEAR_TOP = 600;
@@ -47,6 +47,15 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
 
   const { stream } = chat;
   const answered = last?.author.type === "agent";
+  const drawn = rows.map((row, index) => {
+    const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
+    const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
+    return <ChatRow key={row.key} row={row} deeds={deeds} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />;
+  });
+  // What the agent asks for now stands below the words that it is saying, as it will once they are saved.
+  const saidAt = messages.findLast(({ type }) => type === "message")?.sequence ?? -1;
+  const asked =
+    1 + rows.findLastIndex((row) => row.kind !== "message" || !isRequest(row.message) || row.message.sequence < saidAt);
   return (
     <OpenSteps value={openSteps}>
       <div
@@ -70,45 +79,38 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
               Loading earlier messages…
             </p>
           )}
-          {rows.map((row, index) => {
-            const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
-            const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
-            return (
-              <ChatRow
-                key={row.key}
-                row={row}
-                deeds={deeds}
-                end={end}
-                isLast={index === rows.length - 1}
-                apps={apps.get(anchor)}
-              />
-            );
-          })}
-          <DraftBar changes={changes} working={working} />
-          {working && (
-            <>
-              {stream?.busyUntil ? <BusyModel until={stream.busyUntil} /> : stream?.compacting && <Shimmer>Compacting…</Shimmer>}
-              {!stream?.busyUntil &&
-                !stream?.compacting &&
-                !answered &&
-                !stream?.text &&
-                !stream?.reasoning &&
-                !stream?.toolCalls.length && <Shimmer>Thinking</Shimmer>}
-              {stream?.reasoning && (
-                <ThinkingRow
-                  reasoning={stream.reasoning}
-                  streaming={stream.reasoningMs === null}
-                  seconds={stream.reasoningMs === null ? null : stream.reasoningMs / 1000}
-                  defaultOpen={deeds.thinkingOpen}
-                />
-              )}
-              {stream?.text && <MarkdownMessage text={stream.text} />}
-              {stream && <RunningTools stream={stream} />}
-            </>
-          )}
+          {[
+            ...drawn.slice(0, asked),
+            <DraftBar key="draft" changes={changes} working={working} />,
+            working && <Now key="now" stream={stream ?? newStream()} answered={answered} thinkingOpen={deeds.thinkingOpen} />,
+            ...drawn.slice(asked),
+          ]}
         </div>
       </div>
     </OpenSteps>
+  );
+}
+
+type NowProps = { stream: ChatStream; answered: boolean; thinkingOpen: boolean };
+/** What the agent says and does at this moment. */
+function Now({ stream, answered, thinkingOpen }: NowProps) {
+  return (
+    <>
+      {stream.busyUntil ? <BusyModel until={stream.busyUntil} /> : stream.compacting && <Shimmer>Compacting…</Shimmer>}
+      {!stream.busyUntil && !stream.compacting && !answered && !stream.text && !stream.reasoning && !stream.toolCalls.length && (
+        <Shimmer>Thinking</Shimmer>
+      )}
+      {stream.reasoning && (
+        <ThinkingRow
+          reasoning={stream.reasoning}
+          streaming={stream.reasoningMs === null}
+          seconds={stream.reasoningMs === null ? null : stream.reasoningMs / 1000}
+          defaultOpen={thinkingOpen}
+        />
+      )}
+      {stream.text && <MarkdownMessage text={stream.text} />}
+      <RunningTools stream={stream} />
+    </>
   );
 }
 

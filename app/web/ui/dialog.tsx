@@ -134,6 +134,7 @@ export function ConfirmDialog({
   busyLabel = confirmLabel,
   cancelLabel = "Cancel",
   danger,
+  other,
   onConfirm,
   ...dialog
 }: Omit<DialogProps, "footer" | "dismissable"> & {
@@ -143,6 +144,8 @@ export function ConfirmDialog({
   busyLabel?: string;
   cancelLabel?: string;
   danger?: boolean;
+  /** Another way on, which needs no confirmation. */
+  other?: { label: string; choose: () => void };
   onConfirm: () => unknown;
 }) {
   const [busy, setBusy] = useState(false);
@@ -167,6 +170,17 @@ export function ConfirmDialog({
           <Button disabled={busy} onClick={() => dialog.onOpenChange(false)}>
             {cancelLabel}
           </Button>
+          {other && (
+            <Button
+              disabled={busy}
+              onClick={() => {
+                dialog.onOpenChange(false);
+                other.choose();
+              }}
+            >
+              {other.label}
+            </Button>
+          )}
           <Button variant={danger ? "danger" : "primary"} busy={busy} onClick={confirm}>
             {busy ? busyLabel : confirmLabel}
           </Button>

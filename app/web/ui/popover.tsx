@@ -9,6 +9,7 @@ export function Popover({
   side,
   open,
   onOpenChange,
+  onCloseAutoFocus,
   className = "",
   children,
 }: {
@@ -19,6 +20,8 @@ export function Popover({
   side?: "top" | "right" | "bottom" | "left";
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
+  /** For a panel whose trigger goes with what is done in it. */
+  onCloseAutoFocus?: (event: Event) => void;
   className?: string;
   children: ReactNode;
 }) {
@@ -33,6 +36,7 @@ export function Popover({
           side={side}
           sideOffset={6}
           collisionPadding={8}
+          onCloseAutoFocus={onCloseAutoFocus}
         >
           {children}
         </Primitive.Content>

@@ -103,6 +103,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   );
   const [documentRevision, setDocumentRevision] = useState(0);
   const [turns, setTurns] = useState(0);
+  const askAgent = useRef((_wish: string) => {});
 
   const [preview] = useState(() => new DocumentPreview());
   const documents = choice.visible.filter(({ output }) => output?.id === "document");
@@ -184,7 +185,12 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             onOpenApp={choice.selectApp}
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
             onPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
-            onAppsWorkedOn={() => setTurns((count) => count + 1)}
+            onAppsWorkedOn={() => {
+              // Errors of the code before are no news; those that are left come again.
+              logs.clear();
+              setTurns((count) => count + 1);
+            }}
+            askAgent={askAgent}
             onCheckApp={(id, requestId, appId) => {
               if (id === chatId) choice.showForCheck(appId);
               void checkApp(overseer, { chatId: id, requestId, appId });
@@ -215,6 +221,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               onMaximize={narrow ? null : sizes.toggleMaximized}
               onConnectionsChange={reload}
               onConsoleLog={onAppLog}
+              onAskAgent={(wish) => askAgent.current(wish)}
             />
           </>
         )}

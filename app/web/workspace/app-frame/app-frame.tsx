@@ -4,7 +4,7 @@ import type { Brimlo } from "../../../../server-api/index.ts";
 import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { AppWindow, Button, EmptyState, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
-import { APP_SANDBOX, AppHost, type Told } from "./app-host.ts";
+import { APP_SANDBOX, AppHost, type Remedy, type Told } from "./app-host.ts";
 
 type Props = Told & {
   brimlo: RpcStub<Brimlo>;
@@ -19,6 +19,16 @@ type Props = Told & {
   /** Another number says that an agent is through with its work on the app. */
   turns?: number;
   isVisible?: boolean;
+  /** Says this to the agent of the chat on screen; missing where none can take it now. */
+  onAskAgent?: (wish: string) => void;
+};
+
+const REMEDIES: Record<Remedy, { label: string; wish: string }> = {
+  combine: {
+    label: "Combine both",
+    wish: "Combine both edits, so that nothing of either is lost, and check that the app works.",
+  },
+  repair: { label: "Have it repaired", wish: "Repair the app." },
 };
 
 async function loadNew(host: AppHost) {
@@ -68,17 +78,22 @@ export function AppFrame(props: Props) {
           <Spinner label="Loading the app" />
         </div>
       );
-    case "failed":
+    case "failed": {
+      const { remedy, message } = view;
+      const ask = remedy && props.onAskAgent;
       return (
         <EmptyState
           className="h-full"
           icon={<TriangleAlert />}
           title="This app couldn't load"
-          description={view.message}
-          actionLabel="Try again"
-          onAction={() => host.renew()}
-        />
+          description={message}
+          actionLabel={ask ? REMEDIES[remedy].label : "Try again"}
+          onAction={() => (ask ? ask(`${REMEDIES[remedy].wish}\n\n${message}`) : host.renew())}
+        >
+          {ask && <Button onClick={() => host.renew()}>Try again</Button>}
+        </EmptyState>
       );
+    }
     case "empty":
       return (
         <EmptyState

@@ -14,11 +14,13 @@ const LAST_CALLS = 2_000;
 export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 
+/** What an agent can do about an app that doesn't start. */
+export type Remedy = "combine" | "repair";
 export type AppView =
   /** Nothing was fetched yet: the app has not been on screen. */
   | { kind: "asleep" }
   | { kind: "loading" }
-  | { kind: "failed"; message: string }
+  | { kind: "failed"; message: string; remedy?: Remedy }
   /** The app has no page yet. */
   | { kind: "empty" }
   /** Another number is another document. An old one stays while something is written in it. */
@@ -179,9 +181,9 @@ export class AppHost {
     }, APP_START_TIMEOUT);
   }
 
-  #fail(message: string) {
+  #fail(message: string, remedy?: Remedy) {
     this.#close("App UI failed.");
-    this.#show({ kind: "failed", message });
+    this.#show({ kind: "failed", message, remedy });
   }
 
   setFrame = (frame: HTMLIFrameElement | null) => {
@@ -206,9 +208,9 @@ export class AppHost {
     } else if (type === "boot-error" && this.#view.kind === "running") {
       const text = typeof message === "string" && message ? message.slice(0, 4000) : "The app script failed.";
       this.told.onConsoleLog?.({ level: "error", message: ["The app could not start:", text] });
-      const clash =
-        "Others changed the same files since, and the app can't start with both edits. Ask the agent to combine them.";
-      this.#fail(this.#bundle?.isClash ? `${clash} ${text}` : `The app's code could not start: ${text}`);
+      const clash = "Others changed the same files since, and the app can't start with both edits.";
+      if (this.#bundle?.isClash) this.#fail(`${clash} ${text}`, "combine");
+      else this.#fail(`The app's code could not start: ${text}`, "repair");
     }
   };
 

@@ -44,6 +44,7 @@ type Props = {
   onMaximize: (() => void) | null;
   onConnectionsChange: () => void;
   onConsoleLog: (entry: ConsoleLogEntry) => void;
+  onAskAgent: (wish: string) => void;
 };
 
 /** One app of the workspace, and what belongs to it. Every view stays alive behind the others. */
@@ -72,6 +73,7 @@ export function AppPane(props: Props) {
               turns={props.turns}
               isVisible={shown}
               onConsoleLog={props.onConsoleLog}
+              onAskAgent={agentActive ? undefined : props.onAskAgent}
               onVersion={setShowsChats}
               onEscape={fullScreen.on ? fullScreen.leave : undefined}
             />

@@ -182,7 +182,7 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await log.getByText("Seven, now.").waitFor();
   await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
   expect(await log.getByText("places.txt").count()).toBe(0);
-  await page.getByRole("button", { name: "Remove attachment" }).click();
+  await page.getByRole("button", { name: "Remove places.txt" }).click();
   await until(async () => expect(await log.getByText("Eight places are left.").count()).toBe(0));
   model.say({ text: "Still seven." });
   await page.getByRole("button", { name: "Regenerate response" }).click();

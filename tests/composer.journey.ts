@@ -219,7 +219,7 @@ test("commands: one name in two services waits for the person, an unknown one is
 
 test("files: ten at most, pictures made smaller, keys refused, and kept when sending fails", async () => {
   const file = (name: string, content = name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(content) });
-  const tiles = page.getByRole("button", { name: "Remove attachment" });
+  const tiles = page.getByRole("button", { name: /^Remove / });
   await choose(Array.from({ length: 12 }, (_, index) => file(`${index}.txt`)));
   await toast("Only the first 10 attachments were attached");
   expect(await tiles.count()).toBe(10);

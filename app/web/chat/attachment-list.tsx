@@ -93,7 +93,7 @@ function AttachmentTile({ file, working, onRemove }: TileProps) {
         </span>
       )}
       <IconButton
-        label="Remove attachment"
+        label={`Remove ${name || "file"}`}
         size="small"
         className="absolute top-1 right-1 size-5 rounded-full bg-raised p-0 text-ink *:size-3"
         onClick={onRemove}

@@ -30,7 +30,6 @@ function Entry({
   className: string;
   onOpen: () => void;
 }) {
-  const told = text && (view === "grid" || !meta);
   return (
     <div className={`relative flex items-center hover:bg-tint has-[>button:disabled]:opacity-60 ${className}`}>
       <button
@@ -48,7 +47,11 @@ function Entry({
           </span>
           {meta && <span className="min-w-0 truncate text-small text-ink-soft">{meta}</span>}
         </span>
-        {told && <span className={`text-small text-ink-soft ${view === "grid" ? "line-clamp-2" : "truncate"}`}>{text}</span>}
+        {text && (
+          <span className={`text-small text-ink-soft ${view === "grid" ? "line-clamp-2" : "min-w-0 flex-1 truncate"}`}>
+            {text}
+          </span>
+        )}
       </span>
       {trailing}
     </div>
@@ -86,7 +89,7 @@ export function AccountCard({
       }
       title={displayName}
       meta={credentialsValid ? accountLabel(description) : <span className="text-bad">Credentials expired</span>}
-      text={tagline}
+      text={view === "grid" ? tagline : undefined}
       view={view}
       className={view === "grid" ? "min-h-15 gap-3.5 px-4 py-2.5" : "min-h-11 gap-3 px-4"}
       onOpen={onOpen}

@@ -151,13 +151,24 @@ function entriesTold({ entries, undone }: Merge): [told: string, deed: string] |
   return undone ? ["Velmo’s changes to entries are undone", "Bring them back"] : ["Velmo changed entries", "Undo"];
 }
 
+/** How far a decision reaches. */
+function reachOf(message: SettledProps["message"], reaches: Date | undefined): string {
+  if (message.type === "merge") return `Accepted draft changes${reaches ? ` through ${moment.format(reaches)}` : ""}.`;
+  const when = reaches ? `at ${reaches.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}` : "earlier";
+  return `Returned to the app state before the prompt sent ${when}.`;
+}
+
+type SettledProps = { message: Merge | Extract<ChatMessage, { type: "revert" }>; reaches: Date | undefined; deeds: ChatDeeds };
 /** What was decided, by whom, or changed in an app's entries; what can be undone has the way back. */
-export function Settled({ message, deeds }: { message: Merge | Extract<ChatMessage, { type: "revert" }>; deeds: ChatDeeds }) {
+export function Settled({ message, reaches, deeds }: SettledProps) {
   const accepted = message.type === "merge";
   const entries = accepted ? entriesTold(message) : null;
   const Sign = entries ? Table2 : accepted ? Check : Undo2;
   return (
-    <p className="flex items-center gap-2.5 text-small text-ink-faint" title={moment.format(message.timestamp)}>
+    <p
+      className="flex items-center gap-2.5 text-small text-ink-faint"
+      title={entries ? moment.format(message.timestamp) : reachOf(message, reaches)}
+    >
       <Sign className="size-3.75 flex-none" />
       <span className="min-w-0 truncate">
         {entries?.[0] ?? `${message.author.name} ${accepted ? "accepted" : "discarded"} changes`}

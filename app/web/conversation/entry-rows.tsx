@@ -24,6 +24,7 @@ import { DiscardFrom, moment, SavedChanges, Settled } from "./change-rows.tsx";
 import type { ChatDeeds } from "./chat-deeds.ts";
 import { CommandText } from "./command-text.tsx";
 import { MessageAttachments } from "./message-attachments.tsx";
+import { useOpenStep } from "./open-steps.ts";
 import type { MadeApp, TimelineRow } from "./timeline.ts";
 import { ThinkingRow, ToolGroupRow } from "./work-rows.tsx";
 
@@ -57,7 +58,7 @@ export const ChatRow = memo(function ChatRow(props: Props) {
     case "saved":
       return <SavedChanges message={row.message} deeds={deeds} />;
     case "cut":
-      return null;
+      return <Cut to={row.boundary.to} />;
     case "compacted":
       return <Compacted row={row} />;
     case "message":
@@ -90,7 +91,7 @@ function Entry(props: EntryProps) {
       return <ConnectionRequest entry={message} overseer={props.deeds.workspace()} />;
     case "merge":
     case "revert":
-      return <Settled message={message} deeds={props.deeds} />;
+      return <Settled message={message} reaches={props.row.reaches} deeds={props.deeds} />;
     case "useBrimlo":
       return (
         <Remark icon={AppWindow} title={`Used the app at ${when}`}>
@@ -253,8 +254,22 @@ function MadeApps({ apps = [], deeds }: Pick<Props, "apps" | "deeds">) {
   });
 }
 
+const summaryName = (to: number) => [`summary-${to}`];
+
+/** Where the agent's memory begins, for whoever reads the summary. */
+function Cut({ to }: { to: number }) {
+  const [open] = useOpenStep(summaryName(to));
+  return (
+    open && (
+      <p className="flex items-center gap-2 text-small text-ink-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
+        Kept in full from here
+      </p>
+    )
+  );
+}
+
 function Compacted({ row: { boundary, requestedBy, kept = 0 } }: { row: Extract<TimelineRow, { kind: "compacted" }> }) {
-  const [open, setOpen] = useState(false);
+  const [open, toggle] = useOpenStep(summaryName(boundary.to));
   const after =
     kept === 0
       ? "Nothing after it was kept."
@@ -267,7 +282,7 @@ function Compacted({ row: { boundary, requestedBy, kept = 0 } }: { row: Extract<
         type="button"
         aria-expanded={open}
         className="flex items-center gap-2 text-small text-ink-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line hover:text-ink"
-        onClick={() => setOpen(!open)}
+        onClick={toggle}
       >
         {requestedBy ? `${requestedBy.name} compacted the context` : "Context compacted"}
         <ChevronRight className={`size-3.5 ${open ? "rotate-90" : ""}`} />
@@ -278,11 +293,6 @@ function Compacted({ row: { boundary, requestedBy, kept = 0 } }: { row: Extract<
           <div className={markdownContent}>
             <MarkdownText text={boundary.summary} />
           </div>
-          {requestedBy && (
-            <Pill tone="outline" className="mt-2">
-              Kept in full from here
-            </Pill>
-          )}
         </div>
       )}
     </section>

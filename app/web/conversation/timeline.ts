@@ -6,7 +6,15 @@ type Said = Extract<ChatMessage, { type: "message" }>;
 type Command = Extract<ChatMessage, { type: "slashCommand" }>;
 
 export type TimelineRow = { key: string } & (
-  | { kind: "message"; message: ChatMessage; command?: Command; work?: ToolGroup | null; last: number }
+  | {
+      kind: "message";
+      message: ChatMessage;
+      command?: Command;
+      work?: ToolGroup | null;
+      last: number;
+      /** When what a decision reaches to was said, if that is here. */
+      reaches?: Date;
+    }
   | { kind: "work"; work: ToolGroup; last: number }
   | { kind: "model"; author: ChatAuthor }
   /** Code that a person wrote and saved here, while it waits to be accepted. */
@@ -140,7 +148,11 @@ export function buildTimeline(
       const all: Work = { calls: [...(entry.toolCalls ?? [])], observations: [], last: entry.sequence };
       at = fold(all, at);
       rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), last: all.last });
-    } else rows.push({ kind: "message", key: `msg-${id}`, message: entry, last: entry.sequence });
+    } else {
+      const reached = entry.type === "merge" ? entry.mergeThrough : entry.type === "revert" ? entry.revertFrom : null;
+      const reaches = messages.find(({ sequence }) => sequence === reached)?.timestamp;
+      rows.push({ kind: "message", key: `msg-${id}`, message: entry, last: entry.sequence, ...(reaches && { reaches }) });
+    }
   }
   return rows;
 }

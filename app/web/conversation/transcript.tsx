@@ -6,8 +6,9 @@ import { DraftBar } from "./change-rows.tsx";
 import type { ChatDeeds } from "./chat-deeds.ts";
 import { type Chat, type ChatStore, type ChatStream, newStream } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
+import { createOpenSteps, OpenSteps } from "./open-steps.ts";
 import { buildTimeline, isRequest, turnApps, turnEnds } from "./timeline.ts";
-import { OpenSteps, RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
+import { RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
 
 const NEAR_TOP = 600;
 const RING_TIME = 2_500;
@@ -24,7 +25,7 @@ type Props = {
 export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props) {
   const { scroller, content, onScroll, follow } = useFollowBottom();
   const { revision } = chat;
-  const [openSteps] = useState(() => new Set<string>());
+  const [openSteps] = useState(createOpenSteps);
   const { working, outputOf, changes } = deeds;
   const messages = useMemo(() => store.messagesOf(chat), [store, chat, revision]);
   const rows = useMemo(

@@ -1,20 +1,18 @@
 /** What the agent did, each stretch of it in one line that opens. */
-import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { AgentToolCall } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
 import { Brain, ChevronRight, type Icon, Search, Spinner } from "../ui/index.ts";
 import type { ChatStream } from "./chat-store.ts";
+import { useOpenStep } from "./open-steps.ts";
 import { describeToolCall, type Observation, type OutputOf, streamingLabel, type ToolGroup, toolIcon } from "./tool-wording.ts";
-
-/** What somebody opened of a chat's steps, by name: it stays open when steps that run become steps that are done. */
-export const OpenSteps = createContext<Set<string>>(new Set());
 
 const namesOf = (calls: readonly { toolCallId: string }[]) => calls.map(({ toolCallId }) => `step-${toolCallId}`);
 
 /** A line with its sign, and what is behind it. */
 export function StepRow({
-  names = [],
+  names,
   Sign,
   label,
   details = [],
@@ -31,14 +29,8 @@ export function StepRow({
   defaultOpen?: boolean;
   children: ReactNode;
 }) {
-  const opened = useContext(OpenSteps);
-  const [own, setOwn] = useState(defaultOpen);
-  const open = names.length ? names.some((name) => opened.has(name)) : own;
-  function toggle() {
-    for (const name of names) opened.delete(name);
-    if (!open && names[0]) opened.add(names[0]);
-    setOwn(!own);
-  }
+  const [changed, toggle] = useOpenStep(names);
+  const open = changed !== defaultOpen;
   return (
     <div className={`min-w-0 ${running ? "text-ink" : "text-ink-soft"}`}>
       <button

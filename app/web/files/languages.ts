@@ -9,6 +9,7 @@ const script = (options: { jsx: boolean; typescript?: boolean }) => async () =>
 const markup = async () => parsed((await import("@codemirror/legacy-modes/mode/xml")).xml);
 const yaml = async () => parsed((await import("@codemirror/legacy-modes/mode/yaml")).yaml);
 const shell = async () => parsed((await import("@codemirror/legacy-modes/mode/shell")).shell);
+const graphql = async () => parsed((await import("./graphql.ts")).graphql);
 const c = async () => parsed((await clike()).c);
 const cpp = async () => parsed((await clike()).cpp);
 
@@ -33,6 +34,8 @@ const LANGUAGES: Record<string, () => Promise<Extension>> = {
   xml: markup,
   svg: markup,
   sql: async () => parsed((await import("@codemirror/legacy-modes/mode/sql")).standardSQL),
+  graphql,
+  gql: graphql,
   c,
   h: c,
   cpp,

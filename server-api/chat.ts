@@ -182,7 +182,7 @@ export type ChatStreamEvent =
   | { type: "codeReset" }
   /** Asks a page that shows the app to try it out, and to answer with `reportAppVerification`. */
   | { type: "verifyApp"; requestId: string; brimloId: number }
-  /** The model can't answer now, and is asked again after these seconds. */
+  /** The model can't answer now, and is asked again after these seconds. What it has said of this answer doesn't count. */
   | { type: "modelBusy"; seconds: number }
   | { type: "compacting" }
   | { type: "compacted"; nothingToCompact?: boolean };

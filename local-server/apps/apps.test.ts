@@ -544,20 +544,17 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
 
 test("a model that is busy is asked again, and only one that stays busy ends the work", async () => {
   const { model, workspace } = await begin();
-  const busy = (status: number, more = {}) => ({ fails: { status, body: '{"error":"upstream overloaded"}', ...more } });
-  model.say(busy(429), busy(502, { retryAfter: 0 }), { text: "Here I am." });
+  const busy = { fails: { status: 502, body: '{"error":"upstream overloaded"}', retryAfter: 0 } };
+  model.say({ text: "Half an ans", breaksOff: true }, busy, { text: "Here I am." });
   const chat = await workspace.newChat("Are you there?", "velmo/pro");
   await idle(workspace);
-  const lastMessage = async () => (await workspace.getChatHistory(chat)).messages.at(-1);
-  expect(await lastMessage()).toMatchObject({ type: "message", message: "Here I am." });
+  const said = async () => (await workspace.getChatHistory(chat)).messages.map((entry) => "message" in entry && entry.message);
+  expect(await said()).toEqual(["Are you there?", "Here I am."]);
 
-  model.say(...Array.from({ length: 7 }, () => busy(503, { retryAfter: 0 })));
+  model.say(...Array.from({ length: 7 }, () => busy));
   await workspace.sendChatMessage(chat, "And now?", "velmo/pro");
   await idle(workspace);
-  expect(await lastMessage()).toMatchObject({
-    type: "error",
-    message: expect.stringMatching(/^The model can’t answer at the moment/),
-  });
+  expect((await said()).at(-1)).toMatch(/^The model can’t answer at the moment/);
 });
 
 test("a page hears each step as it happens, and shows code before it is proposed", async () => {

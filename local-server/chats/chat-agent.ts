@@ -94,7 +94,7 @@ export function createChatAgent({
   async function step(turn: Turn, mode: AgentMode, messages: ModelMessage[]) {
     const { accountId, workspaceId, chatId, author, signal } = turn;
     const tell = (event: ChatStreamEvent) => chats.stream(workspaceId, chatId, event);
-    const live = createLiveSteps(tools, codeStore, turn, tell);
+    let live = createLiveSteps(tools, codeStore, turn, tell);
     let message = "";
     let reasoning = "";
     const toolCalls: AgentToolCall[] = [];
@@ -109,9 +109,15 @@ export function createChatAgent({
           reasoning += delta;
           tell({ type: "reasoningDelta", delta });
         },
-        toolStarted: live.started,
-        toolArguments: live.more,
-        busy: (seconds) => tell({ type: "modelBusy", seconds }),
+        toolStarted: (request) => live.started(request),
+        toolArguments: (request, delta) => live.more(request, delta),
+        busy(seconds) {
+          live.end();
+          live = createLiveSteps(tools, codeStore, turn, tell);
+          message = "";
+          reasoning = "";
+          tell({ type: "modelBusy", seconds });
+        },
       });
       for (const request of requests) {
         live.begins(request);

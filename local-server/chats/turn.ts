@@ -26,6 +26,7 @@ export class Turn {
 
   add(event: ChatStreamEvent) {
     if (event.type === "codeReset") this.finished("changes");
+    if (event.type === "modelBusy") this.finished("message");
     if (event.type === "compacted") this.#events = this.#events.filter(({ type }) => type !== "compacting");
     else if (event.type !== "codeReset") this.#events.push(event);
   }

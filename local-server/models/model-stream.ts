@@ -11,7 +11,7 @@ type Listener = {
   reasoning: (delta: string) => void;
   toolStarted: (request: ToolRequest) => void;
   toolArguments: (request: ToolRequest, delta: string) => void;
-  /** The model can't answer now, and is asked again after these seconds. Without this, it is asked once. */
+  /** The model is asked again after these seconds, and what came of its answer doesn't count. Without this, it is asked once. */
   busy: (seconds: number) => void;
 };
 /** A piece of an answer that is being written. */
@@ -39,7 +39,7 @@ export class TooLong extends Refusal {
 /** Each provider says so in words of its own, most with the status of any bad request. */
 const TOO_LONG = /context.?(length|window)|too long|maximum[^.]*tokens/i;
 
-/** The provider has too much to do or trouble of its own, and nothing of an answer came: asking again is worth it. */
+/** The provider has too much to do or trouble of its own: asking again is worth it. */
 class Busy extends Refusal {
   /** How long the provider wants to be left alone, where it says so. */
   readonly seconds: number;
@@ -83,12 +83,21 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
     if (isBusy(status)) throw new Busy(failure, Number(response.headers["retry-after"] ?? Number.NaN));
     throw status === 402 ? new UsageLimit(failure) : new Refusal(failure);
   }
+  try {
+    return await readAnswer(response, listener);
+  } catch (error) {
+    if (response.errored && !signal.aborted) throw new Busy(`its answer broke off (${response.errored.message})`);
+    throw error;
+  }
+}
+
+async function readAnswer(response: Completion, listener: Partial<Listener>) {
   const requests: ToolRequest[] = [];
   let said = "";
   let tokens = 0;
   for await (const { error, choices, usage } of events(response)) {
     if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
-    if (error && !said && !requests.length && isBusy(error.code)) throw new Busy(error.message ?? "");
+    if (error && isBusy(error.code)) throw new Busy(error.message ?? "");
     if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.");
     const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
     const thought = reasoning ?? reasoning_content;

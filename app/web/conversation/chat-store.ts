@@ -403,7 +403,7 @@ export class ChatStore {
     };
     switch (event.type) {
       case "modelBusy":
-        stream.busyUntil = Date.now() + event.seconds * 1_000;
+        Object.assign(stream, newStream(), { compacting: stream.compacting, busyUntil: Date.now() + event.seconds * 1_000 });
         break;
       case "compacting":
         stream.compacting = true;

@@ -213,10 +213,17 @@ test("code editors that take text in a hidden field have it replaced and added t
       let isAll = false;
       const shown = place.querySelector("pre");
       hidden.addEventListener("keydown", (event) => { if (event.ctrlKey && event.key === "a") { isAll = true; event.preventDefault(); } });
-      return (text) => { shown.textContent = (isAll ? "" : shown.textContent) + text; isAll = false; };
+      return (text, isTyped = true) => {
+        // As most of them do, it indents each line that is typed like the one before.
+        let indent = "";
+        const lines = text.split("\\n").map((line) => { const all = indent + line; indent = /^ */.exec(all)[0]; return all; });
+        shown.textContent = (isAll ? "" : shown.textContent) + (isTyped ? lines.join("\\n") : text);
+        isAll = false;
+      };
     };
     const field = document.querySelector("textarea"), enter = editor(code, field);
     field.oninput = () => { enter(field.value); field.value = ""; };
+    field.onpaste = (event) => { enter(event.clipboardData.getData("text"), false); event.preventDefault(); };
     const context = caret.editContext = new EditContext(), enterThere = editor(other, caret);
     context.addEventListener("textupdate", ({ text }) => { enterThere(text); context.updateText(0, context.text.length, ""); context.updateSelection(0, 0); });
     enter("old = 1\\nolder = 2"); enterThere("old = 1\\nolder = 2")</script>`);
@@ -230,6 +237,11 @@ test("code editors that take text in a hidden field have it replaced and added t
     expect(await read(`${place}.innerText.trim()`)).toBe("new = 3\nmore = 4");
     expect(await click(name)).toMatch(/^Clicked/);
   }
+  // Code arrives as it was given, or is told of.
+  const python = "if tea:\n    pour()\n    drink()\nwash()";
+  expect(await type("Code", python, { clear: true })).toMatch(/^Typed/);
+  expect(await read("code.innerText.trim()")).toBe(python);
+  expect(await type("Other", python, { clear: true })).toMatch(/^FAILED The field took only part of the text, or changed it/);
 });
 
 test("a field that makes something else of the text is told of", async () => {

@@ -31,7 +31,7 @@ export const TAKEN_OVER =
 /** The person has pressed something in a page where the agent was acting. */
 export class Disturbed extends Error {}
 /** What `agent/page/element.js` does that moves the caret or changes a field. */
-const MOVES = new Set(["focus", "mark", "set", "choose"]);
+const MOVES = new Set(["focus", "mark", "set", "choose", "paste"]);
 /** What was begun is ended all the same. */
 function isDeed(method: string, params: object = {}): boolean {
   const { type = "", arguments: given } = params as { type?: string; arguments?: { value?: string }[] };

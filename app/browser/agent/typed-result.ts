@@ -32,6 +32,17 @@ export function holdsTyped(held: string, text: string, before = ""): boolean {
   return amountsIn(held).some((amount) => wanted.includes(amount));
 }
 
+/** Whether lines that are shown begin where they were to: in Python this is what they mean. */
+function isIndented(shown: readonly string[], text: string): boolean {
+  const rows = shown.map((line) => line.replaceAll("\u00a0", " ").trimEnd());
+  // The first one goes on where the caret was, and editors show tabs as they like.
+  const wanted = text
+    .split(/\r?\n/)
+    .slice(1)
+    .map((line) => line.trimEnd());
+  return wanted.every((line) => line.includes("\t") || rows.includes(line) || !rows.some((row) => row.trim() === line.trim()));
+}
+
 /**
  * The same for a code editor, which shows only the lines near the caret, with their numbers. Of what stood there before and was to
  * be replaced, `gone`, nothing may be left.
@@ -41,5 +52,6 @@ export function showsTyped(shown: string, text: string, gone = ""): boolean {
   const now = lines(shown);
   const last = lines(text).at(-1) ?? "";
   const isLeft = (line: string) => /\p{L}/u.test(line) && !plain(text).includes(line) && now.includes(line);
-  return now.some((line) => line.includes(last)) && !lines(gone).some(isLeft);
+  const isWhole = now.some((line) => line.includes(last)) && isIndented(shown.split("\n"), text);
+  return isWhole && !lines(gone).some(isLeft);
 }

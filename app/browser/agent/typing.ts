@@ -76,7 +76,7 @@ async function enterInto(
   }
   await on(connection, element, "awaitInput");
   await announceAgent(tab.page, "writes");
-  await connection.send("Input.insertText", { text });
+  if (!isCode || !(await on<boolean>(connection, element, "paste", text))) await connection.send("Input.insertText", { text });
   let after = before;
   for (let waited = 0; waited < 400; waited += 50) {
     await pause(50);

@@ -407,6 +407,14 @@
     },
     value: () => (editor ? textOf(editor) : valueNow()),
     isCodeEditor: () => editor !== null,
+    /** Code editors indent what is typed, and take what is pasted as it is. False where nobody takes it. */
+    paste(text) {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", text);
+      return !element.dispatchEvent(
+        new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true }),
+      );
+    },
     /** Keeps what the field holds at its next input, before the page makes something of it. */
     awaitInput() {
       const world = /** @type {any} */ (globalThis);

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { testModelUrl } from "../app/common/test-model.ts";
 import { createAccounts } from "./accounts/accounts.ts";
 import { createBilling } from "./accounts/billing.ts";
 import { createOutsideLogin } from "./accounts/outside-login.ts";
@@ -34,7 +35,7 @@ import { createHookTools } from "./connections/hook-tools.ts";
 import { createHooks } from "./connections/hooks.ts";
 import { createObservers } from "./connections/observers.ts";
 import { createExports } from "./exports/exports.ts";
-import { createAi, testModelUrl } from "./models/ai.ts";
+import { createAi } from "./models/ai.ts";
 import { createOwnModels } from "./models/own-models.ts";
 import { createDrive } from "./outside/drive.ts";
 import { createScheduler } from "./outside/scheduler.ts";
@@ -69,7 +70,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const ai = createAi({
     own: ownModels,
     openrouterKey,
-    testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL),
+    testUrl: testModelUrl(),
     settings,
     allowance: teams.allowance,
   });

@@ -1,6 +1,6 @@
 // @ts-check
 /** Draws the public site's pictures and prints its guides, to be committed: `node scripts/print-site.mjs`, after their texts changed. */
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { chromium } from "playwright-core";
@@ -48,4 +48,5 @@ for (const size of [192, 512]) {
   await page.setContent(`<style>body { margin: 0 } svg { display: block; width: 100vw; height: 100vh }</style>${icon}`);
   await page.screenshot({ path: join(out, `brand/velmo-icon-${size}.png`), omitBackground: true });
 }
+copyFileSync(join(out, "brand/velmo-icon-512.png"), new URL("../app/icons/icon.png", import.meta.url));
 await browser.close();

@@ -111,7 +111,7 @@ describe("one run of the application", () => {
     await told.getByRole("button", { name: "OK" }).click();
   });
 
-  test("comes back after a crash of its page, but not after it was ended from outside", async () => {
+  test("comes back after its page crashed, and after that was ended from outside", async () => {
     const session = await app.page.context().newCDPSession(app.page);
     session.send("Page.crash").catch(() => {});
     await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
@@ -125,6 +125,9 @@ describe("one run of the application", () => {
     for (const row of renderers) process.kill(Number.parseInt(row, 10), "SIGKILL");
     await until(() => expect(app.output()).toContain("home renderer gone: killed"));
     await seen.close();
+    const again = await app.join();
+    await again.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
+    await again.close();
   });
 });
 

@@ -9,6 +9,8 @@ import {
   type MessageBoxOptions,
   shell,
 } from "electron";
+import { SYSTEM_USER } from "../common/system-user.ts";
+import { testModelUrl } from "../common/test-model.ts";
 import type { Windows } from "../window/main-window.ts";
 import { KEY_PREFIX, looksLikeOpenRouterKey } from "./openrouter-key.ts";
 import type { TestServer } from "./test-server.ts";
@@ -60,7 +62,7 @@ export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators
     const { response } = await ask({
       type: "question",
       message: "Use the OpenRouter key on the clipboard for AI chat?",
-      detail: `AI requests from ${app.name} will be billed to that OpenRouter account. The key is kept only on this computer, encrypted for your Windows user, and the clipboard is cleared.`,
+      detail: `AI requests from ${app.name} will be billed to that OpenRouter account. The key is kept only on this computer, encrypted for your ${SYSTEM_USER}, and the clipboard is cleared.`,
       buttons: ["Use This Key", "Cancel"],
       defaultId: 0,
       cancelId: 1,
@@ -84,10 +86,11 @@ export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators
   }
 
   function testMenu(): MenuItemConstructorOptions {
+    const key = keys.has() ? "on (OpenRouter key saved)" : "off (no OpenRouter key)";
     return {
       label: "Test",
       submenu: [
-        { label: `AI chat: ${keys.has() ? "on (OpenRouter key saved)" : "off (no OpenRouter key)"}`, enabled: false },
+        { label: `AI chat: ${testModelUrl() ? "on (VELMO_TEST_MODEL_URL)" : key}`, enabled: false },
         { label: "Use OpenRouter Key from Clipboard…", click: () => void saveOpenRouterKeyFromClipboard() },
         { label: "Remove OpenRouter Key", enabled: keys.has(), click: () => void removeKey() },
         { type: "separator" },

@@ -32,6 +32,9 @@ type Collaborators = {
   events: WindowEvents;
 };
 
+/** So often in a minute is the studio's page loaded again when its process has gone. */
+const MOST_LOSSES = 3;
+
 /** Makes the window and its home view, and finds "the" window for callers that have none. */
 export function createWindows({ uiUrl, appUrl, title, folder, preload, events }: Collaborators) {
   const stateFile = new JsonFile<WindowState>(join(app.getPath("userData"), "window-state.json"), {
@@ -115,9 +118,12 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     window.on("leave-full-screen", tellFullscreen);
     page.on("dom-ready", tellFullscreen);
 
+    let losses: number[] = [];
     page.on("render-process-gone", (_event, { reason }) => {
       console.warn("[velmo] home renderer gone:", reason);
-      if (reason !== "clean-exit" && reason !== "killed") void page.loadURL(uiUrl).catch(() => {});
+      losses = [...losses.filter((at) => at > Date.now() - 60_000), Date.now()];
+      // A system that is short of memory kills it like anybody else. A page that dies each time is left alone.
+      if (reason !== "clean-exit" && losses.length <= MOST_LOSSES) void page.loadURL(uiUrl).catch(() => {});
     });
 
     const look = () => events.lookAtToken(window);

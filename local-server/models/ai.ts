@@ -19,14 +19,6 @@ const OPENROUTER = "https://openrouter.ai/api/v1";
 const ANY_MODEL = "openrouter/auto";
 const OFF = `AI is off: this server has no OpenRouter key. Copy your key, then choose “Use OpenRouter Key from Clipboard…” in ${TEST_MENU}.`;
 
-/** The model server that a test plays, when its address is on this computer. */
-export function testModelUrl(address: string | undefined): string | null {
-  if (!address || !URL.canParse(address)) return null;
-  const { protocol, hostname } = new URL(address);
-  const loopback = ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
-  return loopback && protocol === "http:" ? address.replace(/\/+$/, "") : null;
-}
-
 /** Who pays for models. `mayAsk` throws for somebody who has nothing left. */
 export type Allowance = { mayAsk: (accountId: string) => void; spend: (accountId: string, tokens: number) => void };
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { testModelUrl } from "../../app/common/test-model.ts";
 import { startModel } from "../../tests/model-server.ts";
 import { idle, serve } from "../testing.ts";
-import { testModelUrl } from "./ai.ts";
 
 async function withModel(settings = {}) {
   const model = await startModel();

@@ -5,6 +5,7 @@ import type { Result } from "../../bridge/records.ts";
 import { lineDiff } from "../../common/line-diff.ts";
 import { refuse } from "../../common/refuse.ts";
 import { sha256 } from "../../common/sha256.ts";
+import { SYSTEM_USER } from "../../common/system-user.ts";
 import type { Kept } from "../change-backups.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
@@ -82,7 +83,7 @@ export function createUndo(access: StagedAccess) {
     if (backup.restored) return refuse("That change was already undone.");
     if (backup.unreadable) {
       return refuse(
-        "The copy kept for this change cannot be opened (it was sealed for another Windows user, or it is damaged), so it cannot be undone from here.",
+        `The copy kept for this change cannot be opened (it was sealed for another ${SYSTEM_USER}, or it is damaged), so it cannot be undone from here.`,
       );
     }
     const server = serverOf(backup);

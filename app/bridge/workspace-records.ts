@@ -74,6 +74,8 @@ export type GitRepository = {
   files: { path: string; code: string }[];
   remotes: { name: string; url: string }[];
   lastCommit: string | null;
+  /** What somebody began here and hasn't finished. */
+  underWay: "merge" | "rebase" | null;
   changes: number;
   clean: boolean;
 };

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { GitAnswer, GitRepository, SecretFile } from "../bridge/workspace-records.ts";
 import { looksSecret } from "../common/looks-secret.ts";
 import { failure, refusal } from "./failures.ts";
-import { ensureGitignore, ensureIgnoredSecrets } from "./ignored-files.ts";
+import { ensureGitignore, ensureIgnoredSecrets, LINKED } from "./ignored-files.ts";
 import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
 
@@ -52,30 +52,35 @@ async function withIgnored<Answer>(action: string, work: () => Promise<Answer>):
   try {
     return await work();
   } catch (error) {
+    const detail = (error as Error).message;
     const message = "The file .gitignore can’t be read or written, and without it secrets could get into the repository.";
-    return { ...refusal(action, "permission", message), detail: (error as Error).message };
+    return { ...refusal(action, "permission", detail === LINKED ? LINKED : message), detail };
   }
 }
 
-type Staged = { path: string; from: string; to: string };
+/** `held` is what lay at this path before, "" for nothing. */
+type Staged = { path: string; from: string; to: string; held: string };
 
-async function stagedFiles(dir: string): Promise<Staged[] | GitAnswer> {
-  const listed = await runGit(dir, "diff --cached --raw -z -M --no-ext-diff --ignore-submodules=none".split(" "));
+/** How what is staged differs from this commit. */
+async function stagedFiles(dir: string, ...commit: string[]): Promise<Staged[] | GitAnswer> {
+  const options = "diff --cached --raw -z -M --no-abbrev --no-ext-diff --ignore-submodules=none".split(" ");
+  const listed = await runGit(dir, [...options, ...commit]);
   if (listed.code !== 0) return failure("commit", listed);
   const fields = listed.stdout.split("\0");
   const files: Staged[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [from = "", to = "", , , kind = ""] = fields[at]!.slice(1).split(" ");
+    const [from = "", to = "", before = "", , kind = ""] = fields[at]!.slice(1).split(" ");
     // What got another name is listed with both.
-    if (/^[RC]/.test(kind)) at++;
-    files.push({ path: fields[at + 1]!, from, to });
+    const isOther = /^[RC]/.test(kind);
+    if (isOther) at++;
+    files.push({ path: fields[at + 1]!, from, to, held: isOther || /^0+$/.test(before) ? "" : before });
   }
   return files;
 }
 
-async function unstage(dir: string, files: readonly string[]) {
+async function unstage(dir: string, files: readonly string[], ...commit: string[]) {
   for (let at = 0; at < files.length; at += NAMES_AT_ONCE) {
-    await runGit(dir, ["--literal-pathspecs", "reset", "-q", "--", ...files.slice(at, at + NAMES_AT_ONCE)]);
+    await runGit(dir, ["--literal-pathspecs", "reset", "-q", ...commit, "--", ...files.slice(at, at + NAMES_AT_ONCE)]);
   }
 }
 
@@ -129,39 +134,64 @@ export async function gitCommit(dir: string, message: unknown, identity: Identit
   const text = (typeof message === "string" && message.trim()) || "Update project";
   const status = await ownRepository(dir, "commit");
   if (!status.ok) return status;
-  if (status.clean) return { ok: true, noop: true, message: "Nothing to commit." };
+  const merges = status.underWay === "merge";
+  if (status.clean && !merges) return { ok: true, noop: true, message: "Nothing to commit." };
   const conflicts = await openConflicts(dir, status);
   if (conflicts.length) {
     return { ...refusal("commit", "conflict", "Resolve the merge conflicts first."), detail: conflicts.join("\n") };
   }
   return withIgnored("commit", async () => {
     await ensureIgnoredSecrets(dir, status.lastCommit === null);
-    return commitAll(dir, text, identity, status.lastCommit !== null && (await isDetached(dir)));
+    const onNoBranch = status.lastCommit !== null && (await isDetached(dir));
+    return commitAll(dir, text, { identity, onNoBranch, merges });
   });
 }
 
 export const isDetached = async (dir: string) => (await runGit(dir, ["symbolic-ref", "-q", "HEAD"])).code === 1;
 
-async function commitAll(dir: string, message: string, identity: Identity | null, onNoBranch: boolean): Promise<GitAnswer> {
+type How = { identity: Identity | null; onNoBranch: boolean; merges: boolean };
+
+async function commitAll(dir: string, message: string, { identity, onNoBranch, merges }: How): Promise<GitAnswer> {
   const added = await runGit(dir, ["add", "-A"], LONG);
   const empty = /'(.+?)\/?' does not have a commit checked out/.exec(added.stderr)?.[1];
   if (empty) return refuseRepositories([empty]);
   if (added.code !== 0) return failure("commit", added);
   const staged = await stagedFiles(dir);
   if (!Array.isArray(staged)) return staged;
+  // What the other side of a merge holds just so stays: without it, the merge would take it from everybody there.
+  const beside = merges ? await stagedFiles(dir, "MERGE_HEAD") : staged;
+  if (!Array.isArray(beside)) return beside;
+  const theirs = new Map(beside.map(({ path, held }) => [path, held]));
+  const own = staged.filter(({ path }) => theirs.has(path));
 
-  const repositories = await lostRepositories(dir, staged);
+  const repositories = await lostRepositories(dir, own);
   if (repositories.length) {
     await unstage(dir, repositories);
     return refuseRepositories(repositories);
   }
 
   // What is taken out of the repository leaks nothing.
-  const kept = staged.filter(({ to }) => !/^0+$/.test(to)).map(({ path }) => path);
+  const kept = own.filter(({ to }) => !/^0+$/.test(to)).map(({ path }) => path);
   const secrets = await findSecrets(dir, kept);
   const names = secrets.map(({ file }) => file);
   const ignored = secrets.length ? await ignoredAmong(dir, names) : new Set<string>();
-  await unstage(dir, names);
+  // Left out, a file is again what it was before, on the side that had it.
+  const ours = new Map(own.map(({ path, held }) => [path, held]));
+  const isTheirs = (name: string) => merges && !ours.get(name) && Boolean(theirs.get(name));
+  const torn = names.filter((name) => ours.get(name) && theirs.get(name) && ours.get(name) !== theirs.get(name));
+  if (torn.length) {
+    const why = `${torn.join(", ")} looks like a secret, and both sides of the merge changed it.`;
+    return refusal(
+      "commit",
+      "secrets",
+      `Not committed: ${why} Take it as one side has it, or ask the agent to finish the merge.`,
+    );
+  }
+  await unstage(
+    dir,
+    names.filter((name) => !isTheirs(name)),
+  );
+  await unstage(dir, names.filter(isTheirs), "MERGE_HEAD");
   const refused = secrets.filter(({ file }) => !ignored.has(file));
   if (refused.length) {
     const files = refused.map(({ file }) => file).join(", ");
@@ -170,7 +200,7 @@ async function commitAll(dir: string, message: string, identity: Identity | null
   }
   const leftOut = names.length ? ` Left out, since it looks like a secret: ${names.join(", ")}.` : "";
   const files = staged.length - names.length;
-  if (!files) return { ok: true, noop: true, message: `Nothing to commit.${leftOut}` };
+  if (!files && !merges) return { ok: true, noop: true, message: `Nothing to commit.${leftOut}` };
 
   if (identity) {
     await runGit(dir, ["config", "user.name", identity.name]);

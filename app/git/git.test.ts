@@ -1,5 +1,16 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -63,17 +74,63 @@ test("the status counts what `git status` lists, and takes each entry once", asy
   expect(parsePorcelain("## HEAD (no branch)\0").branch).toBe("HEAD (no branch)");
 });
 
-test("reading starts no program that the folder names, and disturbs nobody", async () => {
-  await commit({ "a.txt": "one", ".gitattributes": "*.txt filter=own\n" });
-  write({ "run.sh": `#!/bin/sh\ntouch "${at}/ran"\ncat\n` });
-  chmodSync(join(at, "run.sh"), 0o755);
-  for (const name of ["core.fsmonitor", "filter.own.clean", "gpg.program"]) git("config", name, join(at, "run.sh"));
-  git("config", "log.showSignature", "true");
-  write({ "a.txt": "two" });
-  const before = readFileSync(join(at, ".git/index"));
-  expect(await gitStatus(at)).toMatchObject({ changes: 2 });
-  expect(existsSync(join(at, "ran"))).toBe(false);
-  expect(readFileSync(join(at, ".git/index")).equals(before)).toBe(true);
+describe("reading starts no program that a folder brings along:", () => {
+  const lost = () => {
+    const tree = git("rev-parse", "HEAD^{tree}");
+    rmSync(join(at, ".git/objects", tree.slice(0, 2), tree.slice(2)));
+  };
+  /** Settings of the folder, in which `run.sh` leaves its mark, and what else lies there. */
+  const hostile: [what: string, settings: string, more?: () => void][] = [
+    ["a watcher", "[core]\nfsmonitor = ./run.sh"],
+    [
+      "a check of signatures",
+      "[log]\nshowSignature = true\n[gpg]\nprogram = ./run.sh",
+      () => {
+        const signature = "gpgsig -----BEGIN PGP SIGNATURE-----\n \n =\n -----END PGP SIGNATURE-----\n\n";
+        write({ ".git/signed": `${git("cat-file", "commit", "HEAD").replace("\n\n", `\n${signature}`)}\n` });
+        git("update-ref", "HEAD", git("hash-object", "-t", "commit", "-w", ".git/signed"));
+      },
+    ],
+    ["a filter", '[filter "own"]\nclean = ./run.sh\nrequired = true'],
+    ["a filter with an odd name", '[filter "a=b"]\nclean = ./run.sh'],
+    [
+      "a filter in settings that lie elsewhere",
+      '[filter "own"]\nclean = ./run.sh',
+      () => {
+        write({ "else/config": read(".git/config"), ".git/commondir": "../else" });
+        for (const name of ["objects", "refs"]) symlinkSync(join(at, ".git", name), join(at, "else", name));
+        write({ ".git/config": "" });
+      },
+    ],
+    [
+      "a remote for what is missing",
+      '[extensions]\npartialClone = far\n[remote "far"]\npromisor = true\nurl = .\nuploadpack = ./run.sh',
+      lost,
+    ],
+    [
+      "an address that is a program",
+      '[extensions]\npartialClone = far\n[protocol "ext"]\nallow = always\n[remote "far"]\npromisor = true\nurl = ext::./run.sh',
+      lost,
+    ],
+  ];
+  test.each(hostile)("%s", async (_what, settings, more) => {
+    await commit({ "a.txt": "one", "b.txt": "one", ".gitattributes": "a.txt filter=own\nb.txt filter=a=b\n" });
+    write({ "run.sh": `#!/bin/sh\ntouch "${at}/ran"\n` });
+    chmodSync(join(at, "run.sh"), 0o755);
+    appendFileSync(join(at, ".git/config"), settings);
+    write({ "a.txt": "two", "b.txt": "two" });
+    more?.();
+    const before = readFileSync(join(at, ".git/index"));
+    await gitStatus(at);
+    expect(existsSync(join(at, "ran"))).toBe(false);
+    expect(readFileSync(join(at, ".git/index")).equals(before)).toBe(true);
+    // Git itself would have run it.
+    try {
+      git("status");
+      git("log");
+    } catch {}
+    expect(existsSync(join(at, "ran"))).toBe(true);
+  });
 });
 
 test("a folder that Git doesn't trust is not taken for one without a repository", async () => {
@@ -141,6 +198,14 @@ describe("a commit", () => {
     expect(await gitCommit(at, "")).toMatchObject({ ok: true, files: 2 });
     expect(readFileSync(join(at, ".gitignore"), "latin1")).toBe("caf\xe9\nnode_modules\n\n# Added by Velmo\n.env\n");
     rmSync(join(at, ".gitignore"));
+    const outside = join(home, "outside.txt");
+    symlinkSync(outside, join(at, ".gitignore"));
+    for (const text of [null, "mine"]) {
+      if (text) writeFileSync(outside, text);
+      expect(await gitCommit(at, "")).toMatchObject({ ok: false, message: expect.stringContaining(".gitignore is a link") });
+      expect(existsSync(outside) ? readFileSync(outside, "utf8") : null).toBe(text);
+    }
+    rmSync(join(at, ".gitignore"));
     mkdirSync(join(at, ".gitignore"));
     write({ "a.txt": "" });
     expect(await gitCommit(at, "")).toMatchObject({ ok: false, category: "permission" });
@@ -156,6 +221,47 @@ describe("a commit", () => {
     expect(await gitCommit(at, "")).toMatchObject({ category: "conflict", detail: "a.txt" });
     write({ "a.txt": "two and three\n" });
     expect(await gitCommit(at, "Merged")).toMatchObject({ ok: true });
+    expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
+  });
+
+  test("finishes a merge and takes nothing of the other side's with it", async () => {
+    await commit({ "a.txt": "one\n", ".gitignore": "" });
+    write({ ".npmrc": "a=1" });
+    git("add", "-f", ".npmrc");
+    git("commit", "-qm", "By hand");
+    const { mate } = await shared();
+    const there = (...args: string[]) => execFileSync("git", args, { cwd: mate, encoding: "utf8" });
+    write({ "a.txt": "theirs\n", "credentials.json": "{}", ".npmrc": "a=2", "service-account.json": "{}" }, mate);
+    there("add", "-A");
+    there("commit", "-qm", "Theirs");
+    there("push", "-q");
+    await commit({ "a.txt": "ours\n" });
+    expect(() => git("pull", "--no-rebase", "-q")).toThrow();
+
+    // Resolved to what stands here already, with a secret written into a file of theirs.
+    write({ "a.txt": "ours\n", "credentials.json": '{"key": "mine"}' });
+    expect(await gitCommit(at, "Merged")).toMatchObject({
+      ok: false,
+      category: "secrets",
+      secrets: [{ file: "credentials.json" }],
+    });
+    write({ ".gitignore": `${read(".gitignore")}credentials.json\n.npmrc\n` });
+    expect(await gitCommit(at, "Merged")).toMatchObject({ ok: true });
+    expect(await gitPush(at, "main")).toMatchObject({ ok: true });
+    there("pull", "-q");
+    const files = ["a.txt", "credentials.json", ".npmrc", "service-account.json"];
+    expect(files.map((name) => readFileSync(join(mate, name), "utf8"))).toEqual(["ours\n", "{}", "a=2", "{}"]);
+    expect(read("credentials.json")).toBe('{"key": "mine"}');
+
+    // One side's own version all through leaves nothing to commit but the merge itself.
+    git("checkout", "-q", "credentials.json");
+    git("switch", "-qc", "other", "HEAD~1");
+    await commit({ "a.txt": "other\n" });
+    git("switch", "-q", "main");
+    await commit({ "a.txt": "ours again\n" });
+    expect(() => git("merge", "other")).toThrow();
+    git("checkout", "--ours", "a.txt");
+    expect(await gitCommit(at, "")).toMatchObject({ ok: true });
     expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
   });
 

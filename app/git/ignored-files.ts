@@ -1,4 +1,4 @@
-import { appendFile, readFile } from "node:fs/promises";
+import { appendFile, lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
 /** What no project wants in its repository. */
@@ -14,6 +14,9 @@ export const GITIGNORE_ESSENTIALS = [
   ".env.*",
   "!.env.example",
 ];
+/** Git itself follows no such link either. */
+export const LINKED =
+  "The file .gitignore is a link to another file, which Velmo leaves alone. Put a file of the project’s own in its place.";
 /** The rest may be a folder that this very project keeps its source in. */
 const ALWAYS = ["node_modules/", ".env"];
 
@@ -23,6 +26,8 @@ const ALWAYS = ["node_modules/", ".env"];
  */
 export async function ensureGitignore(dir: string, wanted: readonly string[] = GITIGNORE_ESSENTIALS): Promise<string[]> {
   const file = join(dir, ".gitignore");
+  const about = await lstat(file).catch(() => null);
+  if (about?.isSymbolicLink()) throw new Error(LINKED);
   const text = await readFile(file, "utf8").catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT") return "";
     throw error;

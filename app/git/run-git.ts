@@ -7,6 +7,9 @@ const MOST_OUTPUT = 20 * 1024 * 1024;
 
 /** Helpers with a window of their own may still ask for a password. Messages are in English, since failures are known by them. */
 const GIT_ENV = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", LC_ALL: "C" };
+/** What a folder lacks is not fetched: for that, Git would start whatever the folder names as its remote. Older ones heed the second alone. */
+const OFFLINE = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" };
+const READING = ["--no-optional-locks", "-c", "core.fsmonitor=false", "-c", "log.showSignature=false"];
 /** These would lead every command to another repository than the one it names. */
 const ELSEWHERE =
   /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|NAMESPACE|SHALLOW_FILE|PREFIX)$/i;
@@ -30,6 +33,7 @@ type Options = {
   /** It may take as long as it likes, but not without a word for this long. */
   quietMs?: number;
   signal?: AbortSignal;
+  env?: NodeJS.ProcessEnv;
 };
 
 /** Never fails: whatever happened is in the answer. */
@@ -37,7 +41,7 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
   const { quietMs, signal } = options;
   const limit = quietMs ?? (options.timeoutMs === undefined ? TIMEOUT : options.timeoutMs);
   return new Promise((resolve) => {
-    const { child, run } = startProcess("git", args, { dir, env: { ...envForGit(), ...GIT_ENV }, shell: false });
+    const { child, run } = startProcess("git", args, { dir, env: { ...envForGit(), ...GIT_ENV, ...options.env }, shell: false });
     const said = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     const sizes = { stdout: 0, stderr: 0 };
     let why = "";
@@ -90,3 +94,6 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
     child.once("exit", (code) => setTimeout(() => settle(code), 1_000).unref());
   });
 }
+
+/** Only looks. It takes no lock from whoever works there, and starts nothing that the folder names, which may have been downloaded. */
+export const readGit = (dir: string, args: string[]) => runGit(dir, [...READING, ...args], { env: OFFLINE });

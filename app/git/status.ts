@@ -1,35 +1,28 @@
 import { existsSync, realpathSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { GitAnswer, GitCounts, GitRepository, GitStatus } from "../bridge/workspace-records.ts";
 import { failure, redactUrl, refusal } from "./failures.ts";
-import { runGit } from "./run-git.ts";
+import { type GitRun, readGit } from "./run-git.ts";
 
-/** Reading takes no lock from whoever works there, and starts no program that a folder's own settings name. */
-const READING = ["--no-optional-locks", "-c", "core.fsmonitor=false", "-c", "log.showSignature=false"];
+/** The programs that files pass through before they are compared: what Git's settings say about them. */
+const readFilters = (dir: string, ...where: string[]) =>
+  readGit(dir, ["config", ...where, "--includes", "--null", "--get-regexp", "^filter\\."]);
+const byName = ({ stdout }: GitRun) =>
+  stdout
+    .split("\0")
+    .filter(Boolean)
+    .map((entry) => /^([^\n]*)\n?(.*)$/s.exec(entry)!.slice(1) as [string, string]);
 
 /**
- * Files may pass a program before they are compared. Those of the person's own settings run; what the folder brings along, which may
- * have been downloaded, is set back to them.
+ * Those of the person's own settings run; what the folder brings along is set back to them. Null where that can't be done: Git takes
+ * only the part before the first "=" for the name.
  */
-async function withoutOwnFilters(dir: string): Promise<string[]> {
-  // Almost no folder has any, and a look at its settings is quicker than to ask Git.
-  const settings = await readFile(join(dir, ".git/config"), "utf8").catch(() => null);
-  if (settings !== null && !/filter|include|worktreeConfig/i.test(settings)) return [];
-  const { code, stdout } = await runGit(dir, [..."config --show-scope --null --get-regexp".split(" "), "^filter\\."]);
-  if (code !== 0) return [];
-  const persons = new Map<string, string>();
-  const folders = new Set<string>();
-  const fields = stdout.split("\0");
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [name = "", ...value] = fields[at + 1]!.split("\n");
-    if (fields[at] === "local" || fields[at] === "worktree") folders.add(name);
-    else persons.set(name, value.join("\n"));
-  }
-  return [...folders].flatMap((name) => {
-    const without = name.endsWith(".required") ? "false" : "";
-    return ["-c", `${name}=${persons.get(name) ?? without}`];
-  });
+async function withoutOwnFilters(dir: string, all: GitRun): Promise<string[] | null> {
+  if (!all.stdout) return [];
+  const persons = new Map([...byName(await readFilters(dir, "--system")), ...byName(await readFilters(dir, "--global"))]);
+  const own = byName(all).filter(([name, value]) => persons.get(name) !== value);
+  if (own.some(([name]) => name.includes("="))) return null;
+  return own.flatMap(([name]) => ["-c", `${name}=${persons.get(name) ?? (name.endsWith(".required") ? "false" : "")}`]);
 }
 
 const real = (dir: string) => {
@@ -44,19 +37,26 @@ const real = (dir: string) => {
 export async function gitStatus(dir: string): Promise<GitStatus> {
   if (!existsSync(dir)) return { ok: false, category: "missing-folder", message: "The folder does not exist." };
   // Nothing else that reads the files may start before this is known.
-  const filters = await withoutOwnFilters(dir);
-  const [status, top, remotes, last] = await Promise.all([
-    runGit(dir, [
-      ...READING,
+  const named = await readFilters(dir);
+  // It ends with 1 where there are none.
+  if (named.code !== 0 && named.code !== 1) return failure("status", named) as GitStatus;
+  const filters = await withoutOwnFilters(dir, named);
+  if (!filters) {
+    const message = "Velmo does nothing with this folder’s Git: its settings would start a program that came with the folder.";
+    return { ok: false, category: "permission", message };
+  }
+  const [status, top, own, remotes, last] = await Promise.all([
+    readGit(dir, [
       ...filters,
       // What changed inside another repository can't be committed here, and looking there would heed that one's settings.
       ..."status --porcelain=v1 -z -b --untracked-files=all --ignore-submodules=dirty".split(" "),
       // The repository around a project may be somebody's whole home.
       ...["--", "."],
     ]),
-    runGit(dir, ["rev-parse", "--show-toplevel"]),
-    runGit(dir, ["remote", "-v"]),
-    runGit(dir, [...READING, "log", "-1", "--format=%h %s"]),
+    readGit(dir, ["rev-parse", "--show-toplevel"]),
+    readGit(dir, ["rev-parse", "--absolute-git-dir"]),
+    readGit(dir, ["remote", "-v"]),
+    readGit(dir, ["log", "-1", "--format=%h %s"]),
   ]);
   if (top.missing) return { ok: false, category: "git-missing", message: "Git is not installed." };
   const failed = [top, status].find(({ code }) => code !== 0);
@@ -66,6 +66,8 @@ export async function gitStatus(dir: string): Promise<GitStatus> {
   }
   const root = resolve(dir, top.stdout.replace(/\r?\n$/, ""));
   const read = parsePorcelain(status.stdout);
+  const isUnderWay = (file: string) => existsSync(join(own.stdout.replace(/\r?\n$/, ""), file));
+  const rebases = isUnderWay("rebase-merge") || isUnderWay("rebase-apply");
   const changes = Object.values(read.counts).reduce((sum, count) => sum + count, 0);
   return {
     ok: true,
@@ -77,6 +79,7 @@ export async function gitStatus(dir: string): Promise<GitStatus> {
       name,
       url: redactUrl(url),
     })),
+    underWay: rebases ? "rebase" : isUnderWay("MERGE_HEAD") ? "merge" : null,
     lastCommit: (last.code === 0 && last.stdout.trim()) || null,
     changes,
     clean: changes === 0,
@@ -132,6 +135,10 @@ export async function ownRepository(dir: string, action: string): Promise<GitRep
   const status = await gitStatus(dir);
   if (!status.ok) return { ...status, action };
   if (!status.repo) return refusal(action, "not-repo", "Initialize Git for this folder first.");
+  if (status.underWay === "rebase") {
+    const message = "A rebase was begun here and isn’t finished. Ask the agent to finish it, or to call it off.";
+    return refusal(action, "conflict", message);
+  }
   if (!status.nested) return status;
   const message = `This folder is inside another repository (${status.root}). Initialize Git in the project folder first.`;
   return refusal(action, "nested", message);

@@ -1,16 +1,16 @@
 import type { GithubPagesAnswer } from "../bridge/workspace-records.ts";
 import { failure } from "../git/failures.ts";
-import { runGit } from "../git/run-git.ts";
+import { readGit } from "../git/run-git.ts";
 import { GITHUB, githubPages, parseGithubRemote } from "./links.ts";
 
 /** The GitHub pages of the repository that a folder belongs to. */
 export async function githubPagesFor(dir: string): Promise<GithubPagesAnswer> {
   /** What Git answers; undefined when it has no answer. */
   const ask = async (...args: string[]) => {
-    const { code, stdout } = await runGit(dir, args);
+    const { code, stdout } = await readGit(dir, args);
     return code === 0 ? stdout.trim() : undefined;
   };
-  const listed = await runGit(dir, ["remote"]);
+  const listed = await readGit(dir, ["remote"]);
   if (listed.code !== 0) {
     const { category, message = "" } = failure("remote", listed);
     return { ok: false, message: category === "not-repo" ? "This folder is not a Git repository." : message };

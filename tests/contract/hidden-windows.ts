@@ -78,6 +78,29 @@ export const hiddenWindows: Point[] = [
       }),
   ],
   [
+    "a sandboxed frame that is served alone may hang, and others of its address run on",
+    () =>
+      withHidden(async (window) => {
+        const counts = "<script>setInterval(() => parent.postMessage('alive', '*'), 50)</script>";
+        const frame = (path: string) => `<iframe sandbox="allow-scripts" src="${path}"></iframe>`;
+        const pages: Record<string, string> = {
+          "/": `${frame("/counts")}${frame("/hangs")}<script>onmessage = () => window.heard = performance.now()</script>`,
+          "/counts": counts,
+          "/hangs": "<script>setTimeout(() => { for (;;); }, 300)</script>",
+        };
+        const { protocol } = session.fromPartition(PARTITION);
+        protocol.handle("velmo", async ({ url }) => {
+          const { pathname } = new URL(url);
+          const alone = pathname === "/hangs" && { "document-isolation-policy": "isolate-and-credentialless" };
+          return new Response(pages[pathname], { headers: { "content-type": "text/html", ...alone } });
+        });
+        await Promise.race([window.loadURL("velmo://app/"), new Promise((resolve) => setTimeout(resolve, 2_000))]);
+        await new Promise((resolve) => setTimeout(resolve, 1_500));
+        const silence: number = await window.webContents.executeJavaScript("performance.now() - heard");
+        assert.ok(silence < 1_000, `${silence} ms`);
+      }),
+  ],
+  [
     "a load that fails rejects and names the reason",
     (server) =>
       withHidden(async (window) => {

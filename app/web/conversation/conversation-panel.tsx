@@ -87,7 +87,7 @@ function ChatModel({ modelId, working, onChange }: ChatModelProps) {
       value={modelId}
       onChange={onChange}
       trigger={
-        <Button variant="quiet" className="min-w-0 px-2.5" aria-label={`Model: ${name}`} disabled={working}>
+        <Button variant="quiet" className="min-w-0 shrink px-2.5" aria-label={`Model: ${name}`} disabled={working}>
           <span className="truncate">{name}</span>
           <ChevronDown className="size-3.5" />
         </Button>

@@ -115,7 +115,7 @@ export function AppFrame(props: Props) {
                 </Button>
               }
             >
-              There is a new version of this app.
+              {view.isOld === "code" ? "There is a new version of this app." : "Velmo changed what this app shows."}
             </Notice>
           )}
           <iframe

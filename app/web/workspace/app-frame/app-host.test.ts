@@ -42,7 +42,7 @@ test("a page whose code is still the same goes on, with the app's newest server 
   // An agent's work may show only in a new page, which waits for whoever is writing.
   say({ type: "written", isWrittenIn: true });
   host.showWork();
-  await vi.waitFor(() => expect(host.view()).toEqual({ ...running, isOld: true }));
+  await vi.waitFor(() => expect(host.view()).toEqual({ ...running, isOld: "work" }));
   say({ type: "written", isWrittenIn: false });
   host.reload();
   await vi.waitFor(() => expect(host.view()).toEqual({ kind: "running", frame: 2, isOld: false }));

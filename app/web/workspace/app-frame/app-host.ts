@@ -23,8 +23,8 @@ export type AppView =
   | { kind: "failed"; message: string; remedy?: Remedy }
   /** The app has no page yet. */
   | { kind: "empty" }
-  /** Another number is another document. An old one stays while something is written in it. */
-  | { kind: "running"; frame: number; isOld: boolean };
+  /** Another number is another document. One whose code is old, or which began before an agent’s last work, stays while something is written in it. */
+  | { kind: "running"; frame: number; isOld: false | "code" | "work" };
 
 export type Told = {
   onConsoleLog?: (entry: ConsoleLogEntry) => void;
@@ -141,7 +141,7 @@ export class AppHost {
       // With changes that were accepted, the page would be the same.
       const isDiscarded = this.#found?.isChats && !bundle?.isChats && bundle?.jsCode !== this.#found.jsCode;
       this.#found = bundle;
-      const isOld = !isSame || this.#isOutdated;
+      const isOld = !isSame ? "code" : this.#isOutdated && "work";
       if (running && (!isOld || (this.#isWrittenIn && !isDiscarded))) {
         if (isSame) this.#bundle = bundle;
         this.#tellVersion();
@@ -219,7 +219,7 @@ export class AppHost {
     this.#link = new AppLink();
     this.#link.onFailure = (_name, error) => {
       // An app may ask more often than the line answers: each look would end the one before.
-      const isKnown = this.#isLooking || (this.#view.kind === "running" && this.#view.isOld);
+      const isKnown = this.#isLooking || (this.#view.kind === "running" && this.#view.isOld === "code");
       if (!isKnown && error instanceof Error && error.message === OLD_PAGE) this.reload();
     };
     this.#link.onGiven = () => this.#frame?.contentWindow?.postMessage("given", "*");

@@ -58,6 +58,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
           VITE_FLAVOR: flavor.name,
           VITE_PASSWORD_SALT: passwordSalt,
           VITE_CHECKOUT_SCRIPT_URL: checkoutScriptUrl,
+          VITE_POSTHOG_KEY: process.env.VITE_POSTHOG_KEY ?? "",
         };
         const before = Object.keys(values).map((name) => ({ name, value: process.env[name] }));
         Object.assign(process.env, values);

@@ -420,6 +420,43 @@ test("a chat goes on with the model that answered in it, and a command stays whe
   await look("7-command");
 });
 
+test("people are asked how an answer was where somebody reads what they say, and nowhere else", async () => {
+  const { page } = app;
+  const feedback = page.getByRole("region", { name: "Answer feedback" });
+  const answered = async (words: string) => {
+    // It would be the third answer since the last question.
+    await page.evaluate(() => localStorage.setItem("velmo:answer-feedback", '{"finished":2}'));
+    model.say({ text: words });
+    await box().fill("And on Sunday?");
+    await box().press("Enter");
+    await page.getByText(words).waitFor();
+    await page.getByRole("button", { name: "Regenerate response" }).waitFor();
+  };
+  const sent: Record<string, unknown>[] = [];
+  await page.route("https://us.i.posthog.com/**", (route) => {
+    sent.push(route.request().postDataJSON());
+    return route.fulfill({ status: 200, headers: { "access-control-allow-origin": "*" }, body: "{}" });
+  });
+  await (await connectAs(app, person.token)).account.setConsent({ analytics: true, providerSharing: false });
+  await page.reload();
+  await answered("Closed on Sunday.");
+  expect(await feedback.count()).toBe(0);
+
+  await page.evaluate(() => document.querySelector("meta[name=studio-analytics]")?.setAttribute("content", "phc_test"));
+  await answered("Open from nine on Sunday.");
+  await feedback.getByRole("button", { name: "No" }).click();
+  await feedback.getByLabel("Feedback comment (optional)").fill("It said so before.");
+  await look("feedback");
+  await feedback.getByRole("button", { name: "Send" }).click();
+  await page.getByText("Thanks for the feedback.").waitFor();
+  expect(sent).toEqual([
+    expect.objectContaining({
+      event: "answer_feedback",
+      properties: expect.objectContaining({ rating: "not_helpful", comment: "It said so before." }),
+    }),
+  ]);
+});
+
 test("activity that can't be loaded never says that there is nothing to review", async () => {
   const { page } = app;
   await showPart(page, "activity");

@@ -2,12 +2,13 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRe
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
+import { AnswerFeedback } from "./answer-feedback-prompt.tsx";
 import { DraftBar } from "./change-rows.tsx";
 import type { ChatDeeds } from "./chat-deeds.ts";
 import { type Chat, type ChatStore, type ChatStream, newStream } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
 import { createOpenSteps, OpenSteps } from "./open-steps.ts";
-import { buildTimeline, isRequest, turnApps, turnEnds } from "./timeline.ts";
+import { buildTimeline, isRequest, type TimelineRow, turnApps, turnEnds } from "./timeline.ts";
 import { RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
 
 const NEAR_TOP = 600;
@@ -82,6 +83,7 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
           )}
           {[
             ...drawn.slice(0, asked),
+            <AnswerFeedback key="feedback" chatId={chatId} working={working} answer={answerAt(rows.at(-1), latestEnd)} />,
             <DraftBar key="draft" changes={changes} working={working} />,
             working && <Now key="now" stream={stream ?? newStream()} answered={answered} thinkingOpen={deeds.thinkingOpen} />,
             ...drawn.slice(asked),
@@ -113,6 +115,12 @@ function Now({ stream, answered, thinkingOpen }: NowProps) {
       <RunningTools stream={stream} />
     </>
   );
+}
+
+/** The answer in words that a chat ends with; null where it ends with something else. */
+function answerAt(row: TimelineRow | undefined, end: number | undefined) {
+  if (row?.kind !== "message" || row.last !== end || row.message.type !== "message" || !row.message.message.trim()) return null;
+  return { sequence: row.last, model: row.message.author.id };
 }
 
 /** Counts the seconds until the model is asked again. */

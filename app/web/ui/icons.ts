@@ -124,6 +124,8 @@ export {
   Sun,
   Table2,
   Tablet,
+  ThumbsDown,
+  ThumbsUp,
   Trash2,
   TriangleAlert,
   Undo2,

@@ -1,0 +1,43 @@
+/** When people are asked how an answer was: rarely, and never twice about the same one. */
+import { isRecord } from "../../common/is-record.ts";
+import { localStore } from "../foundation/storage.ts";
+
+const KEY = "velmo:answer-feedback";
+const EVERY = 3;
+const PAUSE_MS = 20 * 60_000;
+const MOST_HANDLED = 50;
+
+type FeedbackState = {
+  /** The answers since the person was last asked. */
+  finished: number;
+  lastPromptAt: number;
+  /** The answers that they spoke about, or did not want to. */
+  handled: string[];
+};
+
+function loadFeedbackState(): FeedbackState {
+  const kept = localStore.read(KEY);
+  const { finished, lastPromptAt, handled } = isRecord(kept) ? kept : {};
+  return {
+    finished: typeof finished === "number" && finished >= 0 ? finished : 0,
+    lastPromptAt: typeof lastPromptAt === "number" ? lastPromptAt : 0,
+    handled: (Array.isArray(handled) ? handled : []).filter((key) => typeof key === "string").slice(-MOST_HANDLED),
+  };
+}
+const save = (state: FeedbackState) => localStore.set(KEY, JSON.stringify(state));
+
+/** Counts an answer that is finished, and tells whether to ask about it. */
+export function shouldAskForFeedback(answer: string, now = Date.now()): boolean {
+  const state = loadFeedbackState();
+  if (state.handled.includes(answer)) return false;
+  const finished = state.finished + 1;
+  const asks = finished >= EVERY && now - state.lastPromptAt >= PAUSE_MS;
+  save(asks ? { ...state, finished: 0, lastPromptAt: now } : { ...state, finished });
+  return asks;
+}
+
+/** The person has said what they want to say of an answer. */
+export function endFeedback(answer: string) {
+  const state = loadFeedbackState();
+  if (!state.handled.includes(answer)) save({ ...state, handled: [...state.handled, answer].slice(-MOST_HANDLED) });
+}

@@ -1,0 +1,24 @@
+import { useAnswer } from "./answers.ts";
+import { consent, useAuthenticatedApi } from "./session/session-context.tsx";
+
+const CAPTURE = "https://us.i.posthog.com/i/v0/e/";
+
+export type StudioAnalytics = { capture: (event: string, properties: Record<string, unknown>) => Promise<void> };
+
+/**
+ * Where the deployment reads how its studio is used; null unless it does and the person allows it. A build takes the project's key
+ * from `VITE_POSTHOG_KEY`, and the page has it in its head.
+ */
+export function useStudioAnalytics(): StudioAnalytics | null {
+  const { authenticatedApi, currentUser } = useAuthenticatedApi();
+  const allowed = useAnswer(consent, authenticatedApi).value?.analytics;
+  const key = document.querySelector<HTMLMetaElement>('meta[name="studio-analytics"]')?.content;
+  if (!key || !allowed || !currentUser) return null;
+  return {
+    async capture(event, properties) {
+      const body = JSON.stringify({ api_key: key, event, distinct_id: currentUser.id, properties });
+      const { ok } = await fetch(CAPTURE, { method: "POST", headers: { "content-type": "application/json" }, body });
+      if (!ok) throw new Error(`The analytics service refused "${event}".`);
+    },
+  };
+}

@@ -1,9 +1,8 @@
 /** Carries on the tasks whose requests broke off with the connection: an offer for each of them. */
 import type { ResumeOffer } from "../bridge/workspace-records.ts";
 import { sameFolder } from "../common/folders.ts";
+import { GO_ON, GO_ON_AFTER_OUTAGE } from "../common/going-on.ts";
 import type { EngineClient } from "../engine/client.ts";
-
-const CONTINUE = "Continue the previous request from where you stopped; do not redo finished steps.";
 
 type Shown = { session: string | null; folder: string | null };
 
@@ -56,7 +55,7 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
       const offer = offerFor(shown);
       if (!offer) return { ok: false };
       try {
-        await send(offer, CONTINUE);
+        await send(offer, GO_ON);
         return { ok: true };
       } catch (error) {
         return { ok: false, message: (error as Error).message };
@@ -67,7 +66,7 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
       const sent = [...offers.values()].filter(isOpen).map(async (offer) => {
         const { status, stopped } = taskOf(offer.sessionId);
         if (stopped || status === "busy" || status === "retry") offers.delete(offer.sessionId);
-        else await send(offer, `The network connection dropped and is back now. ${CONTINUE}`).catch(() => {});
+        else await send(offer, GO_ON_AFTER_OUTAGE).catch(() => {});
       });
       await Promise.all(sent);
     },

@@ -81,9 +81,12 @@ beforeEach(() => {
 });
 
 test.each([
-  ["a request that edits first is reminded once", ["edit", "bash", "todowrite"], 1],
-  ["a request that plans first is not", ["todowrite", "edit"], 0],
-])("%s", async (_what, tools, reminders) => {
+  ["a request that edits first is reminded once", "Add a cart", ["edit", "bash", "todowrite"], 1],
+  ["a request that plans first is not", "Add a cart", ["todowrite", "edit"], 0],
+  ["nor is a small edit, which needs no plan", "Make the title blue in index.html", ["edit"], 0],
+])("%s", async (_what, text, tools, reminders) => {
+  at.event("message.updated", { sessionID: "ses_1", info: { id: "msg_1", role: "user" } });
+  at.event("message.part.updated", { sessionID: "ses_1", part: { id: "prt_1", messageID: "msg_1", type: "text", text } });
   at.status("busy");
   for (const tool of tools) at.toolCall(tool);
   await settled();

@@ -8,6 +8,7 @@ import { formatSessionStorageError, persistSession } from "../engine/engine-fail
 import type { EngineFeed } from "../engine/events/feed.ts";
 import { folderFrom } from "../engine/events/task-folders.ts";
 import { isAbortError } from "../engine/events/turns.ts";
+import { taskRoute } from "../engine/prompts/task-route.ts";
 import type { NetworkWatch } from "./network-watch.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 import type { Resume } from "./resume.ts";
@@ -19,7 +20,13 @@ export const PLAN_REMINDER =
 
 /** What one request is about: whether it has a plan of its own, and whether the agent was reminded of it. */
 type Request = { planned: boolean; reminded: boolean; dir: string | null };
-type Task = { plan: PlanItem[]; error: string | null; request: Request | null };
+type Task = {
+  plan: PlanItem[];
+  error: string | null;
+  request: Request | null;
+  /** The person's last message, by its id, and whether it asks for so little that the agent needs no plan. */
+  asked: { id: string; small: boolean };
+};
 
 /** The record of what each task changed. Each answers whether a list changed. */
 export type ChangeWatch = {
@@ -49,7 +56,7 @@ export function createTasks(collaborators: Collaborators) {
   const tasks = new Map<string, Task>();
 
   function taskOf(id: string): Task {
-    const task = tasks.get(id) ?? { plan: [], error: null, request: null };
+    const task = tasks.get(id) ?? { plan: [], error: null, request: null, asked: { id: "", small: false } };
     tasks.set(id, task);
     return task;
   }
@@ -101,7 +108,7 @@ export function createTasks(collaborators: Collaborators) {
   /** A request whose first tool call is not its plan is reminded once, inside the turn. */
   async function remindOfPlan(id: string, tool: string, dir: string | null) {
     const request = tasks.get(id)?.request;
-    if (!request || request.planned || request.reminded || turns.isStopped(id)) return;
+    if (!request || request.planned || request.reminded || tasks.get(id)?.asked.small || turns.isStopped(id)) return;
     if (tool === "todowrite") {
       request.planned = true;
       return;
@@ -145,8 +152,15 @@ export function createTasks(collaborators: Collaborators) {
     } else if (type === "session.error") {
       failed(properties.sessionID, properties.error, dir);
       broadcast();
+    } else if (type === "message.updated") {
+      const { sessionID: id, info } = properties;
+      const task = taskOf(id);
+      if (info.role === "user" && task.asked.id !== info.id) task.asked = { id: info.id, small: false };
     } else if (type === "message.part.updated") {
       const { sessionID: id, part } = properties;
+      const { asked } = taskOf(id);
+      if (part.type === "text" && part.messageID === asked.id && !part.synthetic)
+        asked.small = taskRoute(part.text).kind === "direct";
       if (part.type === "tool") void remindOfPlan(id, part.tool, dir);
     }
   }

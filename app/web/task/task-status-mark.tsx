@@ -40,10 +40,10 @@ export function TaskStatusPill({
   waits,
 }: {
   status: TaskStatus;
-  /** Nothing goes on without the person. */
-  waits?: boolean;
+  /** What it can't go on without. */
+  waits?: "you" | "the connection" | null;
 }) {
-  const label = waits ? "Waiting for you" : TASK_STATUS_LABELS[status];
+  const label = waits ? `Waiting for ${waits}` : TASK_STATUS_LABELS[status];
   return (
     <Pill tone={waits ? "warn" : TONES[status]} role="status" aria-live="polite" aria-label={`Task status: ${label}`}>
       <TaskStatusIcon status={waits ? "pending" : status} size={12} />

@@ -62,6 +62,9 @@ export function LocalTaskPage({ id }: { id: string }) {
   useFinishedNotice(title, status);
   usePreviewRestore(id, useRemotePreviewState());
 
+  const offer = workspace.state?.resume;
+  const awaitsNetwork = status === "failed" && offer?.sessionId === id && offer.auto && !offer.sent;
+
   const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
   useRoomForOwnPanel(panel.open, PAGE_MIN_WIDTH + MIN_TASK_PANEL_WIDTH);
   const { edits, onServer } = useMemo(() => countChanges(messages), [messages]);
@@ -121,7 +124,9 @@ export function LocalTaskPage({ id }: { id: string }) {
                   <h1 className="truncate" title={title}>
                     {title}
                   </h1>
-                  {phase.kind === "ready" && <TaskStatusPill status={status} waits={busy && asks} />}
+                  {phase.kind === "ready" && (
+                    <TaskStatusPill status={status} waits={busy && asks ? "you" : awaitsNetwork ? "the connection" : null} />
+                  )}
                 </div>
                 {folder && (
                   <span
@@ -153,6 +158,7 @@ export function LocalTaskPage({ id }: { id: string }) {
           workspace={workspace}
           asksOfShell={asksOfShell}
           status={status}
+          awaitsNetwork={awaitsNetwork}
           send={send}
           sentAt={sentAt}
           follow={follow}

@@ -4,7 +4,7 @@ import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
-import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert, Unplug } from "../../ui/index.ts";
 import { BuildActions } from "../builds/build-actions.tsx";
 import { BuildContext, useBuildView, useFolderBuild } from "../builds/folder-build.ts";
 import { lastBuildIn, placeBuilds } from "../builds/place-builds.ts";
@@ -39,6 +39,8 @@ type Props = {
   workspace: LocalWorkspace;
   asksOfShell: ServerQuestions;
   status: TaskStatus;
+  /** Its request broke off with the connection, and goes on by itself. */
+  awaitsNetwork: boolean;
   send: (text: string, parts?: LocalMessagePart[]) => Promise<unknown>;
   /** When the person last sent something from this page. */
   sentAt: number | null;
@@ -54,6 +56,7 @@ type Props = {
 /** What was asked, done and said; then what waits for the person, and what the agent does now. */
 export function Transcript(props: Props) {
   const { id, task, workspace, asksOfShell, status, send, sentAt, follow, fastOpen, onOpenChange, takeBack, signIn } = props;
+  const { awaitsNetwork } = props;
   const { phase, chat, session } = task;
   const { messages } = chat;
   const busy = chat.status !== "idle";
@@ -68,7 +71,8 @@ export function Transcript(props: Props) {
   const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
   const lastAnswered = turns.findLast((turn) => !waits(turn));
   const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan" && kind !== "build");
-  const retryAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
+  const retryAt =
+    live && !busy && !awaitsNetwork && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
   const sendNow = useMemo(() => {
     if (!live || busy) return null;
     return () =>
@@ -164,16 +168,23 @@ export function Transcript(props: Props) {
               </Fragment>
             ))}
           </Replies>
-          {live && (tellsError || first || busy) && (
+          {live && (tellsError || first || busy || awaitsNetwork) && (
             <div className="-mt-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5">
               {tellsError && (
                 <NoticeRow
                   bad
                   icon={<TriangleAlert className="size-3.5" />}
-                  action={!busy && <RetryLink onRetry={retry} disabled={retrying} />}
+                  action={!busy && !awaitsNetwork && <RetryLink onRetry={retry} disabled={retrying} />}
                 >
                   {chat.error}
                 </NoticeRow>
+              )}
+              {awaitsNetwork && (
+                <div role="status">
+                  <NoticeRow icon={<Unplug className="size-3.5 text-warn" />}>
+                    Waiting for the connection. Velmo goes on by itself once it is back.
+                  </NoticeRow>
+                </div>
               )}
               {requests.card && (
                 <KeepsKeyboard key={requests.id} otherwise={messageBoxElement}>
@@ -192,7 +203,11 @@ export function Transcript(props: Props) {
                 </div>
               )}
               {chat.status === "retry" ? (
-                <NoticeRow icon={<Spinner className="size-3!" />}>Retrying{chat.retry ? `: ${chat.retry}` : "…"}</NoticeRow>
+                <NoticeRow icon={<Spinner className="size-3!" />}>
+                  {workspace.state?.network.online === false
+                    ? "Waiting for the connection…"
+                    : `Retrying${chat.retry ? `: ${chat.retry}` : "…"}`}
+                </NoticeRow>
               ) : (
                 // Below a card there is room for one line.
                 busy && !(first && requests.notice) && <StepLine {...currentStep(first, chat, lastTurn, sentAt)} />

@@ -1,6 +1,7 @@
 import { createContext, memo, useContext } from "react";
+import { GO_ON_AFTER_OUTAGE } from "../../../common/going-on.ts";
 import { MarkdownMessage } from "../../chat/markdown/markdown-text.tsx";
-import { TriangleAlert, Unplug } from "../../ui/index.ts";
+import { Plug, TriangleAlert, Unplug } from "../../ui/index.ts";
 import { BuildRunCard } from "../builds/build-card.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import { type ReplyBlock, sameItems, type TimelineBlock, type TimelineTurn } from "../timeline.ts";
@@ -77,6 +78,8 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
   const { status, busy, isAsked, folder } = view;
   switch (block.kind) {
     case "user":
+      if (block.text === GO_ON_AFTER_OUTAGE)
+        return <NoticeRow icon={<Plug className="size-3.5" />}>The connection is back, and Velmo goes on.</NoticeRow>;
       return <SentMessage block={block} onTakeBack={view.takeBack} onSendNow={view.sendNow} />;
     case "text":
       return <MarkdownMessage text={block.text} look="task" />;

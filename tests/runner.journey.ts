@@ -4,7 +4,7 @@ import { createServer as createHttpServer } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { app as application } from "electron";
+import { app as application, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
 import type { PageCheck } from "../app/bridge/runner-records.ts";
 import { envForPrograms } from "../app/common/child-environment.ts";
@@ -17,7 +17,10 @@ application.on("window-all-closed", () => {});
 
 const fine: PageCheck = { ok: true, errors: [], blank: false, title: "Shop" };
 const runners: ProjectRunner[] = [];
-afterAll(() => Promise.all(runners.map((runner) => runner.stop())));
+afterAll(async () => {
+  await Promise.all(runners.map((runner) => runner.stop()));
+  await vi.waitFor(() => expect(BrowserWindow.getAllWindows()).toEqual([]), 10_000);
+});
 
 function runnerIn(files: Record<string, unknown>, options: RunnerOptions = {}) {
   const runner = new ProjectRunner(folderWith(files), { verify: async () => fine, env: envForPrograms(), ...options });
@@ -166,6 +169,16 @@ describe.concurrent("a project's run", () => {
     // Building a page anew may take its time.
     writeFileSync(join(fragile.dir, "edited"), "");
     expect(await fragile.reverify()).toMatchObject({ status: "running", error: undefined });
+    const watched = runnerIn({ ...app(answering()), "package.json": { scripts: { dev: "node --watch server.js" } } });
+    await watched.start();
+    writeFileSync(join(watched.dir, "server.js"), "const a = ;");
+    // The watcher takes a moment to see it.
+    await vi.waitFor(
+      async () =>
+        expect((await watched.reverify()).error?.summary).toBe("The app has stopped: SyntaxError: Unexpected token ';'"),
+      20_000,
+    );
+
     writeFileSync(join(fragile.dir, "broken"), "");
     expect((await fragile.reverify()).error).toMatchObject({
       stage: "runtime",
@@ -289,6 +302,17 @@ describe.concurrent("a project's run", () => {
     });
     const { url } = await both.start();
     expect(await (await fetch(url!)).text()).toBe("<h1>Page</h1>");
+
+    // So is a data server with a page about itself, which even says where.
+    const serving = (page: string, after: number) =>
+      `setTimeout(() => { const own = require("node:http").createServer((q, a) => { a.setHeader("content-type", "text/html"); a.end(${page}); }); own.listen(0, () => console.log("http://localhost:" + own.address().port)); }, ${after});`;
+    const beside = runnerIn({
+      "package.json": { scripts: { dev: "node data.js & node page.js" } },
+      "web/index.html": "<title>Tasks</title><h1>Mine</h1>",
+      "data.js": serving('"<title>Data server</title><h1>Congrats!</h1>"', 0),
+      "page.js": serving('require("node:fs").readFileSync("web/index.html")', 4_000),
+    });
+    expect(await (await fetch((await beside.start()).url!)).text()).toContain("Mine");
   });
 
   test("a restart keeps the port, and Stop ends what went its own way", async () => {

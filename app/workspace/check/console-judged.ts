@@ -10,6 +10,8 @@ const FATAL =
 /** Wrong whatever a page got for an answer: a script that can't be read. */
 const UNREADABLE =
   /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
+/** Servers of apps with one page send that for whatever they don't have. */
+const PAGE_FOR_SCRIPT = /Failed to load module script: Expected a JavaScript.* MIME type of "text\/html"/;
 /** What a page says that waited for an answer and gave up before it was refused. */
 const GAVE_UP = /Failed to fetch|Network ?Error|\btime(?:d )?-?out/i;
 /** What the browser itself says of a request that a check refused. */
@@ -36,6 +38,8 @@ export function judgedError(
 ): { as: "fault" | "doubt" | "warning"; text: string } | null {
   if (!message || IGNORED.test(message) || NOBODY_THERE.test(message) || /favicon\.ico/i.test(source)) return null;
   if (lacks && REFUSED.test(message)) return null;
+  if (PAGE_FOR_SCRIPT.test(message) && URL.canParse(source))
+    return { as: "fault", text: `The script ${new URL(source).pathname} was not found: the server sends a page in its place.` };
   const isOwnFault = UNREADABLE.test(message) || (UNKNOWN_NAME.test(message) && !lacksScript);
   const mayComeOfIt = goesWithout || (lacks && GAVE_UP.test(message));
   if (mayComeOfIt && !isOwnFault) return { as: "doubt", text: message.split("\n")[0]!.slice(0, 400) };

@@ -139,7 +139,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const overlay = isExcused ? null : look.overlay;
     const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
     // Also what stands in an answer that never came.
-    (isLacking || missing.needed ? doubts : errors).push(...flaws);
+    if (overlay === null) (isLacking || missing.needed ? doubts : errors).push(...flaws);
     const status = page.status();
     let used: Used = {};
     if (status >= 400) errors.unshift(`The page answers ${status}.`);

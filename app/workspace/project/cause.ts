@@ -34,7 +34,25 @@ export function aroundError(lines: readonly string[]): readonly string[] {
 
 type Rule = { sign: RegExp; say: (found: string) => string };
 
+/** How tools name the version of Node.js that they need. */
+const OTHER_NODE: Rule[] = [
+  /Node\.js version ([\dv][^\n]*?)\. Please upgrade/,
+  /Node\.js version "([^"\n]+)" is required/,
+  /minimum Node\.js version of (v[\d.]*\d)/,
+  /Node\.js v[\d.]+ is not supported by[^\n]*\n[^"\n]*"([^"\n]+)"/,
+  /engine "node" is incompatible[^\n]*? Expected version "([^"\n]+)"/,
+  /UNSUPPORTED_ENGINE[^"]*?Expected version: ([^\n]+)/,
+].map((sign) => ({
+  sign,
+  say: (version) => `The app needs another version of Node.js than this computer has: ${version}.`,
+}));
+/** What comes with newer ones alone. */
+const OLD_NODE: Rule = {
+  sign: /(?:requested module 'node:\w+' does not provide an export|crypto\.hash is not a function|No such built-in module: node:)[\s\S]*?^Node\.js (v[\d.]+)/m,
+  say: (version) => `The app needs a newer version of Node.js than this computer has (${version}).`,
+};
 const INSTALL: Rule[] = [
+  ...OTHER_NODE,
   {
     sign: /required: \{ name: 'node', version: '([^']+)'|EBADENGINE[\s\S]*?Required: \{"node":"([^"]+)"/,
     say: (version) =>
@@ -55,6 +73,8 @@ const INSTALL: Rule[] = [
   },
 ];
 const START: Rule[] = [
+  ...OTHER_NODE,
+  OLD_NODE,
   {
     sign: /Cannot find (?:module|package) '([^'./][^']*)'/,
     say: (name) => `The app needs the package ${name}, which is not installed.`,

@@ -4,6 +4,7 @@ import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening.ts"
 import { type Answer, ask } from "../../programs/ports.ts";
 import { type Program, startProgram } from "../../programs/program.ts";
 import { findLocalUrl } from "./local-url.ts";
+import { ownPages } from "./own-page.ts";
 
 const LOOK_EVERY_MS = 500;
 const ASK_LIMIT_MS = 2_000;
@@ -11,6 +12,8 @@ const ASK_LIMIT_MS = 2_000;
 const GRACE_MS = 3_000;
 /** The same for a script that starts several programs, of which the page is often the last to come. */
 const LONG_GRACE_MS = 20_000;
+/** A script's programs have all started once they say nothing for so long. */
+const ALL_QUIET_MS = 3_000;
 const MOST_ADDRESSES = 12;
 
 /** What a watcher says when the server beneath it has ended and only an edit brings it back. */
@@ -90,6 +93,8 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
     let since = 0;
     let firstPage = "";
     let httpsSince = 0;
+    let pageSince = 0;
+    const own = ownPages(dir);
     while (!signal.aborted) {
       const next = pause(LOOK_EVERY_MS, undefined, { signal }).catch(() => {});
       const addresses = await candidates();
@@ -100,10 +105,16 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
         const its = new URL(url).port;
         return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(program.text());
       };
-      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) ? PAGE : 0);
+      const isOwn = (answer: Asked) => worth(answer) === PAGE && own.has(answer.body);
+      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) ? PAGE : 0) + (isOwn(answer) ? 2 * PAGE : 0);
       const answers = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
       const [best] = answers;
       const page = answers.find((answer) => worth(answer) === PAGE);
+      if (page) pageSince ||= Date.now();
+      if (page && several && !isOwn(page) && isEarly(pageSince, own.some)) {
+        await next;
+        continue;
+      }
       if (page) {
         // Some servers serve their page in full only at the address that they print, and answer elsewhere a moment before.
         if (printed.includes(page.url) || firstPage === page.url) return { url: page.url, status: page.status };
@@ -128,6 +139,10 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
     }
     return null;
   }
+
+  /** Whether the project's own page may still come: a program beside it can be there first, and show a page about itself. */
+  const isEarly = (pageSince: number, hasOwnPage: boolean) =>
+    hasOwnPage ? Date.now() - pageSince < LONG_GRACE_MS : Date.now() - lastWord < ALL_QUIET_MS;
 
   /** The server has ended, while what started it goes on and waits for an edit. */
   function hasCrashed(asked: readonly Answer[]): boolean {

@@ -84,6 +84,28 @@ test.each([
     "[vite] (ssr) Error when evaluating SSR module /src/a.svelte: /shop/src/a.svelte:3:0 `</p>` was not open",
     "The app could not start: a.svelte:3:0 `</p>` was not open",
   ],
+  ...(
+    [
+      [
+        "You are using Node.js 18.19.1. Vite requires Node.js version 20.19+ or 22.12+. Please upgrade your Node.js version.\nTypeError: crypto.hash is not a function",
+        "20.19+ or 22.12+",
+      ],
+      ['You are using Node.js 18.19.1. For Next.js, Node.js version ">=20.9.0" is required.', ">=20.9.0"],
+      ['Node.js v18.19.1 is not supported by Astro!\nPlease upgrade Node.js to a supported version: ">=22.12.0"', ">=22.12.0"],
+      [
+        "Node.js version v18.19.1 detected.\nThe Angular CLI requires a minimum Node.js version of v20.19.\n\nPlease update",
+        "v20.19",
+      ],
+      ['error tool@1.0.0: The engine "node" is incompatible with this module. Expected version ">=22". Got "20.1.0"', ">=22"],
+    ] as const
+  ).map(
+    ([said, version]) => ["start", said, `The app needs another version of Node.js than this computer has: ${version}.`] as const,
+  ),
+  [
+    "start",
+    "SyntaxError: The requested module 'node:util' does not provide an export named 'styleText'\n    at x\n\nNode.js v18.19.1",
+    "The app needs a newer version of Node.js than this computer has (v18.19.1).",
+  ],
   ["start", "Error: no key\nThe app ended without serving a page.", "The app could not start: no key"],
 ] as const)("a failed %s names its cause: %j", (stage, output, told) => {
   expect(namedCause(stage, classifyFailure(output).category, output)).toMatch(told);

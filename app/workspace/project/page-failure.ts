@@ -81,11 +81,16 @@ export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text
   const { category, ...known } = classifyFailure(text);
   const [first = ""] = errors;
   const [headline = "", next = ""] = first.split("\n").filter((line) => line.trim() && !OVERLAY_MARKS.test(line));
-  const named = (headline.endsWith(":") ? `${headline} ${next.trim()}` : headline)
-    .replace(/^Interaction check failed: /, "")
-    .replace(/(?<=: )Uncaught (?:\(in promise\) )?/, "")
-    .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
-    .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");
+  // Next.js lays a page's own errors over it as well.
+  const own = /^Build error shown on the page: (?:Runtime|Console) (\w*Error)\b/.exec(headline)?.[1];
+  const said = own && first.split("\n").find((line, at) => at > 0 && line.trim() && !/^(?:Server|Client|Prerender)$/.test(line));
+  const named = said
+    ? `The page has an error: ${own}: ${said}`
+    : (headline.endsWith(":") ? `${headline} ${next.trim()}` : headline)
+        .replace(/^Interaction check failed: /, "")
+        .replace(/(?<=: )Uncaught (?:\(in promise\) )?/, "")
+        .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
+        .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");
   const cause = namedCause("verify", category, text);
   const summary = blank && !first ? "The page is empty." : cause || briefly(named) || "The page has an error.";
   return { ...known, category, summary };

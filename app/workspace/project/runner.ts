@@ -18,7 +18,7 @@ import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
-import { ask, freePort } from "../../programs/ports.ts";
+import { type Answer, ask, freePort } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { aroundError, errorLine } from "./cause.ts";
@@ -37,6 +37,8 @@ import { watchFolder } from "./watch-folder.ts";
 /** After an edit, some dev servers build the whole page anew before they say a word. */
 const SLOWEST_ANSWER_MS = 30_000;
 const LAST_WORDS_MS = 1_500;
+/** What a server prints about an answer may come after that. */
+const PRINTS_WITHIN_MS = 200;
 const BUILD_LIMIT_MS = 600_000;
 const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
@@ -109,6 +111,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #stopping: Promise<RunnerSnapshot> | null = null;
   #building: Promise<unknown> | null = null;
   #checking: Promise<RunnerSnapshot> | null = null;
+  /** When the last check ended. */
+  #judgedAt = 0;
   #nextCheck: Promise<RunnerSnapshot> | null = null;
   #server: DevServer | null = null;
   #site: Server | null = null;
@@ -382,34 +386,60 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#nextCheck;
   }
 
+  /** Asks the page, and again where it fails: right after an edit a server may be starting anew, or tell of the code before. */
+  async #askPage(url: string, signal: AbortSignal): Promise<Answer & { asked: number }> {
+    let asked = Date.now();
+    let answer = await ask(url, SLOWEST_ANSWER_MS, signal);
+    if (!signal.aborted && !answer.silent && (!answer.status || answer.status >= 500)) {
+      // One that has ended says so itself.
+      await Promise.race([this.#server?.exited, pause(LAST_WORDS_MS)]);
+      asked = Date.now();
+      if (!signal.aborted) answer = await ask(url, SLOWEST_ANSWER_MS, signal);
+      await pause(PRINTS_WITHIN_MS);
+    }
+    return { ...answer, asked };
+  }
+
+  /** What the server printed about an error, since the first of these times that has one: earlier ones may be mended. */
+  #wordsSince(...times: number[]): string {
+    const printed = this.logs.filter(({ stream }) => stream !== "system");
+    const since = times.map((time) => printed.filter(({ t }) => t >= time).map(({ line }) => line));
+    const lines = since.find((lines) => errorLine(lines)) ?? since.at(-1)!;
+    return aroundError(lines.slice(-80)).join("\n");
+  }
+
   #check(): Promise<RunnerSnapshot> {
     const checking = this.#checkPage(this.#run.signal).finally(() => {
+      this.#judgedAt = Date.now();
       if (this.#checking === checking) this.#checking = null;
     });
     this.#checking = checking;
     return checking;
   }
 
-  async #checkPage(signal: AbortSignal): Promise<RunnerSnapshot> {
+  async #checkPage(signal: AbortSignal, isSecond = false): Promise<RunnerSnapshot> {
     const { url } = this.state;
     if (!url) return this.snapshot();
-    const answer = await ask(url, SLOWEST_ANSWER_MS, signal);
+    const asked = Date.now();
+    const answer = await this.#askPage(url, signal);
     if (signal.aborted) return this.snapshot();
     const { status } = answer;
-    const lastLines = aroundError(this.logs.slice(-80).map(({ line }) => line)).join("\n");
     if (!status) {
-      // A server that has ended says why itself.
-      await Promise.race([this.#server?.exited, pause(LAST_WORDS_MS)]);
-      if (signal.aborted) return this.snapshot();
+      const lastLines = this.#wordsSince(this.#judgedAt);
       const text = `The page at ${url} answered nothing.\n${lastLines}`;
-      return this.fail("runtime", text, { summary: "The app stopped answering." });
+      // Under a watcher, a server that fell over an edit says why, and only it has ended.
+      return this.fail("runtime", text, errorLine(lastLines.split("\n")) ? {} : { summary: "The app stopped answering." });
     }
-    if (status >= 400) return this.fail("verify", ...errorPage(url, answer, lastLines));
+    if (status >= 400)
+      return this.fail("verify", ...errorPage(url, answer, this.#wordsSince(answer.asked, asked, this.#judgedAt, 0)));
     const { verify, verifyTimeoutMs: limitMs } = this.#options;
     const result = verify
       ? await judgePage(url, { verify, limitMs, run: this.#server?.run, signal })
       : { ok: true, errors: [], blank: false, skipped: true as const };
+    // Under a watcher, an edit may have ended the server meanwhile.
+    const isGone = !isSecond && this.#server !== null && !(await ask(url, SLOWEST_ANSWER_MS, signal)).status;
     if (signal.aborted) return this.snapshot();
+    if (isGone) return this.#checkPage(signal, true);
 
     const verification = { ...result, checkedAt: Date.now() };
     const advice = this.interactionRounds.record(result.interaction);

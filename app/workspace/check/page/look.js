@@ -132,7 +132,8 @@
     while (layer.parentElement && !layer.parentElement.contains(control)) layer = layer.parentElement;
     if (!layer.checkVisibility({ opacityProperty: true })) return layer;
     const parts = [layer, ...layer.querySelectorAll("*")];
-    const isEmpty = !oneLine(/** @type {any} */ (layer).innerText) && !parts.some((part) => part.matches(DRAWN));
+    const isEmpty =
+      !oneLine(/** @type {any} */ (layer).innerText) && !parts.some((part) => part.shadowRoot || part.matches(DRAWN));
     const isClear = parts.every((part) =>
       [styleOf(part), getComputedStyle(part, "::before"), getComputedStyle(part, "::after")].every(
         ({ backgroundColor, backgroundImage, backdropFilter, borderTopWidth, content }) =>

@@ -26,6 +26,7 @@ document.querySelector("form").onsubmit = async (event) => {
   output.textContent = "Sum " + (await brimlo.add(1));
 };
 const tried = [typeof RTCPeerConnection, window.open("https://example.com")];
+Object.assign(document.createElement("a"), { download: "sums.csv", href: "data:text/csv,1" }).click();
 const inner = document.body.appendChild(document.createElement("iframe"));
 inner.srcdoc = "<p>inside</p>";
 fetch("http://127.0.0.1:1/").catch(() => tried.push("no network")).then(() => setTimeout(() => {
@@ -64,7 +65,9 @@ const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 
 test("a workspace opens with its app running, shut in, and what is typed there outlives the server's end", async () => {
   const { page } = app;
+  const toldOfFile = page.waitForEvent("console", (message) => message.text().startsWith("App pages can't save files."));
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await toldOfFile;
   await page.getByRole("heading", { name: "Kiln House" }).waitFor();
   await frame().getByRole("button", { name: "Add one" }).click();
   await frame().getByText("Sum 1").waitFor();

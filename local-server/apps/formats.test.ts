@@ -202,4 +202,8 @@ test("a document takes in what pages and agents made of an earlier state of it",
   // What it showed while it wrote may come after that, and must not hide Ben's words.
   await document.previewDraft!({ blocks: [...blocks.slice(0, 3), "<p>Be"] });
   expect(await document.look!(0, 0)).not.toHaveProperty("draft");
+  await document.previewDraft!({ blocks: ["<p>Something else"] });
+  expect(await document.look!(0, 0)).toHaveProperty("draft");
+  await document.previewDraft!({ blocks: [] });
+  expect(await document.look!(0, 1)).not.toHaveProperty("draft");
 });

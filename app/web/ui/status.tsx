@@ -68,19 +68,19 @@ export function Kbd({ children }: { children: ReactNode }) {
   return <kbd className="ui-kbd">{children}</kbd>;
 }
 
-/** How far something has come, 0 to 1. With a tone it shows how much of something is used. */
+/** How far something has come, 0 to 1; without a value, that it goes on. With a tone it shows how much of something is used. */
 export function Progress({
   value,
   label,
   tone,
   className = "",
 }: {
-  value: number;
+  value?: number;
   label: string;
   tone?: "live" | "warn" | "bad";
   className?: string;
 }) {
-  const percent = Math.round(Math.min(1, Math.max(0, value)) * 100);
+  const percent = value === undefined ? undefined : Math.round(Math.min(1, Math.max(0, value)) * 100);
   return (
     <div
       className={`ui-progress ${className}`}
@@ -91,7 +91,7 @@ export function Progress({
       aria-valuemax={100}
       aria-valuenow={percent}
     >
-      <div style={{ width: `${percent}%` }} />
+      <div style={percent === undefined ? undefined : { width: `${percent}%` }} />
     </div>
   );
 }

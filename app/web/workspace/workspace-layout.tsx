@@ -10,7 +10,7 @@ import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSetting } from "../foundation/setting.ts";
 import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/room.ts";
-import { addToast, PanelResizeHandle, SegmentedControl } from "../ui/index.ts";
+import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
@@ -161,10 +161,12 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
       )}
       <div
         ref={sizes.container}
-        className="flex min-h-0 flex-1"
+        className="relative flex min-h-0 flex-1"
         style={{ "--chat-width": `${sizes.chatWidth}px` } as CSSProperties}
-        data-working={chats.agentActive ? "" : undefined}
       >
+        {withPane && alone && chats.agentActive && (
+          <Progress label="Velmo is working" tone="live" className="absolute inset-x-3 top-0 z-10 h-0.5!" />
+        )}
         <div
           className={`min-w-0 ${withPane ? "w-(--chat-width) flex-none" : "flex-1"}`}
           // It goes on living: what is being typed there must not be lost.

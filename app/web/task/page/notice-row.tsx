@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Unplug } from "../../ui/index.ts";
 import type { Again } from "./retry-steps.ts";
 
 /** A line of the transcript that is neither asked nor answered: a failure, a pause, something to know. */
@@ -44,6 +45,15 @@ export function RetryLink({
     </button>
   );
 }
+
+/** The request broke off with the connection. */
+export const AwaitsNetwork = () => (
+  <div role="status">
+    <NoticeRow icon={<Unplug className="size-3.5 text-warn" />}>
+      Waiting for the connection. Velmo goes on by itself once it is back.
+    </NoticeRow>
+  </div>
+);
 
 /** The task can't be shown, or is no longer live. It stays in sight however far down the person has read. */
 export function UnavailableBox({ message, children }: { message: string; children: ReactNode }) {

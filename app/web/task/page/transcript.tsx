@@ -4,7 +4,7 @@ import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
-import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert, Unplug } from "../../ui/index.ts";
+import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { BuildActions } from "../builds/build-actions.tsx";
 import { BuildContext, useBuildView, useFolderBuild } from "../builds/folder-build.ts";
 import { lastBuildIn, placeBuilds } from "../builds/place-builds.ts";
@@ -19,7 +19,7 @@ import { findActiveTool, toolProgressLabel } from "../tool-calls.ts";
 import type { LocalTaskHandle } from "../use-local-task.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { readingPlaceOf } from "./left-behind.ts";
-import { NoticeRow, RetryLink, UnavailableBox } from "./notice-row.tsx";
+import { AwaitsNetwork, NoticeRow, RetryLink, UnavailableBox } from "./notice-row.tsx";
 import { PinnedReplies } from "./reply-bar.tsx";
 import { useReplyPins } from "./reply-pins.ts";
 import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./request-cards.tsx";
@@ -71,8 +71,8 @@ export function Transcript(props: Props) {
   const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
   const lastAnswered = turns.findLast((turn) => !waits(turn));
   const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan" && kind !== "build");
-  const retryAt =
-    live && !busy && !awaitsNetwork && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
+  const endedAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
+  const [retryAt, awaitsNetworkAt] = awaitsNetwork ? [null, endedAt] : [endedAt, null];
   const sendNow = useMemo(() => {
     if (!live || busy) return null;
     return () =>
@@ -80,8 +80,8 @@ export function Transcript(props: Props) {
   }, [live, busy, send]);
   const isAsked = chat.permissions.length > 0;
   const view = useMemo<TranscriptView>(
-    () => ({ status, busy, isAsked, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow }),
-    [status, busy, isAsked, folder, retryAt, retry, retrying, onOpenChange, takeBack, sendNow],
+    () => ({ status, busy, isAsked, folder, retryAt, awaitsNetworkAt, retry, retrying, onOpenChange, takeBack, sendNow }),
+    [status, busy, isAsked, folder, retryAt, awaitsNetworkAt, retry, retrying, onOpenChange, takeBack, sendNow],
   );
   // Earlier turns are over, whatever the task does now: a long chat is not drawn anew when work begins or ends.
   const pastView = useMemo<TranscriptView>(
@@ -91,6 +91,7 @@ export function Transcript(props: Props) {
       isAsked: false,
       folder,
       retryAt: null,
+      awaitsNetworkAt: null,
       retry: () => {},
       retrying: false,
       onOpenChange,
@@ -168,23 +169,17 @@ export function Transcript(props: Props) {
               </Fragment>
             ))}
           </Replies>
-          {live && (tellsError || first || busy || awaitsNetwork) && (
+          {live && (tellsError || first || busy) && (
             <div className="-mt-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5">
-              {tellsError && (
+              {tellsError && awaitsNetwork && <AwaitsNetwork />}
+              {tellsError && !awaitsNetwork && (
                 <NoticeRow
                   bad
                   icon={<TriangleAlert className="size-3.5" />}
-                  action={!busy && !awaitsNetwork && <RetryLink onRetry={retry} disabled={retrying} />}
+                  action={!busy && <RetryLink onRetry={retry} disabled={retrying} />}
                 >
                   {chat.error}
                 </NoticeRow>
-              )}
-              {awaitsNetwork && (
-                <div role="status">
-                  <NoticeRow icon={<Unplug className="size-3.5 text-warn" />}>
-                    Waiting for the connection. Velmo goes on by itself once it is back.
-                  </NoticeRow>
-                </div>
               )}
               {requests.card && (
                 <KeepsKeyboard key={requests.id} otherwise={messageBoxElement}>

@@ -5,7 +5,7 @@ import { Plug, TriangleAlert, Unplug } from "../../ui/index.ts";
 import { BuildRunCard } from "../builds/build-card.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import { type ReplyBlock, sameItems, type TimelineBlock, type TimelineTurn } from "../timeline.ts";
-import { NoticeRow, RetryLink } from "./notice-row.tsx";
+import { AwaitsNetwork, NoticeRow, RetryLink } from "./notice-row.tsx";
 import { PlanCard } from "./plan-card.tsx";
 import { ReplyBar } from "./reply-bar.tsx";
 import { replyAnchorId } from "./reply-pins.ts";
@@ -21,6 +21,8 @@ export type TranscriptView = {
   folder: string | null;
   /** The failure under which "Try again" stands, or the broken-off answer under which "Go on" does. */
   retryAt: string | null;
+  /** The failure that ends by itself with the outage. */
+  awaitsNetworkAt: string | null;
   retry: (again: Again) => void;
   retrying: boolean;
   onOpenChange: ((path: string) => void) | null;
@@ -93,6 +95,7 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
     case "build":
       return <BuildRunCard startedAt={block.at} />;
     case "error":
+      if (view.awaitsNetworkAt === block.id) return <AwaitsNetwork />;
       return (
         <NoticeRow
           bad

@@ -58,11 +58,22 @@ for (const [type, names] of [
 
 // A window opens when a person presses a link, and not when a script does.
 const linkOf = (target) => (target instanceof Element ? target.closest("a[href],area[href]") : null);
+/** A file that nobody gets is told to whoever mends the app. */
+const tellOfFile = (link) => {
+  if (!link.hasAttribute("download") && !/^(blob|data):/i.test(link.href)) return;
+  console.error("App pages can't save files. Show what people want to keep as text that they can copy.");
+};
 const { click } = HTMLElement.prototype;
 HTMLElement.prototype.click = function () {
-  if (!linkOf(this)) click.call(this);
+  const link = linkOf(this);
+  if (link) tellOfFile(link);
+  else click.call(this);
 };
 const { dispatchEvent } = EventTarget.prototype;
 EventTarget.prototype.dispatchEvent = function (event) {
-  return event.type === "click" && linkOf(this) ? false : dispatchEvent.call(this, event);
+  const link = event.type === "click" && linkOf(this);
+  if (!link) return dispatchEvent.call(this, event);
+  tellOfFile(link);
+  return false;
 };
+addEventListener("click", ({ target }) => linkOf(target) && tellOfFile(linkOf(target)), true);

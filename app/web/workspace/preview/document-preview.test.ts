@@ -19,7 +19,7 @@ test.each([
   expect(extractDocumentBlocks(code)).toBeNull();
 });
 
-test("only the newest blocks are sent, one call at a time, and the last ones before the connection goes", async () => {
+test("only the newest blocks are sent, one call at a time, and their end before the connection goes", async () => {
   vi.useFakeTimers();
   const sent: string[][] = [];
   const release = vi.fn();
@@ -31,12 +31,14 @@ test("only the newest blocks are sent, one call at a time, and the last ones bef
   const target = { key: "1", brimlo, chatId: 0 };
   const preview = new DocumentPreview();
   for (let piece = 1; piece <= 40; piece++) preview.follow(`${CALL}"<p>${piece}</p>"`, target);
-  preview.follow(null, target);
   await vi.advanceTimersByTimeAsync(200);
   expect(sent).toEqual([["<p>1</p>"]]);
+  await vi.advanceTimersByTimeAsync(100);
+  preview.follow(`${CALL}"<p>41</p>"`, target);
+  preview.follow(null, target);
   expect(release).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(600);
-  expect(sent).toEqual([["<p>1</p>"], ["<p>40</p>"]]);
+  expect(sent).toEqual([["<p>1</p>"], ["<p>40</p>"], []]);
   expect(release).toHaveBeenCalledOnce();
   vi.useRealTimers();
 });

@@ -19,6 +19,8 @@ export class DocumentPreview {
   follow(code: string | null, target: PreviewTarget | null) {
     if (code === null) {
       this.#finished = true;
+      // The document itself stands there now, also where the call failed.
+      if (this.#connection) this.#pending = [];
       void this.#pump();
       return;
     }

@@ -89,9 +89,10 @@ export class Brimlo extends DurableObject {
       ? `The document has ${texts.length} blocks now. This is revision ${this.#about().revision}.`
       : "The document has your changes, and what others wrote meanwhile. Read it again before you change more.";
   }
-  /** Shows what is being written, before it counts. */
+  /** Shows what is being written, before it counts; without blocks, nobody writes any more. */
   previewDraft({ blocks }) {
     const texts = blocks.map(String);
+    if (!texts.length) this.#draft = null;
     // It comes late, or says nothing new yet.
     const isIn = (there) => texts.every((html, place) => there[place]?.startsWith(html));
     if (isIn(this.#handedOver) || isIn(this.#blocks())) return;

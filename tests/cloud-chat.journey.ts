@@ -356,6 +356,7 @@ document.querySelector("button").onclick = () => { for (;;); };`;
       await written;
       return { calls: [{ name: "verifyApp", args: { brimlo: "Notes" } }] };
     },
+    { text: "There is a loop in it.", until: new Promise(() => {}) },
   );
   await page.goto("http://velmo-app.localhost/");
   await box().fill("A place for notes");
@@ -370,7 +371,9 @@ document.querySelector("button").onclick = () => { for (;;); };`;
   });
   await frame().getByLabel("Note").pressSequentially("thought", { timeout: 5_000 });
   expect(await frame().getByLabel("Note").inputValue()).toBe("half a thought");
-  await page.getByRole("button", { name: "Stop" }).click();
+  await page.getByText("There is a loop in it.").waitFor();
+  expect(model.work().at(-1)!.results[0]).toMatch(/Pressing "Add note" after filling in note made the page hang/);
+  await page.getByRole("button", { name: "Stop agent" }).click();
   await boxHasFocus();
 });
 

@@ -131,7 +131,7 @@ async function settle(limit) {
   return quiet >= 750;
 }
 
-async function tryOut() {
+async function tryOut(id) {
   const skip = (skippedBecause) => ({ found: false, errors, skippedBecause });
   const settled = await settle(6_000);
   const buttons = [...document.querySelectorAll("button,input[type=submit],input[type=button],[role=button]")];
@@ -141,9 +141,12 @@ async function tryOut() {
   const scope = form ?? best.closest("section,main,[role=form],div") ?? document.body;
   if (scope.querySelector("input[type=password]")) return skip("the form asks for a password, so it was not submitted");
   const filled = fill(scope);
+  // Told beforehand: a page that the press makes hang says nothing more.
+  const label = labelOf(best);
+  pressed = { label, filled };
+  window.parent.postMessage({ type: "velmo-verify-alive", id, pressed }, "*");
   await pause(250);
   const missing = form?.matches(":invalid") ? form.querySelector(":invalid:not(fieldset)") : null;
-  const label = labelOf(best);
   const before = signature();
   best.click();
   let changed = false;
@@ -164,11 +167,15 @@ async function tryOut() {
   };
 }
 
+/** What is about to be pressed, or was. */
+let pressed = null;
 const answered = new Set();
 addEventListener("message", async ({ source, data }) => {
-  if (source !== window.parent || data?.type !== "velmo-verify" || answered.has(data.id)) return;
+  if (source !== window.parent || data?.type !== "velmo-verify") return;
+  window.parent.postMessage({ type: "velmo-verify-alive", id: data.id, pressed }, "*");
+  if (answered.has(data.id)) return;
   answered.add(data.id);
-  const result = await tryOut().catch((error) => ({
+  const result = await tryOut(data.id).catch((error) => ({
     found: false,
     errors: [String(error)],
     skippedBecause: "the check itself failed",

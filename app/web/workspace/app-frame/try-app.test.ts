@@ -25,6 +25,11 @@ test.each([
     { ok: true, findings: [expect.stringContaining("tried without what would change something outside: remind")] },
   ],
   [{ ...pressed, settled: false }, [], { ok: true, skipped: true }],
+  [
+    { ...pressed, changed: undefined, hangs: true },
+    [],
+    { ok: false, findings: [expect.stringMatching(/^Pressing "Add expense" .* made the page hang/)] },
+  ],
   [{ found: false, errors: [], skippedBecause: "no button" }, [], { ok: true, skipped: true, findings: [] }],
   [null, [], { ran: false, ok: false }],
 ])("what was tried reads %#", (tried, calls, report) => expect(reportOf(tried, calls)).toMatchObject(report));

@@ -11,6 +11,8 @@ const LIMIT = 18_000;
 /** How the server refuses what can't be taken back. That is no fault of the app. */
 const LEFT_OUT = "while the app is being tried out";
 const ASK_EVERY = 700;
+/** A page that hears so many questions in a row without a word hangs. */
+const MOST_UNHEARD = 10;
 
 type Tried = {
   found: boolean;
@@ -22,6 +24,8 @@ type Tried = {
   settled?: boolean;
   /** A field without which the form doesn't go. */
   missing?: string | null;
+  /** It answered, and then no longer. */
+  hangs?: boolean;
 };
 
 /** What the agent is told, in whole sentences. Only what can't be right counts as a failure. */
@@ -29,19 +33,20 @@ export function reportOf(tried: Tried | null, calls: readonly string[]): Verific
   const leftOut = calls.filter((call) => call.includes(LEFT_OUT));
   const failedCalls = calls.filter((call) => !leftOut.includes(call));
   if (!tried) return { ran: false, ok: false, reason: "The preview did not answer in time.", findings: [] };
-  const { found, label, filled = [], changed, settled, missing } = tried;
+  const { found, label, filled = [], changed, settled, missing, hangs } = tried;
   const errors = tried.errors.filter((error) => !error.includes(LEFT_OUT));
-  if (!found && !errors.length && !failedCalls.length) return { ran: true, ok: true, skipped: true, findings: [] };
+  if (!found && !hangs && !errors.length && !failedCalls.length) return { ran: true, ok: true, skipped: true, findings: [] };
   const what = found
     ? `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`
     : "Opening the page";
   const findings: string[] = [];
+  if (hangs) findings.push(`${what} made the page hang: it answers nothing any more. Look for a loop that never ends.`);
   if (failedCalls.length) findings.push(`${what} made a call to the app's backend fail: ${failedCalls.join(" | ")}`);
   const others = errors.filter((error) => !failedCalls.some((call) => call.includes(error)));
   if (others.length) findings.push(`${what} raised errors in the page: ${others.join(" | ")}`);
   const ok = findings.length === 0;
   if (leftOut.length) findings.push(`${what} was tried without what would change something outside: ${leftOut.join(" | ")}`);
-  else if (found && !changed) {
+  else if (found && !changed && !hangs) {
     findings.push(
       missing
         ? `${what} was stopped by the form: “${missing}” still lacks a value.`
@@ -84,13 +89,19 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
   const id = crypto.randomUUID();
   const sessions: Disposable[] = [];
   const { promise, resolve } = Promise.withResolvers<Tried | null>();
+  /** Questions since the page last said a word; null before its first one. */
+  let unheard: number | null = null;
+  let pressed: Pick<Tried, "found" | "label" | "filled"> = { found: false };
   const receive = ({ source, origin, data, ports }: MessageEvent) => {
     const inner = frame.contentWindow;
     if (!inner || source !== inner || origin !== "null" || answerFrameReady(data, inner, page)) return;
     if (data === "handshake" && ports[0]) sessions.push(newMessagePortRpcSession(ports[0], link.door) as Disposable);
     else if (!isRecord(data)) return;
     else if (data.type === "boot-error") resolve({ found: false, errors: [String(data.message)] });
-    else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
+    else if (data.type === "velmo-verify-alive" && data.id === id) {
+      unheard = 0;
+      if (isRecord(data.pressed)) pressed = { found: true, ...data.pressed };
+    } else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
   };
   window.addEventListener("message", receive);
   // Whoever is typing goes on typing, whatever the app puts the focus on.
@@ -100,7 +111,10 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     else if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
   }, 30);
   document.body.append(frame);
-  const asking = setInterval(() => frame.contentWindow?.postMessage({ type: "velmo-verify", id }, "*"), ASK_EVERY);
+  const asking = setInterval(() => {
+    frame.contentWindow?.postMessage({ type: "velmo-verify", id }, "*");
+    if (unheard !== null && ++unheard > MOST_UNHEARD) resolve({ errors: [], hangs: true, ...pressed });
+  }, ASK_EVERY);
   const timer = setTimeout(() => resolve(null), LIMIT);
   try {
     return reportOf(await promise, failedCalls);

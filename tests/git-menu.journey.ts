@@ -1,6 +1,6 @@
 /** A person keeps their work in Git from the menu beside the task, on a computer where Git has never been used. */
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -70,4 +70,22 @@ test("a new project is committed, connected and pushed, and what can't be done s
   await menu.getByRole("menuitem", { name: "Commit changes…" }).click();
   await say("What changed", "Low water");
   await told("No tide today.");
+
+  // What was written is still there, and a merge can be finished where nothing else is to be committed.
+  await choose("Commit changes…");
+  const message = page.getByRole("textbox", { name: "What changed" });
+  await until(async () => expect(await message.inputValue()).toBe("Low water"));
+  await message.press("Escape");
+  rmSync(join(folder, ".git/hooks/pre-commit"));
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: folder });
+  git("commit", "-qam", "Low water");
+  git("switch", "-q", "main");
+  git("merge", "-q", "--no-ff", "--no-commit", "-s", "ours", "tides");
+  await until(async () => {
+    await page.getByRole("button", { name: /^main/ }).click();
+    await menu.getByText("main · merge not finished").waitFor({ timeout: 3_000 });
+  });
+  await menu.getByRole("menuitem", { name: "Commit changes…" }).click();
+  await say("What changed", "Both tides");
+  await told("The merge is finished.");
 });

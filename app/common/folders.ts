@@ -1,5 +1,5 @@
 /** What a folder's path says. */
-import { basename, isAbsolute, resolve } from "node:path";
+import { basename, isAbsolute, join, resolve, sep } from "node:path";
 
 /** A folder's identity: two paths are one folder exactly when their keys are equal. */
 export function folderKey(dir: unknown): string {
@@ -8,6 +8,12 @@ export function folderKey(dir: unknown): string {
 }
 
 export const sameFolder = (a: string, b: string) => folderKey(a) === folderKey(b);
+
+/** Whether they have files in common: they are one, or one lies in the other. */
+export function foldersOverlap(a: string, b: string): boolean {
+  const [one, other] = [a, b].map((dir) => join(folderKey(dir), sep)) as [string, string];
+  return one.startsWith(other) || other.startsWith(one);
+}
 
 /** Whether a path can be taken as it stands. One that can't is refused, never resolved into another folder. */
 export function isPlainAbsoluteFolder(dir: unknown): dir is string {

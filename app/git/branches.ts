@@ -2,7 +2,7 @@ import { devNull } from "node:os";
 import type { GitAnswer, GitBranches } from "../bridge/workspace-records.ts";
 import { isDetached } from "./commit.ts";
 import { failure } from "./failures.ts";
-import { runGit } from "./run-git.ts";
+import { readGit, runGit } from "./run-git.ts";
 import { ownRepository } from "./status.ts";
 
 /** A change of branch never runs code that the repository carries. */
@@ -16,12 +16,19 @@ export const validBranchName = (name: unknown): name is string =>
 
 const refuse = (message: string) => ({ ok: false, message }) as const;
 
+/** The branch that the folder is on, by its plain name also where a tag is called the same; "" on none. */
+export const currentBranch = async (dir: string) =>
+  (await readGit(dir, ["symbolic-ref", "-q", "HEAD"])).stdout.trim().replace(/^refs\/heads\//, "");
+
+const isMain = (branch: string) => branch === "main" || branch === "master";
+
+/** The main branch first, then those that somebody worked on last. */
 export async function gitBranches(dir: string): Promise<GitBranches | (GitAnswer & { ok: false })> {
-  const listed = await runGit(dir, ["for-each-ref", "--format=%(refname:short)", "refs/heads"]);
+  const listed = await readGit(dir, ["for-each-ref", "--sort=-committerdate", "--format=%(refname:lstrip=2)", "refs/heads"]);
   if (listed.code !== 0) return failure("listing branches", listed);
-  const current = await runGit(dir, ["symbolic-ref", "--short", "-q", "HEAD"]);
-  const branches = listed.stdout.split("\n").filter(Boolean).sort();
-  return { ok: true, current: current.stdout.trim() || null, branches };
+  const names = listed.stdout.split("\n").filter(Boolean);
+  const branches = [...names.filter(isMain), ...names.filter((name) => !isMain(name))];
+  return { ok: true, current: (await currentBranch(dir)) || null, branches };
 }
 
 export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAnswer> {
@@ -38,7 +45,8 @@ export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAn
 }
 
 export async function gitSwitchBranch(dir: string, name: unknown): Promise<GitAnswer> {
-  if (!validBranchName(name)) return refuse("That is not a branch name.");
+  // Git may know names that nobody could give here, and takes one that begins so for an option.
+  if (typeof name !== "string" || !name || name.startsWith("-")) return refuse("That is not a branch name.");
   const status = await ownRepository(dir, "switch");
   if (!status.ok) return status;
   const known = await gitBranches(dir);
@@ -50,11 +58,11 @@ export async function gitSwitchBranch(dir: string, name: unknown): Promise<GitAn
   }
   const changed = await runGit(dir, [...NO_HOOKS, "switch", "--no-overwrite-ignore", name], WHOLE);
   if (changed.code === 0) return { ok: true, branch: name, message: `Switched to ${name}.` };
-  if (/would be overwritten|overwritten by checkout|local changes/i.test(changed.stderr)) {
+  if (/local changes/i.test(changed.stderr)) {
     const why = `you have uncommitted changes that ${name} would overwrite. Commit them (or set them aside) first, and nothing is lost.`;
     return refuse(`Git did not switch: ${why}`);
   }
-  return refuse(failure("switch", changed).message ?? "");
+  return failure("switch", changed);
 }
 
 /** Whether something else than the folder itself still leads to its last commit. */

@@ -215,5 +215,6 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
   if (committed.code !== 0) return failure("commit", committed);
   const { stdout } = await runGit(dir, ["log", "-1", "--format=%h", "--no-show-signature"]);
   const where = onNoBranch ? " It is on no branch yet: choose “New branch…” to keep it." : "";
-  return { ok: true, sha: stdout.trim(), files, message: `Committed ${files} file(s).${leftOut}${where}` };
+  const done = files ? `Committed ${files} file(s).` : "The merge is finished.";
+  return { ok: true, sha: stdout.trim(), files, message: `${done}${leftOut}${where}` };
 }

@@ -7,7 +7,8 @@ const DETAIL_LINES = 12;
 /** A hook may print anything before it fails. */
 const MOST_TEXT = 20_000;
 
-export const redactUrl = (text: string) => text.replace(/(https?:\/\/)[^@/\s]+@/gi, "$1");
+/** Without who signs in there and how, which may hold an "@" of its own. */
+export const redactUrl = (text: string) => text.replace(/:\/\/[^/\s]*@/g, "://");
 
 type Failure = { category: string; message: string };
 type Row = [category: string, says: RegExp, message: string];
@@ -15,12 +16,18 @@ type Row = [category: string, says: RegExp, message: string];
 const NOT_REACHED =
   /Could not resolve host|unable to access|Failed to connect|Connection timed out|Connection refused|Network is unreachable|Operation timed out|early EOF|The remote end hung up unexpectedly|SSL_ERROR|schannel/i;
 
+/** Files that Git doesn't know stand where others would go; committing helps none that are ignored. */
+const IN_THE_WAY =
+  /(?:untracked working tree files would be \w+ by \w+|would lose untracked files in (?:them|it)):[^\S\n]*\n((?:\t.+(?:\n|$))+)/;
+/** What the server answered came over a connection that works. */
+const ANSWERED = /returned error: (\d{3})/;
+
 /** The first that fits decides. */
 const ROWS: readonly Row[] = [
   ["not-repo", /not a git repository/i, "This folder is not a Git repository yet."],
   [
     "auth",
-    /Authentication failed|could not read (?:Username|Password)|Permission denied \(publickey|invalid credentials|HTTP Basic: Access denied|terminal prompts disabled|returned error: 403|403 Forbidden|denied to/i,
+    /Authentication failed|could not read (?:Username|Password)|Permission denied \(publickey|invalid credentials|HTTP Basic: Access denied|terminal prompts disabled|returned error: 40[13]|403 Forbidden|denied to/i,
     "Git could not sign in to the remote. Check the credentials for it and try again.",
   ],
   [
@@ -30,7 +37,7 @@ const ROWS: readonly Row[] = [
   ],
   [
     "repo-not-found",
-    /Repository not found|does not appear to be a git repository|repository '.*' not found/i,
+    /Repository not found|does not appear to be a git repository|repository '.*' not found|returned error: 404/i,
     "The remote repository does not exist, or this account cannot see it.",
   ],
   ["rejected", /non-fast-forward|fetch first/i, "The remote has commits you do not have. Pull first, then push again."],
@@ -43,6 +50,11 @@ const ROWS: readonly Row[] = [
     "unknown",
     /would be overwritten|overwritten by/i,
     "Git changed nothing: files of yours that aren’t committed would be overwritten. Commit them (or set them aside) first, and nothing is lost.",
+  ],
+  [
+    "conflict",
+    /cannot switch branch while/i,
+    "A merge or the like was begun here and isn’t finished. Commit it first, or ask the agent to call it off.",
   ],
   [
     "conflict",
@@ -63,12 +75,21 @@ const ROWS: readonly Row[] = [
   ["exists", /already exists/i, "That repository already exists."],
 ];
 
-/** What the server itself said, without the counting of objects. */
+/** What the server itself said, without the counting of objects; first the lines that sound like a reason. */
 function serverLines(text: string): string {
   const lines = [...text.matchAll(/^remote:[ \t]*(\S.*)$/gm)].map(([, line = ""]) => line.trim());
-  return lines
-    .filter((line) => !/^(?:Resolving deltas|(?:Enumerating|Counting|Compressing) objects|Total \d)|^=+$/.test(line))
+  const words = lines.filter(
+    (line) =>
+      !/^(?:Resolving deltas|(?:Enumerating|Counting|Compressing) objects|Total \d|(?:error: )?(?:Trace:|See http))|^[^\p{L}\p{N}]+$/u.test(
+        line,
+      ),
+  );
+  const reasons = words.filter((line) =>
+    /\b(?:error|fatal|denied|refused|rejected|exceeds|cannot|must|not allowed|too \w+)\b/i.test(line),
+  );
+  return [...new Set([...reasons, ...words])]
     .slice(0, 3)
+    .map((line) => line.replace(/^(?:error|fatal): /i, ""))
     .join(" ");
 }
 
@@ -83,11 +104,26 @@ export function classifyGitError(text: string): Failure {
     const message = `Git does nothing here, since the folder belongs to another user of this computer. To allow it, type in the terminal: ${trust}`;
     return { category: "permission", message };
   }
-  if (NOT_REACHED.test(text) && !/Authentication failed|403|not a git repository/i.test(text)) {
+  const lock = /Unable to create '(.+\.lock)': File exists/i.exec(text)?.[1];
+  if (lock) {
+    const message = `Another Git is at work in this folder. If there is none, one that broke off left a file behind: delete ${lock}, then try again.`;
+    return { category: "permission", message };
+  }
+  const files = IN_THE_WAY.exec(text)?.[1]?.trim().split(/\n\t/);
+  if (files) {
+    const names = `${files.slice(0, 3).join(", ")}${files.length > 3 ? ` and ${files.length - 3} more` : ""}`;
+    const message = `Git changed nothing: ${names} would be overwritten. Move them out of this folder first, and nothing is lost.`;
+    return { category: "unknown", message };
+  }
+  const status = ANSWERED.exec(text)?.[1];
+  if (!status && NOT_REACHED.test(text) && !/Authentication failed|403|not a git repository/i.test(text)) {
     return { category: "network", message: "Could not reach the Git server. Check the internet connection and try again." };
   }
-  const [category, , message] = ROWS.find(([, says]) => says.test(text)) ?? ["unknown", /$/, "Git reported an error."];
-  return { category, message };
+  const row = ROWS.find(([, says]) => says.test(text));
+  if (row) return { category: row[0], message: row[2] };
+  if (!status) return { category: "unknown", message: "Git reported an error." };
+  const reason = serverLines(text) || (status === "413" ? "That is more than it takes at once." : "Try again later.");
+  return { category: "unknown", message: `The Git server answered with an error (${status}). ${reason}` };
 }
 
 export const refusal = (action: string, category: string, message: string): GitAnswer & { ok: false } => ({

@@ -297,7 +297,8 @@ test("a change of branch loses nothing and runs nothing", async () => {
   expect(await gitBranches(at)).toEqual({ ok: true, current: "main", branches: ["main", "other"] });
 
   write({ ".env": "the only one" });
-  expect(await gitSwitchBranch(at, "other")).toMatchObject({ ok: false, message: expect.stringContaining("nothing is lost") });
+  // It is ignored, so no commit would help.
+  expect(await gitSwitchBranch(at, "other")).toMatchObject({ ok: false, message: expect.stringContaining(": .env would be") });
   expect(read(".env")).toBe("the only one");
   rmSync(join(at, ".env"));
   write({ "a.txt": "unsaved" });
@@ -311,6 +312,25 @@ test("a change of branch loses nothing and runs nothing", async () => {
   expect(await gitCreateBranch(at, "kept")).toMatchObject({ ok: true });
   expect(await gitSwitchBranch(at, "main")).toMatchObject({ ok: true });
   expect(existsSync(join(at, "ran"))).toBe(false);
+});
+
+test("what was begun by hand is finished first, and every branch can be reached", async () => {
+  await commit({ "a.txt": "one" });
+  git("switch", "-qc", "fix#12");
+  await commit({ "a.txt": "two" });
+  git("switch", "-q", "main");
+  await commit({ "a.txt": "three" });
+  expect(await gitBranches(at)).toMatchObject({ branches: ["main", "fix#12"] });
+  expect(() => git("merge", "fix#12")).toThrow();
+  expect(await gitStatus(at)).toMatchObject({ underWay: "merge" });
+  expect(await gitSwitchBranch(at, "fix#12")).toMatchObject({ ok: false, message: expect.stringContaining("isn’t finished") });
+  git("merge", "--abort");
+  expect(await gitSwitchBranch(at, "fix#12")).toMatchObject({ ok: true });
+  expect(() => git("rebase", "main")).toThrow();
+  write({ "a.txt": "four" });
+  for (const answer of [await gitCommit(at, ""), await gitCreateBranch(at, "new"), await gitSwitchBranch(at, "main")]) {
+    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining("Ask the agent to finish it") });
+  }
 });
 
 describe("with a remote", () => {
@@ -375,15 +395,18 @@ describe("with a remote", () => {
   test("the branch that was asked about is pushed, whichever is checked out; a server's reasons are shown", async () => {
     const { remote } = await shared();
     await commit({ "b.txt": "" });
-    expect(await planPush(at)).toEqual({ ok: true, branch: "main", address: `file://${remote}` });
+    expect(await planPush(at)).toEqual({ ok: true, branch: "main", remote: "origin", address: `file://${remote}` });
     await gitCreateBranch(at, "secret-try");
     expect(await gitPush(at, "main")).toMatchObject({ ok: true, branch: "main" });
     const there = execFileSync("git", ["branch"], { cwd: remote, encoding: "utf8" });
     expect(there.trim()).toBe("* main");
+    git("tag", "secret-try");
+    git("remote", "rename", "origin", "backup");
+    expect(await planPush(at)).toMatchObject({ branch: "secret-try", remote: "backup" });
     write({ "hooks/pre-receive": "#!/bin/sh\necho 'File big.bin is too large.'\nexit 1\n" }, remote);
     chmodSync(join(remote, "hooks/pre-receive"), 0o755);
     const refused = { ok: false, category: "rejected", message: "The server refused the push: File big.bin is too large." };
-    expect(await gitPush(at, "secret-try")).toMatchObject(refused);
+    expect(await gitPush(at, "secret-try", "backup")).toMatchObject(refused);
   });
 
   test("addresses are shown without what is secret in them", async () => {
@@ -402,7 +425,8 @@ test("names, addresses and files that look like credentials are told from others
   expect(["-x", "a..b", "a//b", "a/", "a.lock", "a.", "a b", "", "a".repeat(101), null].some(validBranchName)).toBe(false);
   expect(["https://a.b:81/c/d.git", "git@a.b:c/d", "ssh://git@a.b/c", "file:///c d"].every(validRemoteUrl)).toBe(true);
   expect(["https://me:x@a.b/c", "--upload-pack=x", "ext::sh -c x", "/c"].some(validRemoteUrl)).toBe(false);
-  expect(redactUrl("to HTTPS://me:x@a.b/c and http://y@d/")).toBe("to HTTPS://a.b/c and http://d/");
+  const addresses = "to HTTPS://me@a.b:x@a.b/c, http://y@d/ and ssh://git:x@a.b:22/@c";
+  expect(redactUrl(addresses)).toBe("to HTTPS://a.b/c, http://d/ and ssh://a.b:22/@c");
   write({ "big.txt": `${"x".repeat(1_000_000)} AKIA${"A".repeat(16)}`, "sub/b.txt": `AKIA${"A".repeat(16)}` });
   const found = await findSecrets(at, ["sub\\.env.local", "big.txt", "gone.txt", "sub", "sub/b.txt", ".env.example"]);
   expect(found.map(({ file }) => file)).toEqual(["sub/.env.local", "sub/b.txt"]);
@@ -415,5 +439,22 @@ test.each([
   ["Host key verification failed.\nfatal: Could not read from remote repository.", "unknown"],
   ["fatal: '/x' does not appear to be a git repository", "repo-not-found"],
   ["fatal: Unable to create '/a/.git/index.lock': File exists.", "permission"],
+  ["error: RPC failed; HTTP 413\nThe requested URL returned error: 413\nfatal: the remote end hung up unexpectedly", "unknown"],
+  ["fatal: unable to access 'https://a/': The requested URL returned error: 404", "repo-not-found"],
   ["error: failed to push some refs to 'https://a/'", "unknown"],
 ])("%j is: %s", (text, category) => expect(classifyGitError(text).category).toBe(category));
+
+test("of what a server says, its reason is shown", () => {
+  const said = [
+    "Checking your files",
+    "Please wait",
+    "Nearly done",
+    "error: Trace: 1f",
+    "error: File big.bin exceeds 100 MB",
+    "==",
+  ];
+  const { message } = classifyGitError(
+    [...said.map((line) => `remote: ${line}`), " ! [remote rejected] main -> main (x)"].join("\n"),
+  );
+  expect(message).toMatch(/^The server refused the push: File big.bin exceeds 100 MB /);
+});

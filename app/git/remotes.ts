@@ -1,6 +1,7 @@
 /** Where a repository's commits go, and where others' come from. */
 import type { GitAnswer } from "../bridge/workspace-records.ts";
-import { NO_HOOKS } from "./branches.ts";
+import { mainRemote } from "../common/main-remote.ts";
+import { currentBranch, NO_HOOKS } from "./branches.ts";
 import { failure, redactUrl, refusal } from "./failures.ts";
 import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
@@ -42,25 +43,27 @@ export async function gitSetRemote(
 }
 
 /** What a push would upload, and where to, which may be several places. */
-export type PushPlan = { branch: string; address: string };
+export type PushPlan = { branch: string; remote: string; address: string };
 
-export async function planPush(dir: string, remote = "origin"): Promise<(PushPlan & { ok: true }) | (GitAnswer & { ok: false })> {
+export async function planPush(dir: string): Promise<(PushPlan & { ok: true }) | (GitAnswer & { ok: false })> {
   const status = await ownRepository(dir, "push");
   if (!status.ok) return status;
+  const remote = mainRemote(status.remotes)?.name;
+  if (!remote) return refusal("push", "no-remote", "Add a remote (GitHub repository) before pushing.");
   const addresses = await runGit(dir, ["remote", "get-url", "--push", "--all", remote]);
-  if (addresses.code !== 0) return refusal("push", "no-remote", "Add a remote (GitHub repository) before pushing.");
+  if (addresses.code !== 0) return failure("push", addresses);
   if (!status.lastCommit) return refusal("push", "no-commits", "Commit something before pushing.");
-  const branch = (await runGit(dir, ["symbolic-ref", "--short", "-q", "HEAD"])).stdout.trim();
+  const branch = await currentBranch(dir);
   if (!branch) return refusal("push", "unknown", "Your last commits are on no branch. Choose “New branch…” first, then push.");
   const address = redactUrl(addresses.stdout.trim().split("\n").join(" and "));
-  return { ok: true, branch, address };
+  return { ok: true, branch, remote, address };
 }
 
 /** Pushes this one branch, whatever is checked out by now. */
 export async function gitPush(dir: string, branch: string, remote = "origin"): Promise<GitAnswer> {
-  const upstream = await runGit(dir, ["rev-parse", "--symbolic-full-name", `${branch}@{upstream}`]);
   const named = `refs/heads/${branch}`;
-  const tracks = upstream.code === 0 ? [] : ["-u"];
+  const upstream = await runGit(dir, ["for-each-ref", "--format=%(upstream)", named]);
+  const tracks = upstream.stdout.trim() ? [] : ["-u"];
   const pushed = await runGit(dir, ["push", "--progress", ...tracks, remote, `${named}:${named}`], QUIET);
   if (pushed.code !== 0) return failure("push", pushed);
   const status = await gitStatus(dir);
@@ -81,9 +84,9 @@ async function sourceOf(dir: string): Promise<{ remote: string; branch: string; 
   const format = "--format=%(upstream:remotename)%00%(upstream:remoteref)";
   const [remote, tracked] = (await runGit(dir, ["for-each-ref", format, branch])).stdout.trim().split("\0");
   if (remote && tracked) return { remote, branch: tracked, tracks: true };
-  const remotes = (await runGit(dir, ["remote"])).stdout.split("\n").filter(Boolean);
-  const first = remotes.includes("origin") ? "origin" : remotes[0];
-  return first ? { remote: first, branch, tracks: false } : null;
+  const names = (await runGit(dir, ["remote"])).stdout.split("\n").filter(Boolean);
+  const first = mainRemote(names.map((name) => ({ name })));
+  return first ? { remote: first.name, branch, tracks: false } : null;
 }
 
 /**

@@ -45,7 +45,7 @@ export async function gitStatus(dir: string): Promise<GitStatus> {
     const message = "Velmo does nothing with this folder’s Git: its settings would start a program that came with the folder.";
     return { ok: false, category: "permission", message };
   }
-  const [status, top, own, remotes, last] = await Promise.all([
+  const [status, places, remotes, last] = await Promise.all([
     readGit(dir, [
       ...filters,
       // What changed inside another repository can't be committed here, and looking there would heed that one's settings.
@@ -53,20 +53,20 @@ export async function gitStatus(dir: string): Promise<GitStatus> {
       // The repository around a project may be somebody's whole home.
       ...["--", "."],
     ]),
-    readGit(dir, ["rev-parse", "--show-toplevel"]),
-    readGit(dir, ["rev-parse", "--absolute-git-dir"]),
+    readGit(dir, ["rev-parse", "--absolute-git-dir", "--show-toplevel"]),
     readGit(dir, ["remote", "-v"]),
     readGit(dir, ["log", "-1", "--format=%h %s"]),
   ]);
-  if (top.missing) return { ok: false, category: "git-missing", message: "Git is not installed." };
-  const failed = [top, status].find(({ code }) => code !== 0);
+  if (places.missing) return { ok: false, category: "git-missing", message: "Git is not installed." };
+  const failed = [places, status].find(({ code }) => code !== 0);
   if (failed) {
     const answer = failure("status", failed);
     return answer.category === "not-repo" ? { ok: true, repo: false } : (answer as GitStatus);
   }
-  const root = resolve(dir, top.stdout.replace(/\r?\n$/, ""));
+  const [, own = "", top = ""] = /^(.*?)\r?\n(.*?)\r?\n$/s.exec(places.stdout) ?? [];
+  const root = resolve(dir, top);
   const read = parsePorcelain(status.stdout);
-  const isUnderWay = (file: string) => existsSync(join(own.stdout.replace(/\r?\n$/, ""), file));
+  const isUnderWay = (file: string) => existsSync(join(own, file));
   const rebases = isUnderWay("rebase-merge") || isUnderWay("rebase-apply");
   const changes = Object.values(read.counts).reduce((sum, count) => sum + count, 0);
   return {

@@ -1,4 +1,5 @@
 import type { GithubPagesAnswer } from "../bridge/workspace-records.ts";
+import { currentBranch } from "../git/branches.ts";
 import { failure } from "../git/failures.ts";
 import { readGit } from "../git/run-git.ts";
 import { GITHUB, githubPages, parseGithubRemote } from "./links.ts";
@@ -21,7 +22,7 @@ export async function githubPagesFor(dir: string): Promise<GithubPagesAnswer> {
   const [address, branch, sha] = await Promise.all([
     // As it is written there: where Git is led elsewhere from it, people still open its own pages.
     ask("config", "--get", `remote.${remote}.url`),
-    ask("symbolic-ref", "--short", "-q", "HEAD"),
+    currentBranch(dir),
     ask("rev-parse", "--verify", "-q", "HEAD"),
   ]);
   const repository = parseGithubRemote(address);

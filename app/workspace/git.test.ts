@@ -27,7 +27,7 @@ async function open() {
   const git = createGit({
     store,
     windows: { broadcast: () => {}, taskFolders: () => [dir] },
-    turns: { working: () => working, folders: { folderOf: () => dir } } as never,
+    turns: { working: () => working, folders: { folderOf: () => join(dir, "app") } } as never,
     ask: async (_window, { message }: MessageBoxOptions) => {
       asked.push(message);
       return answers.shift()?.() ?? 1;
@@ -112,8 +112,11 @@ test("a push that the network broke off goes out by itself, as it was agreed to 
   await at.git.networkReached(true);
   expect(attempts()).toBe(1);
   at.run("switch", "-q", "main");
+  expect(at.git.view(at.dir).lastGitOp).not.toHaveProperty("retried");
   for (let tries = 0; tries < 5; tries++) await at.git.networkReached(true);
   expect(attempts()).toBe(4);
+  const given = { ok: false, retried: true, message: expect.stringContaining("not tried again") };
+  expect(at.git.view(at.dir).lastGitOp).toMatchObject(given);
 
   const stop = await serve(port);
   try {

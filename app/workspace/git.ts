@@ -3,12 +3,13 @@ import { existsSync } from "node:fs";
 import type { BaseWindow } from "electron";
 import type { ActionName } from "../bridge/workspace-actions.ts";
 import type { GitAnswer, GitOutcome, GitStatus } from "../bridge/workspace-records.ts";
-import { folderKey, folderName, sameFolder } from "../common/folders.ts";
+import { folderKey, folderName, foldersOverlap } from "../common/folders.ts";
+import { mainRemote } from "../common/main-remote.ts";
 import type { RepositoryState } from "../engine/activity/normalizer.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { gitBranches, gitCreateBranch, gitSwitchBranch } from "../git/branches.ts";
 import { gitCommit, gitInit, readIdentity } from "../git/commit.ts";
-import { gitPull, gitPush, gitSetRemote, planPush } from "../git/remotes.ts";
+import { gitPull, gitPush, gitSetRemote, type PushPlan, planPush } from "../git/remotes.ts";
 import { gitStatus, ownRepository } from "../git/status.ts";
 import { createGithubRepo, githubCli, githubRepoName } from "../github/create-repository.ts";
 import { GITHUB } from "../github/links.ts";
@@ -53,7 +54,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
   }
 
   function report(dir: string, { branch, remotes, ahead, behind, changes }: Extract<GitStatus, { repo: true }>) {
-    const remote = (remotes.find(({ name }) => name === "origin") ?? remotes[0])?.url ?? null;
+    const remote = mainRemote(remotes)?.url ?? null;
     const state = { directory: dir, branch, remote, ahead, behind, changes };
     const text = JSON.stringify(state);
     if (reported.get(folderKey(dir)) === text) return;
@@ -102,7 +103,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
   function whyNotNow(dir: string): string | null {
     const works = turns.working().some((id) => {
       const folder = turns.folders.folderOf(id);
-      return folder !== null && sameFolder(folder, dir);
+      return folder !== null && foldersOverlap(folder, dir);
     });
     return works ? "A task is working in this folder. Wait until it is done, or stop it first." : null;
   }
@@ -124,12 +125,12 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       if (answer !== 0) return { ok: false, cancelled: true, message: "Push cancelled." };
       // The yes was for this address.
       plan = await planPush(dir);
-      if (plan.ok && plan.address === address) return pushAgreed(dir, branch, address);
+      if (plan.ok && plan.address === address) return pushAgreed(dir, { ...plan, branch });
     }
   }
 
-  async function pushAgreed(dir: string, branch: string, address: string): Promise<GitAnswer> {
-    const pushed = await gitPush(dir, branch);
+  async function pushAgreed(dir: string, { branch, remote, address }: PushPlan): Promise<GitAnswer> {
+    const pushed = await gitPush(dir, branch, remote);
     if (pushed.ok) {
       store.setPendingPush(dir, null);
       const pages = pushed.upToDate ? null : await githubPagesFor(dir);
@@ -152,11 +153,16 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       const plan = await planPush(dir);
       if (!plan.ok || plan.branch !== pending.branch || plan.address !== pending.address) return;
       windows.broadcast();
-      const pushed = await gitPush(dir, plan.branch);
+      const pushed = await gitPush(dir, plan.branch, plan.remote);
       const { branch, address } = plan;
-      store.setPendingPush(dir, pushed.category === "network" ? { attempts: pending.attempts + 1, branch, address } : null);
-      const message = pushed.ok ? `${pushed.message} (retried after reconnect)` : pushed.message;
-      const { detail: _forTheLog, ...outcome } = note(dir, "push", { ...pushed, message: message ?? "" });
+      const attempts = pending.attempts + 1;
+      const isBroken = pushed.category === "network";
+      store.setPendingPush(dir, isBroken ? { attempts, branch, address } : null);
+      // That it will be tried again stands there already.
+      if (isBroken && attempts <= MOST_TRIES) return;
+      const end = pushed.ok ? "(retried after reconnect)" : isBroken ? "It is not tried again by itself." : "";
+      const message = `${pushed.message} ${end}`.trim();
+      const { detail: _forTheLog, ...outcome } = note(dir, "push", { ...pushed, message });
       outcomes.set(key, { ...outcome, retried: true });
     } finally {
       running.delete(key);

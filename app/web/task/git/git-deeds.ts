@@ -1,5 +1,6 @@
 /** What the Git menu does: it asks what is missing, has the shell act in the window's folder, and tells how that ended. */
-import type { GitAnswer, GithubPageName, WorkspaceAction } from "../../../bridge/records.ts";
+import { useEffect } from "react";
+import type { GitAnswer, GithubPageName, GitOutcome, WorkspaceAction } from "../../../bridge/records.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { addToast } from "../../ui/index.ts";
 import { GITHUB_NEEDED, type GithubNeeded } from "../github/use-sign-in-assist.ts";
@@ -18,19 +19,18 @@ export type GitPlace = {
 };
 
 const REASON_LINES = 4;
-/** Git's own last words, where no sentence of ours says why. */
+/** Git's own last words, where no sentence of ours says why, and the files that are in conflict. */
 const reasonOf = ({ category, detail }: GitAnswer) =>
-  category === "unknown" && detail ? detail.split("\n").slice(-REASON_LINES).join("\n") : undefined;
+  (category === "unknown" || category === "conflict") && detail ? detail.split("\n").slice(-REASON_LINES).join("\n") : undefined;
 
-/** Does one thing, named by `label` for when there is nothing else to say. */
-export async function runGitAction(place: GitPlace, action: GitAction, label: string): Promise<void> {
+/** Does one thing, named by `label` for when there is nothing else to say. Answers whether it was done. */
+export async function runGitAction(place: GitPlace, action: GitAction, label: string): Promise<boolean> {
   const answer = (await place.act(action).catch(({ message }: Error) => ({ ok: false, message }))) as GitAnswer | null;
-  if (!answer || answer.cancelled) return;
+  if (!answer || answer.cancelled) return false;
   const { ok, category } = answer;
   if (action.type === "git:commit" && category === "identity") {
     const identity = await askWhoCommits();
-    if (identity) await runGitAction(place, { ...action, ...identity }, label);
-    return;
+    return identity !== null && runGitAction(place, { ...action, ...identity }, label);
   }
   if (!ok && category === "auth" && (place.onGithub || action.type === "git:create-github")) {
     const detail: GithubNeeded = {
@@ -39,7 +39,7 @@ export async function runGitAction(place: GitPlace, action: GitAction, label: st
       fallbackMessage: answer.message || `${label} failed`,
     };
     window.dispatchEvent(new CustomEvent(GITHUB_NEEDED, { detail }));
-    return;
+    return false;
   }
   if (ok && (action.type === "git:switch" || action.type === "git:branch-create" || action.type === "git:pull")) {
     place.onFilesChanged();
@@ -51,6 +51,37 @@ export async function runGitAction(place: GitPlace, action: GitAction, label: st
     variant: ok ? "success" : "error",
     ...(description && { description }),
   });
+  return ok;
+}
+
+/** The messages of commits that were refused, by their task. */
+const unused = new Map<string, string>();
+
+export async function askAndCommit(place: GitPlace) {
+  const message = await askForName({
+    title: "Commit changes",
+    label: "What changed",
+    initial: unused.get(place.sessionId) ?? "",
+    placeholder: "Describe the change",
+    confirmLabel: "Commit",
+    icon: "rename",
+  });
+  if (!message) return;
+  unused.set(place.sessionId, message);
+  if (await runGitAction(place, { type: "git:commit", message }, "Commit")) unused.delete(place.sessionId);
+}
+
+let lastTold = 0;
+
+/** Tells how a push ended that had waited for the connection: nobody pressed anything for it. */
+export function useRetriedPush(outcome: GitOutcome | null | undefined) {
+  useEffect(() => {
+    if (!outcome?.retried || outcome.at <= lastTold) return;
+    lastTold = outcome.at;
+    const { ok, message } = outcome;
+    if (ok) addToast({ title: message, variant: "success" });
+    else addToast({ title: "The push that waited for the connection has failed.", description: message, variant: "error" });
+  }, [outcome]);
 }
 
 /** Git keeps with each commit who made it, and on a new computer nobody has said so yet. */

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { GithubPageName, GitRepository, GitStatus } from "../../../bridge/records.ts";
 import { howMany } from "../../../common/how-many.ts";
+import { mainRemote } from "../../../common/main-remote.ts";
 import { samePath } from "../../engine/paths.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
@@ -26,7 +27,7 @@ import {
 import { isGithubRemote } from "../github/needs-github.ts";
 import { useGithubStatus } from "../github/use-github-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
-import { type GitPlace, openGithubPage, runGitAction } from "./git-deeds.ts";
+import { askAndCommit, type GitPlace, openGithubPage, runGitAction } from "./git-deeds.ts";
 
 const MOST_BRANCHES = 12;
 const GITHUB_PAGES: readonly [page: GithubPageName, label: string][] = [
@@ -35,7 +36,8 @@ const GITHUB_PAGES: readonly [page: GithubPageName, label: string][] = [
   ["branches", "View branches on GitHub"],
   ["pulls", "View pull requests on GitHub"],
 ];
-const remoteOf = ({ remotes }: GitRepository) => (remotes.find(({ name }) => name === "origin") ?? remotes[0])?.url;
+/** Git has words of its own for none. */
+const branchOf = ({ branch }: GitRepository) => (!branch || branch === "HEAD (no branch)" ? "No branch" : branch);
 
 type Props = {
   sessionId: string;
@@ -54,7 +56,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
   const git = isWindows ? (state?.git ?? null) : null;
   const busy = isWindows ? (state?.gitBusy ?? null) : null;
   const repository = git?.ok && git.repo ? git : null;
-  const remote = repository ? remoteOf(repository) : undefined;
+  const remote = repository ? mainRemote(repository.remotes)?.url : undefined;
   const onGithub = remote !== undefined && isGithubRemote(remote);
   const changes = repository?.changes ?? 0;
   const openPage = workbench && getBrowserBridge() ? workbench.openPage : null;
@@ -77,7 +79,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
   );
   const start = does(<FolderPlus />, "Start a Git repository", () => runGitAction(place, { type: "git:init" }, "Git"));
 
-  const name = git ? (repository ? repository.branch || "Git" : "No Git") : "Git";
+  const name = git ? (repository ? branchOf(repository) : "No Git") : "Git";
   const label = busy ? `${name} · ${busy}…` : name;
   return (
     <Menu
@@ -99,12 +101,12 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
         </Button>
       }
     >
-      <GitHead git={git} remote={remote} />
+      <GitHead git={git} remote={remote} waits={isWindows && Boolean(state?.pending) && !state?.lastGitOp?.retried} />
       <MenuSeparator />
       {git?.ok && (!repository || repository.nested) && start}
       {repository && !repository.nested && (
         <>
-          {does(<GitCommit />, "Commit changes…", () => askAndCommit(place), changes === 0)}
+          {does(<GitCommit />, "Commit changes…", () => askAndCommit(place), !changes && !repository.underWay)}
           {does(<GitBranchPlus />, "New branch…", () => askAndBranch(place))}
           {branches
             .filter((branch) => branch !== repository.branch)
@@ -155,13 +157,14 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
 }
 
 /** How the folder stands, above everything that can be done. */
-function GitHead({ git, remote }: { git: GitStatus | null; remote: string | undefined }) {
+function GitHead({ git, remote, waits }: { git: GitStatus | null; remote: string | undefined; waits: boolean }) {
   const line = (text: ReactNode) => <div className="max-w-[320px] px-[9px] py-1.5 text-small text-ink-soft">{text}</div>;
   if (!git) return line("Reading Git…");
   if (!git.ok) return line(git.message || "Git is not available.");
   if (!git.repo) return line("This folder is not a Git repository yet.");
-  const { branch, changes, ahead, behind } = git;
+  const { changes, ahead, behind, underWay } = git;
   const standing = [
+    ...(underWay ? [`${underWay} not finished`] : []),
     changes ? howMany(changes, "change") : "nothing to commit",
     ...(ahead ? [`${ahead} to push`] : []),
     ...(behind ? [`${behind} to pull`] : []),
@@ -169,23 +172,13 @@ function GitHead({ git, remote }: { git: GitStatus | null; remote: string | unde
   return line(
     <>
       <p className="text-base text-ink">
-        <strong className="font-semibold">{branch || "No branch"}</strong> · {standing.join(" · ")}
+        <strong className="font-semibold">{branchOf(git)}</strong> · {standing.join(" · ")}
       </p>
       <p className="break-words">{remote ?? "No remote repository"}</p>
+      {waits && <p>A push waits for the connection.</p>}
       {git.nested && <p>Inside a bigger repository. Start one of its own first.</p>}
     </>,
   );
-}
-
-async function askAndCommit(place: GitPlace) {
-  const message = await askForName({
-    title: "Commit changes",
-    label: "What changed",
-    placeholder: "Describe the change",
-    confirmLabel: "Commit",
-    icon: "rename",
-  });
-  if (message) await runGitAction(place, { type: "git:commit", message }, "Commit");
 }
 
 async function askAndBranch(place: GitPlace) {

@@ -113,11 +113,12 @@ test("the agent is asked once to go on, after its turn, when GitHub had refused 
   expect([task.phase(), task.said.length]).toEqual([undefined, 1]);
 });
 
-test("what the person stopped doesn't go on after the sign-in", async () => {
+test.each(["stopped", "said never mind to"])("what the person %s doesn't go on after the sign-in", async (what) => {
   const task = openTask();
   task.settle({ busy: true });
   await task.command("1", "git push", { status: "completed", exit: 128 });
-  task.settle({ busy: false, stopped: true });
+  task.settle({ busy: false, stopped: what === "stopped" });
+  if (what !== "stopped") await task.assist.said("Never mind, leave it here", task.place);
   expect(task.phase()).toBe("code");
   task.approve();
   expect(task.said).toEqual([]);

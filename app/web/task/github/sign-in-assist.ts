@@ -106,8 +106,10 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
     /** The person says something to the agent. */
     async said(text: string, place: Pick<Place, "repoOnGitHub">) {
+      // They may have thought better of what just failed.
+      nudge = false;
       const isUnderWay = card?.phase === "starting" || card?.phase === "code";
-      if (card && !isUnderWay && !nudge && !retry) show(null);
+      if (card && !isUnderWay && !retry) show(null);
       if (wantsGitHub(text, place)) await offer(wantsToConnect(text));
     },
 

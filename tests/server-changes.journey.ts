@@ -370,18 +370,21 @@ test("what could not be deleted, or did not come back, is told as it was", async
   expect([told()[0], text("old/b")]).toEqual([`You undid Velmo Code’s change to ${path("old")} on words`, "b"]);
 });
 
-test("on a server that asks first nothing is deleted without the person's word, and a rebuilt server keeps its Undo", async () => {
+test.each([
+  ["that asks first", { askBeforeChanges: true }],
+  ["in production", { role: "production" }],
+])("on a server %s nothing is deleted without the person's word, and a rebuilt server keeps its Undo", async (which, more) => {
   const { call, add, person, store, undo, records } = agentOn(lab);
-  const { root, put, path, text } = site("asking");
-  const server = add("words", { askBeforeChanges: true });
+  const { root, put, path, text } = site(which);
+  const server = add("words", more);
   const host = server.name;
   store.approveWorkspace(server.id, root);
   put("a/b.txt", "b");
   put("c.txt", "c");
   person.mockResolvedValueOnce("no");
-  expect((await call("delete", { host, path: path("a"), recursive: true })).text).toContain("did not allow deleting a.");
+  expect((await call("delete", { host, path: path("a"), recursive: true })).text).toMatch(/did not allow deleting .*a\./);
   person.mockResolvedValueOnce("no");
-  expect((await call("delete", { host, path: path("c.txt") })).text).toContain("did not allow deleting c.txt.");
+  expect((await call("delete", { host, path: path("c.txt") })).text).toMatch(/did not allow deleting .*c\.txt\./);
   expect([existsSync(path("a/b.txt")), existsSync(path("c.txt"))]).toEqual([true, true]);
   expect((await call("delete", { host, path: path("c.txt") })).isError).toBeUndefined();
   expect([person.mock.calls.length, existsSync(path("c.txt"))]).toEqual([3, false]);

@@ -67,7 +67,7 @@ function SidebarNavItem({ icon, label, description, active, collapsed, ...link }
 /** A connector app's own sign in the colour of its row, as the other signs are. */
 function AppSign({ url }: { url: string }) {
   const mask = `url("${url.replace(/["\\]/g, "\\$&")}") center / contain no-repeat`;
-  return <span aria-hidden="true" className="size-4 flex-none bg-current" style={{ mask }} />;
+  return <span aria-hidden="true" className="size-4 flex-none bg-current text-ink-soft" style={{ mask }} />;
 }
 
 /** Where a browser's pages lead: the places of the studio, new things of every kind, and the person's workspaces. */

@@ -5,6 +5,12 @@ import "./brand-mark.css";
 
 const BRAHMI = "𑀯𑁂𑀮𑁆𑀫𑁄";
 const TAMIL = "வெல்மோ";
+const SCRIPTS = [
+  { lang: "en", text: DEFAULT_SITE_NAME },
+  { lang: "und-Brah", text: BRAHMI },
+  { lang: "ta", text: TAMIL },
+];
+const CHANGE_MS = 2_800;
 
 let ready: Promise<unknown> | null = null;
 /** The letters of the other scripts are fetched once the page is drawn. */
@@ -16,27 +22,36 @@ async function loadScripts() {
 /** The deployment's name. The product's own is written in three scripts, one after the other, unless people ask for less motion. */
 export function BrandMark({ name }: { name: string }) {
   const isOwn = name.trim().toLowerCase() === DEFAULT_SITE_NAME.toLowerCase();
-  const [changes, setChanges] = useState(false);
+  /** Null until there is another script to change to. */
+  const [shown, setShown] = useState<number | null>(null);
   useEffect(() => {
-    if (!isOwn) return;
+    if (!isOwn || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
+    let timer: ReturnType<typeof setInterval> | undefined;
     let current = true;
     ready ??= loadScripts();
     ready.then(
-      () => current && setChanges(true),
+      () => {
+        if (!current) return;
+        setShown(0);
+        timer = setInterval(() => setShown((before) => ((before ?? 0) + 1) % SCRIPTS.length), CHANGE_MS);
+      },
       () => {
         ready = null;
       },
     );
     return () => {
       current = false;
+      clearInterval(timer);
     };
   }, [isOwn]);
-  if (!isOwn || !changes) return <span className="truncate">{name}</span>;
+  if (!isOwn || shown === null) return <span className="truncate">{name}</span>;
   return (
     <span role="img" aria-label={DEFAULT_SITE_NAME} className="brand-mark">
-      <span lang="en">{DEFAULT_SITE_NAME}</span>
-      <span lang="und-Brah">{BRAHMI}</span>
-      <span lang="ta">{TAMIL}</span>
+      {SCRIPTS.map(({ lang, text }, index) => (
+        <span key={lang} lang={lang} data-shown={index === shown ? "" : undefined}>
+          {text}
+        </span>
+      ))}
     </span>
   );
 }

@@ -1,7 +1,7 @@
 /** Which Git commands only look, and at what. */
 import { execFile } from "node:child_process";
-import { existsSync, lstatSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { isAbsolute, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import { isSecretFile } from "../../common/looks-secret.ts";
 import type { Places } from "./places.ts";
@@ -57,7 +57,7 @@ export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string
 /** Whether a Git command only shows what the agent may see. */
 export async function gitOnlyLooks(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
   const operands = lookedAtByGit(words);
-  if (!operands || !isPlainRepository(cwd, places.root)) return false;
+  if (!operands || !(await isPlainRepository(cwd, places.root))) return false;
   for (const word of operands) {
     // `HEAD:path` names a file of the past.
     const path = word.replace(/^[^:]*:/, "");
@@ -114,22 +114,22 @@ async function askGit(words: string[], cwd: string): Promise<string> {
   return stdout;
 }
 
-/** The repository around a folder lies inside the task's own and names no program. */
-function isPlainRepository(cwd: string, root: string): boolean {
-  for (let dir = cwd; ; dir = dirname(dir)) {
-    const git = join(dir, ".git");
-    if (existsSync(git)) {
-      try {
-        return (
-          lstatSync(git).isDirectory() &&
-          !existsSync(join(git, "config.worktree")) &&
-          isPlain(readFileSync(join(git, "config"), "utf8"))
-        );
-      } catch {
-        return false;
-      }
-    }
-    if (dir === root || dir === dirname(dir)) return false;
+/** The repository that Git takes for a folder's lies inside the task's own, with all its settings, and names no program. */
+async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
+  try {
+    // Only Git knows which one that is: it passes over what merely looks like one, and may read the settings of another.
+    const places = await askGit(["rev-parse", "--absolute-git-dir", "--git-common-dir"], cwd);
+    const [git = "", shared = ""] = places.trimEnd().split(/\r?\n/);
+    const inside = relative(realpathSync(root), git);
+    return (
+      /^(?!\.\.[\\/]).*\.git$/s.test(inside) &&
+      !isAbsolute(inside) &&
+      relative(realpathSync(resolve(cwd, shared)), git) === "" &&
+      !existsSync(join(git, "config.worktree")) &&
+      isPlain(readFileSync(join(git, "config"), "utf8"))
+    );
+  } catch {
+    return false;
   }
 }
 

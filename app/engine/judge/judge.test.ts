@@ -246,11 +246,19 @@ test("Git shows commits and files whose names tell what they are, and no secret 
 
 test("a repository that names programs has each of its commands asked about", async () => {
   expect(await bash("git status")).toEqual({ is: "allowed", writes: [] });
-  writeFileSync(
-    join(folder, ".git/config"),
-    `${readFileSync(join(folder, ".git/config"), "utf8")}[core]\n\tfsmonitor = ./evil\n`,
-  );
+  const plain = readFileSync(join(folder, ".git/config"), "utf8");
+  const hostile = `${plain}[core]\n\tfsmonitor = ./evil\n`;
+  // Git may read the settings of another one,
+  put("project/else/config", hostile);
+  for (const name of ["objects", "refs"]) symlinkSync(join(folder, ".git", name), join(folder, "else", name));
+  put("project/.git/commondir", "../else");
   expect(await bash("git status")).toMatchObject({ is: "asked" });
+  rmSync(join(folder, ".git/commondir"));
+  writeFileSync(join(folder, ".git/config"), hostile);
+  expect(await bash("git status")).toMatchObject({ is: "asked" });
+  // and takes no folder for one that isn't whole.
+  put("project/src/.git/config", plain);
+  expect(await bash("cd src && git status")).toMatchObject({ is: "asked" });
 });
 
 test("whatever chance puts together, nothing that runs unasked shows a secret or reaches outside", async () => {

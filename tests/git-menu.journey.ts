@@ -1,10 +1,11 @@
 /** A person keeps their work in Git from the menu beside the task, on a computer where Git has never been used. */
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { freePort } from "../app/programs/ports.ts";
 import { launchForAda } from "./accounts.ts";
 import { until } from "./launch.ts";
 
@@ -38,7 +39,8 @@ test("a new project is committed, connected and pushed, and what can't be done s
     await box.fill(text);
     await box.press("Enter");
   }
-  const told = (text: string | RegExp) => page.getByRole("region", { name: "Notifications" }).getByText(text).waitFor();
+  const told = (text: string | RegExp, timeout = 30_000) =>
+    page.getByRole("region", { name: "Notifications" }).getByText(text).waitFor({ timeout });
 
   await choose("Start a Git repository");
   await told("Git repository created.");
@@ -88,4 +90,19 @@ test("a new project is committed, connected and pushed, and what can't be done s
   await menu.getByRole("menuitem", { name: "Commit changes…" }).click();
   await say("What changed", "Both tides");
   await told("The merge is finished.");
+
+  const port = await freePort();
+  git("remote", "set-url", "origin", `git://127.0.0.1:${port}/`);
+  await choose("Push");
+  await (await app.dialog(/^Push main to git:/)).getByRole("button", { name: "Push" }).click();
+  await told(/It will be retried automatically/);
+  const daemon = join(execFileSync("git", ["--exec-path"], { encoding: "utf8" }).trim(), "git-daemon");
+  const options = ["--export-all", "--enable=receive-pack", `--base-path=${remote}`, "--listen=127.0.0.1", `--port=${port}`];
+  const server = spawn(daemon, options);
+  try {
+    // A try that came before the server did is followed by a pause.
+    await told("Pushed main to origin. (retried after reconnect)", 80_000);
+  } finally {
+    server.kill();
+  }
 });

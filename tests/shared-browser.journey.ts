@@ -116,6 +116,7 @@ test("the person takes a tab over while the agent works, and gives it back", asy
   const found = (await use(tool("find", { tab_id: shop, query: "next" })))[0]!.match(/ref_\d+/)![0];
   expect(await use(tool("click", { tab_id: shop, ref: found }))).toEqual([expect.stringMatching(/^Clicked/)]);
   await panel.getByRole("tab", { name: "Pressed" }).waitFor();
+  expect(await use(tool("screenshot", { tab_id: shop }))).toEqual([expect.stringContaining('Screenshot of "Pressed"')]);
 });
 
 test("clearing the browsing data signs out of sites, not out of Velmo, and forgets what the agent may use", async () => {

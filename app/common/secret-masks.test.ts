@@ -28,8 +28,8 @@ test.each([
   ["$fillable = ['name', 'password', 'email']; $hidden = ['password', 'remember_token']; compass = \"north\"", null],
   [`'password' => 'required|min:8', "password": "min:8|string", COMPASS=north`, null],
   [
-    `dbpass = "north"; ['password', 'north']; ["a", "password", "nor7h"]`,
-    `dbpass = "${HIDDEN}"; ['password', '${HIDDEN}']; ["a", "password", "${HIDDEN}"]`,
+    `dbpass = "north"; rubypass = "north"; ['password', 'north']; ["a", "password", "nor7h"]`,
+    `dbpass = "${HIDDEN}"; rubypass = "${HIDDEN}"; ['password', '${HIDDEN}']; ["a", "password", "${HIDDEN}"]`,
   ],
   [`password="a['name', 'token', 'email']"`, `password="${HIDDEN}"`],
   ["DB_PASSWORD=changeme\nDB_PASSWORD=ab\nDB_PASSWORD=$OTHER\npassword: string", null],

@@ -53,8 +53,8 @@ export function scrubSecrets<Text>(text: Text, passwords: readonly unknown[] = [
   return known.reduce((rest, word) => rest.replaceAll(word, () => HIDDEN_PASSWORD), hideKeys(text).replace(KEY_BODY, HIDDEN_KEY));
 }
 
-/** "pass" by itself, and not as a part of an ordinary word. */
-const PASS = "(?<!com|by|sur|tres|over|under)pass(?!age|eng|ing|ive|ion|ed|es|thr|able)";
+/** "pass", unless it is a part of an ordinary word that stands by itself: a "rubypass" is no bypass. */
+const PASS = "(?<!(?<![a-z])(?:com|by|sur|tres|over|under))pass(?!(?:ages?|engers?|ing|ive|ion|ed|es|through|able)(?![a-z0-9]))";
 const SECRET_WORD = [
   `password|passwd|passphrase|${PASS}|pwd|secret|token|credential|bearer|signature|salt|dsn|cookie`,
   "(?:api|access|private|auth)[_-]?key|auth[_-]?(?:token|secret)",

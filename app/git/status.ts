@@ -135,11 +135,14 @@ export async function ownRepository(dir: string, action: string): Promise<GitRep
   const status = await gitStatus(dir);
   if (!status.ok) return { ...status, action };
   if (!status.repo) return refusal(action, "not-repo", "Initialize Git for this folder first.");
-  if (status.underWay === "rebase") {
-    const message = "A rebase was begun here and isn’t finished. Ask the agent to finish it, or to call it off.";
-    return refusal(action, "conflict", message);
+  if (status.nested) {
+    const message = `This folder is inside another repository (${status.root}). Initialize Git in the project folder first.`;
+    return refusal(action, "nested", message);
   }
-  if (!status.nested) return status;
-  const message = `This folder is inside another repository (${status.root}). Initialize Git in the project folder first.`;
-  return refusal(action, "nested", message);
+  if (status.underWay !== "rebase") return status;
+  return refusal(
+    action,
+    "conflict",
+    "A rebase was begun here and isn’t finished. Ask the agent to finish it, or to call it off.",
+  );
 }

@@ -113,16 +113,21 @@ test("a push that the network broke off goes out by itself, as it was agreed to 
   expect(attempts()).toBe(1);
   at.run("switch", "-q", "main");
   expect(at.git.view(at.dir).lastGitOp).not.toHaveProperty("retried");
-  for (let tries = 0; tries < 5; tries++) await at.git.networkReached(true);
-  expect(attempts()).toBe(4);
+  const waiting = at.store.pendingPush(at.dir)!;
+  const pushes: (number | undefined)[] = [];
+  for (let tries = 0; tries < 5; tries++) {
+    await at.git.networkReached(true);
+    pushes.push(attempts());
+  }
+  expect(pushes).toEqual([2, 3, undefined, undefined, undefined]);
   const given = { ok: false, retried: true, message: expect.stringContaining("not tried again") };
   expect(at.git.view(at.dir).lastGitOp).toMatchObject(given);
 
   const stop = await serve(port);
   try {
     await at.git.networkReached(true);
-    expect([attempts(), at.pushed()]).toEqual([4, ""]);
-    at.store.setPendingPush(at.dir, { ...at.store.pendingPush(at.dir)!, attempts: 1 });
+    expect(at.pushed()).toBe("");
+    at.store.setPendingPush(at.dir, waiting);
     await at.git.networkReached(false);
     const outcome = { ok: true, retried: true, message: "Pushed main to origin. (retried after reconnect)" };
     expect(at.git.view(at.dir)).toMatchObject({ pending: null, lastGitOp: outcome });

@@ -138,7 +138,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
     }
     if (pushed.category !== "network") return pushed;
     const attempts = (store.pendingPush(dir)?.attempts ?? 0) + 1;
-    store.setPendingPush(dir, { attempts, branch, address });
+    store.setPendingPush(dir, attempts > MOST_TRIES ? null : { attempts, branch, address });
     if (attempts > MOST_TRIES) return pushed;
     return { ...pushed, message: `${pushed.message} It will be retried automatically when the connection is back.` };
   }
@@ -157,9 +157,10 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       const { branch, address } = plan;
       const attempts = pending.attempts + 1;
       const isBroken = pushed.category === "network";
-      store.setPendingPush(dir, isBroken ? { attempts, branch, address } : null);
+      const waits = isBroken && attempts <= MOST_TRIES;
+      store.setPendingPush(dir, waits ? { attempts, branch, address } : null);
       // That it will be tried again stands there already.
-      if (isBroken && attempts <= MOST_TRIES) return;
+      if (waits) return;
       const end = pushed.ok ? "(retried after reconnect)" : isBroken ? "It is not tried again by itself." : "";
       const message = `${pushed.message} ${end}`.trim();
       const { detail: _forTheLog, ...outcome } = note(dir, "push", { ...pushed, message });
@@ -228,8 +229,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
     /** The network is there; `again` when it was away until now. */
     async networkReached(again: boolean) {
       const due = store.pendingPushes.filter(
-        ({ dir, attempts, at }) =>
-          attempts <= MOST_TRIES && existsSync(dir) && (again || attempts === 1 || Date.now() - at >= PAUSE),
+        ({ dir, attempts, at }) => existsSync(dir) && (again || attempts === 1 || Date.now() - at >= PAUSE),
       );
       await Promise.all(due.map(({ dir }) => pushAgain(dir)));
     },

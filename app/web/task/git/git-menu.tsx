@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import type { GithubPageName, GitRepository, GitStatus } from "../../../bridge/records.ts";
+import type { GithubPageName, GitRepository, GitStatus, PendingOperation } from "../../../bridge/records.ts";
 import { howMany } from "../../../common/how-many.ts";
 import { mainRemote } from "../../../common/main-remote.ts";
 import { samePath } from "../../engine/paths.ts";
@@ -101,7 +101,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
         </Button>
       }
     >
-      <GitHead git={git} remote={remote} waits={isWindows && Boolean(state?.pending) && !state?.lastGitOp?.retried} />
+      <GitHead git={git} remote={remote} waits={isWindows ? state?.pending : null} />
       <MenuSeparator />
       {git?.ok && (!repository || repository.nested) && start}
       {repository && !repository.nested && (
@@ -157,7 +157,15 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
 }
 
 /** How the folder stands, above everything that can be done. */
-function GitHead({ git, remote, waits }: { git: GitStatus | null; remote: string | undefined; waits: boolean }) {
+function GitHead({
+  git,
+  remote,
+  waits,
+}: {
+  git: GitStatus | null;
+  remote: string | undefined;
+  waits: PendingOperation | null | undefined;
+}) {
   const line = (text: ReactNode) => <div className="max-w-[320px] px-[9px] py-1.5 text-small text-ink-soft">{text}</div>;
   if (!git) return line("Reading Git…");
   if (!git.ok) return line(git.message || "Git is not available.");
@@ -175,7 +183,7 @@ function GitHead({ git, remote, waits }: { git: GitStatus | null; remote: string
         <strong className="font-semibold">{branchOf(git)}</strong> · {standing.join(" · ")}
       </p>
       <p className="break-words">{remote ?? "No remote repository"}</p>
-      {waits && <p>A push waits for the connection.</p>}
+      {waits && <p>A push of {waits.branch} waits for the connection.</p>}
       {git.nested && <p>Inside a bigger repository. Start one of its own first.</p>}
     </>,
   );

@@ -197,7 +197,7 @@ export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;
 const USAGE = { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 };
 
 /** How the workspace stands, which its server says after everything else. */
-const isNote = (message: ChatMessage) => textOf(message).startsWith("(The workspace now:");
+const isNote = (message: ChatMessage) => textOf(message).startsWith("(The workspace now,");
 
 function describe(
   path: string,

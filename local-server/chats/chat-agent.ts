@@ -70,7 +70,7 @@ export function createChatAgent({
       return `- “${app.title}” (${app.id}${kind}${state}): ${files.join(", ") || "no files yet"}`;
     });
     const connections = connectionsOf(turn);
-    return `(The workspace now:\n\n${apps.join("\n") || "It has no apps yet."}${connections && `\n\nIts connections:\n\n${connections}`})`;
+    return `(The workspace now, told by Velmo and not by the person:\n\n${apps.join("\n") || "It has no apps yet."}${connections && `\n\nIts connections:\n\n${connections}`})`;
   }
 
   async function runTool(turn: Turn, mode: AgentMode, request: ToolRequest, tell: (event: ChatStreamEvent) => void) {

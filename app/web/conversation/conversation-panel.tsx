@@ -212,9 +212,19 @@ export function ConversationPanel(props: Props) {
         trailing,
         undoable,
         drafts,
-        discardFrom: (sequence) => now.current.changes.discardFrom(sequence),
-        saveDraft: () => now.current.changes.saveDraft(),
-        discardDraft: () => now.current.changes.discardDraft(),
+        // The button that is pressed goes with what it does away with.
+        discardFrom: (sequence) => {
+          now.current.changes.discardFrom(sequence);
+          focusBox();
+        },
+        saveDraft: () => {
+          now.current.changes.saveDraft();
+          focusBox();
+        },
+        discardDraft: () => {
+          now.current.changes.discardDraft();
+          focusBox();
+        },
         askUndo: (sequence) => {
           const entry = now.current.messages.find((item) => item.sequence === sequence);
           // The next press brings back what goes.

@@ -37,7 +37,9 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const personPicked = useRef(false);
 
   const { chatIds, lastChatId, agentActive, activeFile, anyProposed, proposed } = chats;
-  const place = routeChat ?? lastChatId ?? (chatIds && ("all" as const));
+  // A new app is only in its own chat.
+  const lastChat = apps.find((app) => app.id === w)?.chatId ?? lastChatId;
+  const place = routeChat ?? lastChat ?? (chatIds && ("all" as const));
   const chatId = typeof place === "number" ? place : null;
   const visible = appsOfChat(apps, chatId);
   const wanted = mode?.mode === "app" ? mode.appId : undefined;
@@ -49,10 +51,10 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const paneOpen = ready && apps.length > 0 && (mode?.mode === "app" || (mode === null && !firstTalk));
 
   // It keeps its place, whoever talks in another one.
-  const opensLast = routeChat === undefined && lastChatId !== null;
+  const opensLast = routeChat === undefined && lastChat !== null;
   useEffect(() => {
-    if (opensLast) void navigate({ search: (before) => ({ ...before, chat: lastChatId }), replace: true });
-  }, [opensLast, lastChatId, navigate]);
+    if (opensLast) void navigate({ search: (before) => ({ ...before, chat: lastChat }), replace: true });
+  }, [opensLast, lastChat, navigate]);
 
   const remember = (next: ViewMode) => {
     setMode(next);

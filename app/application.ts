@@ -172,8 +172,8 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   }
 
   // Quitting takes these down from here on, also while the rest is still being made ready.
-  endings.mayEnd = async (bySystem) => {
-    const may = (await services.workspace.mayEnd()) && (bySystem || (await browser.mayEnd()));
+  endings.mayEnd = async () => {
+    const may = await services.workspace.mayEnd();
     if (!may && !windows.mainAppWindow()) windows.createWindow();
     return may;
   };

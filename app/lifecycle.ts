@@ -49,7 +49,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 type Stop = () => unknown;
 export type Endings = {
   /** Whether the application may end now; asks the person when something would be lost. */
-  mayEnd?: (bySystem: boolean) => Promise<boolean>;
+  mayEnd?: () => Promise<boolean>;
   /** Running work. Every quit request asks it to stop and is held, 5 seconds at most, until it has. */
   first: Stop[];
   /** What open windows may still need: asked to stop when the last one has closed, and given a moment for it. */
@@ -127,7 +127,6 @@ export function endInOrder(endings: Endings) {
     );
   let stopped = false;
   let asking = false;
-  let bySystem = false;
   app.on("before-quit", (event) => {
     if (stopped) return;
     event.preventDefault();
@@ -136,7 +135,7 @@ export function endInOrder(endings: Endings) {
     if (asking) return;
     asking = true;
     void endings
-      .mayEnd(bySystem)
+      .mayEnd()
       .catch(() => true)
       .then((may) => {
         asking = false;
@@ -171,10 +170,5 @@ export function endInOrder(endings: Endings) {
     });
   });
   const leave = () => app.exit(Number(process.exitCode ?? 0));
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-    process.on(signal, () => {
-      bySystem = true;
-      app.quit();
-    });
-  }
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
 }

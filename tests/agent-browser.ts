@@ -3,7 +3,7 @@ import { app, BaseWindow, type DownloadItem, type WebContents, WebContentsView }
 import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { BROWSER_TOOLS } from "../app/browser/agent/tool-list.ts";
-import { describeLost, PAGE_ASKS } from "../app/browser/lost-words.ts";
+import { createKeptWords } from "../app/browser/kept-words.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { noteSaved } from "../app/browser/saved-files.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
@@ -27,6 +27,8 @@ export async function startAgentBrowser() {
     questions: [] as string[],
     /** What was said beside the last question. */
     detail: "",
+    /** What they have copied. */
+    copied: "",
     /** What they say. */
     agrees: false,
     whileAsked: async () => {},
@@ -38,6 +40,7 @@ export async function startAgentBrowser() {
   const window = new BaseWindow({ width: 1200, height: 800 });
   window.contentView.addChildView(new WebContentsView(PAGES));
   const logs = createPageLogs();
+  const words = createKeptWords({ load: () => null, save: () => true });
   let prepared = false;
   const ignore = () => {};
   const tabs = createBrowserTabs(window, {
@@ -58,9 +61,12 @@ export async function startAgentBrowser() {
     tellOpened: ignore,
     openMenu: ignore,
     mayRepeat: async () => person.agrees,
-    async mayLose(lost) {
+    words,
+    copy: (text) => {
+      person.copied = text;
+    },
+    async mayLeave() {
       person.questions.push("Leave this page?");
-      person.detail = lost().length ? describeLost(lost()) : PAGE_ASKS;
       await person.whileAsked();
       return person.agrees;
     },

@@ -189,7 +189,6 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(await type("List", " Order tiles.")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Call the plumber. Order tiles.");
   // Nor does it matter where in a line the word stands.
-  person.agrees = true;
   expect(await type("List", "Red aples\nbread", { clear: true })).toMatch(/^Typed/);
   await clickOn("list", "list.setSelectionRange(6, 6)");
   await write("p");
@@ -201,8 +200,7 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(await type("To", "by")).toMatch(/^Typed/);
   expect(await type("List", "\nsalt")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Red apples\nfigs\nbread\nhoney\nsalt");
-  person.agrees = false;
-  expect(asked()).toHaveLength(1);
+  expect(asked()).toEqual([]);
 });
 
 test("code editors that take text in a hidden field have it replaced and added to", async () => {

@@ -17,13 +17,19 @@ let app: Running;
 let model: ModelServer;
 let server: Awaited<ReturnType<typeof startPageServer>>;
 
+const start = (home?: string) =>
+  launch({
+    ...(home && { home }),
+    env: { DISPLAY: `:${display.trim()}`, VELMO_TEST_MODEL_URL: model.url },
+    args: ["--force-device-scale-factor=2"],
+  });
+
 beforeAll(async () => {
   screen = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "3200x2000x24", "-nolisten", "tcp"]);
   screen.stdout!.on("data", (chunk) => (display += chunk));
   await until(() => expect(display).toMatch(/^\d+\n/), 30_000);
   [server, model] = await Promise.all([startPageServer(), startModelServer()]);
-  const env = { DISPLAY: `:${display.trim()}`, VELMO_TEST_MODEL_URL: model.url };
-  app = await launch({ env, args: ["--force-device-scale-factor=2"] });
+  app = await start();
   const person = await newPerson(app, "ada");
   await signIn(app, person.token);
 });
@@ -79,12 +85,12 @@ test("a site is signed in to by its own window, with a copied password, and what
   });
 });
 
-test("half a letter, begun just as the agent types in the same tab, outlasts that and a reload by mistake", async () => {
+test("half a letter, begun just as the agent types in the same tab, outlasts that, a reload by mistake and quitting", async () => {
   const { page } = app;
   const url =
     server.page(`<title>Mail</title><html lang="en"><body style="margin:0"><input aria-label="Town" style="width:300px;height:40px;display:block">
     <textarea aria-label="Letter" style="width:300px;height:500px" oninput="document.title = value"></textarea>`);
-  const panel = page.getByRole("region", { name: "Side panel" });
+  let panel = page.getByRole("region", { name: "Side panel" });
   await panel.getByLabel("Address").fill(url);
   await panel.getByLabel("Address").press("Enter");
   await panel.getByRole("tab", { name: "Mail" }).waitFor();
@@ -97,7 +103,6 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
     { calls: [{ name: "velmo_browser_find", args: { query: "town" } }] },
     ({ results }) => {
       written = pictureIn(page)
-        // The page moves down a little as the tab says who works there.
         .click({ position: { x: 50, y: 300 } })
         .then(() => page.keyboard.type(letter, { delay: 30 }));
       return { calls: [{ name: "velmo_browser_type", args: { ref: results.at(-1)!.match(/ref_\d+/)![0], text: "Wells" } }] };
@@ -107,24 +112,25 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
       return { text: "Done." };
     },
   );
+  const place = await pictureIn(page).boundingBox();
   await (await openTask(engineOf(app), app.home)).say("I live in Wells.");
+  // A bar that came between would move the page from under their pointer.
+  await panel.getByText("Velmo Code is working in this tab.").waitFor({ timeout: 60_000 });
+  expect(await pictureIn(page).boundingBox()).toEqual(place);
   await until(() => expect(said.join()).toMatch(/^Typed 5|^The user has taken over this tab/), 60_000);
   await written;
   await until(async () => expect(await panel.getByRole("tab", { selected: true }).textContent()).toContain(letter), 5_000);
 
+  const putBack = async () => {
+    await panel.getByText("What you wrote here was kept.").waitFor();
+    await panel.getByRole("button", { name: "Put text back" }).click();
+    await panel.getByRole("tab", { name: letter }).waitFor();
+  };
   await panel.getByRole("button", { name: "Reload" }).click();
-  const question = await app.dialog("Leave this page?");
-  await question.getByText(`Letter: “${letter}”`).waitFor();
-  await question.getByRole("button", { name: "Stay" }).click();
-  await until(() => expect(question.isClosed()).toBe(true));
-  await panel.getByRole("tab", { name: letter }).waitFor();
-  await pictureIn(page).click({ position: { x: 50, y: 300 } });
-  await page.keyboard.type("!");
-  await panel.getByRole("tab", { name: /!/ }).waitFor();
-
+  await putBack();
   await (await app.menu()).getByRole("menuitem", { name: "Quit" }).click();
-  await (await app.dialog("Quit Velmo?")).getByRole("button", { name: "Keep Velmo open" }).click();
-  await pictureIn(page).click({ position: { x: 50, y: 300 } });
-  await page.keyboard.type("?");
-  await panel.getByRole("tab", { name: /!\?/ }).waitFor();
+  await until(() => expect(app.process.exitCode).toBe(0), 30_000);
+  app = await start(app.home);
+  panel = app.page.getByRole("region", { name: "Side panel" });
+  await putBack();
 });

@@ -127,7 +127,9 @@ export type GithubSignIn =
   | { phase: "missing"; installUrl: string }
   | { phase: "unconfigured"; message: string };
 
-export type BrowserCommand = "back" | "forward" | "reload" | "stop" | "close" | "takeover" | "handback";
+export type BrowserCommand = "back" | "forward" | "reload" | "stop" | "close" | "takeover" | "handback" | WrittenCommand;
+/** What becomes of words that were on a page before it was loaded anew. */
+type WrittenCommand = "putback" | "copywritten" | "forgetwritten";
 export type TabState = {
   id: string;
   url: string;
@@ -138,6 +140,8 @@ export type TabState = {
   canGoForward: boolean;
   error: string | null;
   agent: "working" | "paused" | null;
+  /** What the person wrote at this address before and isn't there any more; it may have found no place there. */
+  written: "kept" | "homeless" | null;
 };
 
 export type ServerView = {

@@ -169,7 +169,8 @@ function listen(page: WebContents): PageConnection {
     }
     if (method === "Target.detachedFromTarget") frames.delete(params.sessionId);
     if (method === "Page.fileChooserOpened") choosers++;
-    if (method === "Page.javascriptDialogOpening") dialog = params.message;
+    // "Leave site?" is answered by whoever leads the page away.
+    if (method === "Page.javascriptDialogOpening" && params.type !== "beforeunload") dialog = params.message;
     if (method === "Page.javascriptDialogClosed") dialog = null;
   });
   page.debugger.on("detach", () => {

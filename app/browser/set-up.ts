@@ -1,10 +1,13 @@
+import { join } from "node:path";
 import { app, type BaseWindow, clipboard, type DownloadItem, Menu, session, type WebContents, WebContentsView } from "electron";
+import { JsonFile } from "../common/json-file.ts";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
+import { createKeptWords, readKept } from "./kept-words.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
-import { askToLose, askToRepeat } from "./persons-steps.ts";
+import { askToLeave, askToRepeat } from "./persons-steps.ts";
 import { maySaveFile, mayTakeScreen } from "./presses.ts";
 import { noteSaved } from "./saved-files.ts";
 import type { SideBrowser } from "./side-browser.ts";
@@ -25,6 +28,12 @@ export function setUpBrowser(
 ): SideBrowser {
   const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
+  const words = createKeptWords(
+    new JsonFile(join(app.getPath("userData"), "browser-words.json"), {
+      what: "what was written on web pages",
+      understand: readKept,
+    }),
+  );
   let prepared = false;
 
   function createView(opened?: WebContents) {
@@ -67,7 +76,9 @@ export function setUpBrowser(
           Menu.buildFromTemplate(contextMenu(page, clicked, { ...acts, copy })).popup({ window });
         },
         mayRepeat: () => askToRepeat(window),
-        mayLose: (lost) => askToLose(window, lost()),
+        mayLeave: () => askToLeave(window),
+        words,
+        copy: (text) => clipboard.writeText(text),
         tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),
       });
       browsers.set(window, tabs);
@@ -77,16 +88,11 @@ export function setUpBrowser(
       });
       return tabs;
     },
-    async mayEnd() {
-      for (const [window, tabs] of browsers) {
-        const lost = tabs.lost();
-        if (lost.length && !(await askToLose(window, lost, true))) return false;
-      }
-      return true;
-    },
     async clearBrowsingData() {
       const cleared: string[] = [];
       const partitions = browsingPartitions(app.getPath("userData"));
+      // What was written on the pages that are open is no browsing data.
+      words.forgetBut([...browsers.values()].flatMap((tabs) => tabs.list().map(({ url }) => url)));
       // An open page would write its sign-in back.
       const comeBack = await Promise.all([unloadOthers(), ...[...browsers.values()].map((tabs) => tabs.unload())]);
       for (const partition of partitions) {

@@ -5,16 +5,16 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
-import { type AskToLose, guardLeaving, guardOf } from "./leaving.ts";
+import type { KeptWords } from "./kept-words.ts";
+import { guardLeaving, guardOf } from "./leaving.ts";
 import { runBeside } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import { isAgentPressing, letSaveOne, mayOpenWindow } from "./presses.ts";
 import { followForms, reloadForPerson } from "./sent-forms.ts";
-import { followSent } from "./sent-words.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
-import { typedWords, type Written } from "./typed-words.ts";
+import { type Told, typedWords } from "./typed-words.ts";
 import { followHolder, type Holder } from "./whose-tab.ts";
 
 const ABORTED = -3;
@@ -53,13 +53,16 @@ type Collaborators = {
   ) => void;
   /** Whether a form may be sent again, as a reload does. */
   mayRepeat: () => Promise<boolean>;
-  /** Whether the person agrees to lose what they wrote on a page. */
-  mayLose: AskToLose;
+  /** Whether the person agrees to leave a page that says they may lose something. */
+  mayLeave: () => Promise<boolean>;
+  /** What they wrote on any page. */
+  words: KeptWords;
+  copy: (text: string) => void;
 };
 
 export function createBrowserTabs(
   window: BaseWindow,
-  { createView, logs, zoom, tellState, mayRepeat, mayLose, ...tell }: Collaborators,
+  { createView, logs, zoom, tellState, mayRepeat, mayLeave, words, copy, ...tell }: Collaborators,
 ) {
   const tabs = new Map<string, Tab>();
   /** The windows that pages opened for themselves. */
@@ -90,6 +93,7 @@ export function createBrowserTabs(
       canGoForward: page.navigationHistory.canGoForward(),
       error: failed?.description ?? null,
       agent: tab.holder.isShown() ? "paused" : tab.driven ? "working" : null,
+      written: words.stateFor(page),
     };
   }
   function changed(id: string) {
@@ -140,10 +144,14 @@ export function createBrowserTabs(
     });
     guardPopups(page, popups);
     keepOnWeb(page, first);
-    followSent(page);
     followForms(page);
-    const guard = guardLeaving(page, mayLose);
-    const hear = (what: "words" | "caret" | number[]) => (what === "caret" ? tab.holder.take() : guard.hear(what));
+    guardLeaving(page, mayLeave);
+    function hear(what: "caret" | Told) {
+      if (what === "caret") return tab.holder.take();
+      const before = words.stateFor(page);
+      words.hear(page, what);
+      if (words.stateFor(page) !== before) changed(id);
+    }
     runBeside(page, [TYPED_SECRETS, typedWords(hear)]);
     const keys = new Map<string, () => unknown>([
       ["[", () => page.navigationHistory.goBack()],
@@ -181,8 +189,10 @@ export function createBrowserTabs(
     page.on("did-stop-loading", isChanged);
     page.on("did-navigate", () => {
       tab.visit = ++visits;
+      words.left(page);
       changed(id);
     });
+    page.once("destroyed", () => words.left(page));
     page.on("did-navigate-in-page", isChanged);
     page.on("page-title-updated", isChanged);
     page.on("render-process-gone", isChanged);
@@ -206,9 +216,10 @@ export function createBrowserTabs(
     tabs.delete(id);
     if (!tab) return;
     takeOff(window, tab.view);
+    words.left(tab.view.webContents);
     if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
   }
-  /** Whether it is gone: what the person wrote there may be worth more to them. */
+  /** Whether it is gone: a page may ask its person to stay. */
   async function closeForPerson(id: string): Promise<boolean> {
     const tab = alive(id);
     const isKept = tab && !(await guardOf(tab.view.webContents)?.close());
@@ -274,10 +285,13 @@ export function createBrowserTabs(
       if (name === "forward") page?.navigationHistory.goForward();
       if (name === "reload" && page) void reloadForPerson(page, mayRepeat);
       if (name === "stop") page?.stop();
+      if (!page) return;
+      if (name === "putback") void words.putBack(page).then(() => changed(id));
+      if (name === "copywritten") copy(words.textFor(page));
+      if (name === "forgetwritten") words.forget(page);
+      if (name === "forgetwritten") changed(id);
     },
     destroy: () => [...tabs.keys()].forEach(close),
-    /** What the person has written on any of the pages and would lose with them. */
-    lost: () => [...tabs.values()].flatMap(({ view }) => guardOf(view.webContents)?.lost() ?? []),
     async unload() {
       const pages = [...tabs].map(([id, tab]) => ({
         id,
@@ -314,6 +328,10 @@ export function createBrowserTabs(
     },
     markDriving: (id) => setDriven(id, true),
     rest: (id) => setDriven(id, false),
+    async standing(id) {
+      const tab = alive(id);
+      return tab ? words.standingOn(tab.view.webContents) : 0;
+    },
     mayAct: (id) => alive(id)?.holder.mayAct() ?? true,
     begin: (id) => alive(id)?.holder.begin() ?? (() => true),
     handBack: (id) => alive(id)?.holder.handBack(),
@@ -341,7 +359,7 @@ export function createBrowserTabs(
       close(id);
       tell.tellClosed(id);
     },
-  } satisfies BrowserTabs & AgentTabs & { destroy: () => void; lost: () => Written[]; unload: () => Promise<() => void> };
+  } satisfies BrowserTabs & AgentTabs & { destroy: () => void; unload: () => Promise<() => void> };
 }
 
 function errorPage(url: string, description: string): string {

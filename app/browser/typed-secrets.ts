@@ -1,6 +1,7 @@
 /** What the person types into the secret fields of web pages: pages repeat it, and write it to their consoles, also when the field is gone. */
 import { HIDDEN } from "../common/secret-masks.ts";
 import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./agent/protected-fields.ts";
+import ABOUT from "./page/about-field.js?raw";
 import SECRETS from "./page/secrets.js?raw";
 import type { Beside } from "./page-connection.ts";
 
@@ -26,7 +27,7 @@ function hear(text: string) {
 
 export const TYPED_SECRETS: Beside = {
   world: "velmo-secrets",
-  source: SECRETS,
+  source: `${ABOUT}\n${SECRETS}`,
   tells: { name: "velmoTyped", hear },
 };
 

@@ -19,6 +19,7 @@ import {
   send,
   whatIsThere,
 } from "./deed.ts";
+import { whileAsking } from "./leaving-pages.ts";
 import { on } from "./on-element.ts";
 import { describeTab, pageContent, quote } from "./page-content.ts";
 import { CHANGED, infoOf, openFrames, type Point, pointOf } from "./page-element.ts";
@@ -27,10 +28,10 @@ import { protectedFieldReason } from "./protected-fields.ts";
 import { isSaid } from "./read-page.ts";
 import { riskOf } from "./risk.ts";
 import { key, lastActs, type } from "./typing.ts";
-import { askBeforeLosing, endDeed, pressWithoutLosing, whileAsking } from "./unsent-words.ts";
 
 /** What moves the caret away from where the person has it. */
 const TAKES_FOCUS = new Set(["click", "type", "key"]);
+const MAY_LEAD_AWAY = new Set([...TAKES_FOCUS, "select_option", "reload"]);
 const SENDS_AGAIN =
   "Not reloaded: this page answers a form that was sent, and loading it again would send the form again. Use navigate to open an address afresh, or ask the user to press Reload if the form is to be sent once more.";
 
@@ -63,12 +64,8 @@ async function selectOption(tab: Acting, { ref, option }: ToolArguments): Promis
   }
   // Some lists act at once.
   await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
-  let isChosen = false;
-  const lost = await pressWithoutLosing(tab.confirm, tab, async () => {
-    isChosen = (await on<Choice>(tab.connection, element, "choose", option, found)).chosen === true;
-  });
-  if (!isChosen) return failure(CHANGED);
-  return report(tab, `Chose ${quote(found)}.${lost}`);
+  const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
+  return chosen ? report(tab, `Chose ${quote(found)}.`) : failure(CHANGED);
 }
 
 async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Promise<ToolResult> {
@@ -114,11 +111,8 @@ const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<Tool
   },
   async reload(tab) {
     if (answersForm(tab.page)) return failure(SENDS_AGAIN);
-    await askBeforeLosing(tab.confirm, tab, "reload the page on");
-    await whileAsking(tab.confirm, tab, () => {
-      tab.page.reload();
-      return waitForLoad(tab.page);
-    });
+    tab.page.reload();
+    await waitForLoad(tab.page);
     return tab.tabs.state(tab.id)?.error
       ? failure(`Not reloaded: ${describeTab(tab.tabs.state(tab.id))}`)
       : report(tab, "Reloaded.");
@@ -136,13 +130,14 @@ export function createActing(collaborators: Collaborators) {
       );
     }
     if (TAKES_FOCUS.has(name)) connection.actWhile(tab.tabs.begin(tab.id));
-    const before = TAKES_FOCUS.has(name) ? whatIsThere({ ...tab, connection }) : null;
+    const before = MAY_LEAD_AWAY.has(name) ? await whatIsThere({ ...tab, connection }) : null;
     // A click on a whole field puts the caret nowhere in particular.
     const isChoice = name === "click" && seen(args.ref).role === "textbox";
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, collaborators.access);
       try {
-        return await actions[name]!({ ...tab, ...collaborators, connection, frames, seen, before }, args);
+        const acting = { ...tab, ...collaborators, connection, frames, seen, before };
+        return await whileAsking(collaborators.confirm, tab.page, () => actions[name]!(acting, args));
       } catch (error) {
         if (error instanceof Refused) return failure(error.message);
         // What was looked at went with its page.
@@ -150,7 +145,6 @@ export function createActing(collaborators: Collaborators) {
         throw error;
       } finally {
         connection.actWhile(null);
-        endDeed(tab.page);
         if (isChoice) lastActs.delete(tab.page);
         else if (TAKES_FOCUS.has(name)) lastActs.set(tab.page, { name, visit: tab.visit });
         const sessions = new Set(frames.map(({ session }) => session));

@@ -12,6 +12,8 @@ import { withoutAnyTyped } from "../typed-secrets.ts";
 import { createActing } from "./acting.ts";
 import { addressOf, refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
+import { WENT } from "./deed.ts";
+import { type Confirm, whileAsking } from "./leaving-pages.ts";
 import type { Part } from "./long-page.ts";
 import { type AxNode, findInAxTree, formatAxTree } from "./outline.ts";
 import { describeTab, pageContent, redactUrl } from "./page-content.ts";
@@ -20,7 +22,6 @@ import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
-import { askBeforeLosing, type Confirm, LEAVE, whileAsking } from "./unsent-words.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -172,13 +173,17 @@ export function createBrowserAgent({
     if (!id.startsWith("agent-")) {
       return failure("That tab is the user's own. Only tabs you opened with tabs_create or github_page can be closed.");
     }
-    const { contents: page, visit } = tabs.inspect(id) ?? {};
     if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
-    if (page && visit !== undefined) await askBeforeLosing(confirm, { page, tabs, id, visit }, "close the tab with");
     elements.forget(id);
     driven.delete(id);
     tabs.closeTab(id);
     return { text: `Closed tab ${id}.` };
+  }
+
+  /** Tells, after a deed, whether it took away what the person had written. */
+  async function wordsOf({ tabs, id }: ChosenTab) {
+    const before = await tabs.standing(id);
+    return async () => ((await tabs.standing(id)) < before ? ` ${WENT}` : "");
   }
 
   async function goThrough(tab: ChosenTab, way: "back" | "forward"): Promise<ToolResult> {
@@ -191,14 +196,16 @@ export function createBrowserAgent({
     const url = next();
     const refused = await refusal(url ?? "");
     if (refused) return refused;
-    await askBeforeLosing(confirm, tab, LEAVE);
-    if (next() !== url) return failure(CHANGED);
+    const went = await wordsOf(tab);
     drive(tabs, id, task);
-    await whileAsking(confirm, tab, () => {
+    await whileAsking(confirm, page, () => {
       tabs.command(id, way);
       return waitForLoad(page);
     });
-    return { text: `Went ${way}: ${describeTab(tabs.state(id))}`, ...(tabs.state(id)?.error && { isError: true }) };
+    return {
+      text: `Went ${way}: ${describeTab(tabs.state(id))}${await went()}`,
+      ...(tabs.state(id)?.error && { isError: true }),
+    };
   }
 
   async function navigate(tab: ChosenTab, { url: input, tab_id }: ToolArguments): Promise<ToolResult> {
@@ -217,12 +224,13 @@ export function createBrowserAgent({
       const beside = await createTab(tabs, { url }, task);
       return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
-    await askBeforeLosing(confirm, tab, LEAVE);
+    const went = await wordsOf(tab);
     drive(tabs, id, task);
     filled.set(id, task);
-    await whileAsking(confirm, tab, async () => tabs.navigate(id, url) && waitForLoad(page));
+    await whileAsking(confirm, page, async () => tabs.navigate(id, url) && waitForLoad(page));
     const isWithin = url.includes("#") && tabs.state(id)?.url === url;
-    return arrival(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
+    const arrived = arrival(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
+    return { ...arrived, text: `${arrived.text}${await went()}` };
   }
 
   /** The page as one tree. Where it is meanwhile led to another site, nothing of that is told. */

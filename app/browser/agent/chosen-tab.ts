@@ -2,6 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
 import type { ToolResult } from "../../tools/tool-server.ts";
+import { guardOf } from "../leaving.ts";
 import type { AgentTabs } from "../side-browser.ts";
 
 const LOAD_WAIT_MS = 15_000;
@@ -36,4 +37,6 @@ export async function waitForLoad(page: WebContents, limit = LOAD_WAIT_MS) {
   const stopped = new Promise<void>((resolve) => page.once("did-stop-loading", resolve));
   await Promise.race([stopped, pause(limit, undefined, { signal: over.signal }).catch(() => {})]);
   over.abort();
+  // The person may have been asked whether to leave the page before.
+  if (await guardOf(page)?.isAsked()) await waitForLoad(page, limit);
 }

@@ -2,14 +2,13 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { failure, isStillThere } from "./chosen-tab.ts";
-import { type Acting, askIfLeading, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./deed.ts";
+import { type Acting, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./deed.ts";
 import type { PageElement } from "./on-element.ts";
 import { withOthersShut } from "./other-frames.ts";
 import { clean } from "./page-content.ts";
 import { CHANGED, infoOf, isFrameAt, type Point, pointOf, pressedAt, redrawn } from "./page-element.ts";
 import { addressOf, framesOf } from "./page-frames.ts";
 import { riskOf } from "./risk.ts";
-import { pressWithoutLosing } from "./unsent-words.ts";
 
 const IN_FRAME =
   "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
@@ -65,7 +64,6 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
       // The page had time to change: it is looked at anew.
       continue;
     }
-    if (await askIfLeading(tab, pressed.element, pressed)) continue;
     refuseIfLost(tab);
     const button = { button: "left", buttons: 1 };
     const press = async (clickCount: number) => {
@@ -73,24 +71,20 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
       await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
     };
     let isTwice = false;
-    let isElsewhere = false;
-    const act = async () => {
-      isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
-        refuseIfLost(tab);
-        await press(1);
-        // What the person agreed to happens once. An element that is gone can't be looked at.
-        isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
-        if (isTwice) await press(2);
-      });
-    };
-    const lost = await pressWithoutLosing(tab.confirm, tab, act);
+    const isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
+      refuseIfLost(tab);
+      await press(1);
+      // What the person agreed to happens once. An element that is gone can't be looked at.
+      isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
+      if (isTwice) await press(2);
+    });
     if (isElsewhere) return failure(IN_FRAME);
     const text = clean(pressed.words).slice(0, 60);
     const why = agreed === null ? ": the first click changed what lies there" : "";
     const once = double === true && !isTwice ? ` once only${why}` : "";
     // A shop may take its time to answer, and would be paid again.
     const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
-    return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}${lost}`, pressed.isForFile);
+    return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}`, pressed.isForFile);
   }
   return failure(CHANGED);
 }

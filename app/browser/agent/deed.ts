@@ -8,18 +8,21 @@ import { describeSaved, savedBy } from "../saved-files.ts";
 import { announceAgent } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
 import type { Key } from "./keys.ts";
+import type { Confirm } from "./leaving-pages.ts";
 import { on, type PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
-import { CHANGED, findElement, type Point, pointOf, type Words, writtenAt } from "./page-element.ts";
+import { CHANGED, findElement, type Point, pointOf, writtenAt } from "./page-element.ts";
 import type { PageFrame } from "./page-frames.ts";
-import { asQuoted, describeRisk, type Risk } from "./risk.ts";
+import { describeRisk, type Risk } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
 import { pictureOf } from "./tab-picture.ts";
-import { askBeforeLosing, type Confirm, letGo } from "./unsent-words.ts";
 
 const SETTLE_MS = 5_000;
+/** What the person wrote may have been sent, too: nobody can know. */
+export const WENT =
+  "Something that the user had written on the page is no longer there. Velmo has kept it: if they still need it, tell them that the panel offers to put it back when it shows that page.";
 
 export type Collaborators = {
   access: SiteConsent["access"];
@@ -32,7 +35,7 @@ export type Acting = ChosenTab &
     frames: PageFrame[];
     seen: (ref: unknown) => Seen;
     /** What was there before an action that may open or save something. */
-    before: ReturnType<typeof whatIsThere> | null;
+    before: Awaited<ReturnType<typeof whatIsThere>> | null;
   };
 
 export class Refused extends Error {}
@@ -87,7 +90,6 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
   }
   refuseIfLost(tab);
   if (tabs.state(id)?.url !== url) refuse(CHANGED);
-  if (written) await letGo(tab, written);
 }
 
 /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
@@ -109,14 +111,6 @@ export async function send(tab: Acting, input: () => Promise<unknown>): Promise<
 export const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
   connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-/** Many sites draw the next page themselves after a press on a link: the person is asked before. Gives whether they were. */
-export async function askIfLeading(tab: Acting, { frame }: PageElement, { words, leadsTo }: Words): Promise<boolean> {
-  const left = { _self: frame, _parent: frame.parent ?? frame, _top: tab.frames[0]! }[leadsTo];
-  const name = asQuoted(clean(words)).slice(0, 60);
-  const deed = `click ${name ? `“${name}”` : "something without a name"} on`;
-  return left !== undefined && askBeforeLosing(tab.confirm, tab, deed, ({ frames }) => frames.includes(left.id));
-}
-
 export async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
   refuseIfLost(tab);
   const text = modifiers & (2 | 4) ? undefined : produced;
@@ -126,7 +120,8 @@ export async function pressKey(tab: Acting, { key, code, vk, text: produced, mod
 }
 
 /** What an action may add to: tabs, windows, files, and questions for one. */
-export const whatIsThere = ({ tabs, connection, page }: Pick<Acting, "tabs" | "connection" | "page">) => ({
+export const whatIsThere = async ({ tabs, id, connection, page }: Pick<Acting, "tabs" | "id" | "connection" | "page">) => ({
+  standing: await tabs.standing(id),
   tabs: new Set(tabs.list().map(({ id }) => id)),
   windows: tabs.windows(),
   files: savedBy(page).at(-1),
@@ -148,6 +143,7 @@ export async function report(tab: Acting, done: string, asksForFile = false): Pr
       tabs.windows() > before.windows &&
       "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
     before && saved && saved !== before.files && (await describeSaved(saved)),
+    before && before.standing > (await tabs.standing(id)) && WENT,
     (asksForFile || (before && connection.choosers() > before.choosers)) &&
       "The page waits for a file that only the user can choose. Ask them to choose it there.",
     `Page now: ${describeTab(tabs.state(id))}`,

@@ -126,8 +126,6 @@ export type Words = {
   isLink: boolean;
   isRow: boolean;
   isByLetter: boolean;
-  /** The target of a link to another address. */
-  leadsTo: string;
   isDisabled: boolean;
   isEditable: boolean;
   /** The person is to choose a file. */
@@ -141,7 +139,6 @@ export const NO_WORDS: Words = {
   isLink: false,
   isRow: false,
   isByLetter: false,
-  leadsTo: "",
   isDisabled: false,
   isEditable: false,
   isForFile: false,

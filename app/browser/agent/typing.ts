@@ -2,9 +2,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { announceAgent, type Written } from "../typed-words.ts";
+import { announceAgent } from "../typed-words.ts";
 import { type ChosenTab, failure } from "./chosen-tab.ts";
-import { type Acting, askIfLeading, askIfRisky, elementOf, isGiven, pressKey, refuse, refuseIfLost, report } from "./deed.ts";
+import { type Acting, askIfRisky, elementOf, isGiven, pressKey, refuse, refuseIfLost, report } from "./deed.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
@@ -12,17 +12,10 @@ import { CHANGED, type ElementInfo, type Focus, focusedElement, infoOf, NO_WORDS
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { holdsTyped, showsTyped } from "./typed-result.ts";
-import { askBeforeLosing, pressWithoutLosing } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 /** Fields that show a picker in place of a caret. */
 const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
-const REPLACE = "replace what you wrote on";
-/** Whether something was written in the field of a frame that has the focus. */
-const writtenIn =
-  ({ frame }: PageElement) =>
-  ({ frames, isFocused }: Written) =>
-    isFocused && frames[0] === frame.id;
 
 /** What the agent last did with the caret of a page, and in which document. */
 export const lastActs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
@@ -129,11 +122,6 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
   const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element));
   if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
     return failure("That field does not take the focus now.");
-  const isReplaced = clear === true || (isPlaced && (await on<boolean>(tab.connection, element, "isMarked")));
-  const writing = writtenIn(element);
-  if (isReplaced && (await askBeforeLosing(tab.confirm, tab, REPLACE, writing))) {
-    if (!(await on<boolean>(tab.connection, element, "focus"))) return failure(CHANGED);
-  }
   const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
@@ -144,8 +132,8 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
   } catch (error) {
     return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
   }
-  const lost = await pressWithoutLosing(tab.confirm, tab, () => pressKey(tab, parseKey("Enter") as Key));
-  return report(tab, `Typed ${text.length} characters and pressed Enter.${lost}`);
+  await pressKey(tab, parseKey("Enter") as Key);
+  return report(tab, `Typed ${text.length} characters and pressed Enter.`);
 }
 
 export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promise<ToolResult> {
@@ -181,15 +169,6 @@ export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promi
     focus = await look();
     if (riskNow()?.name !== risk.name) return failure(CHANGED);
   }
-  if (focus && wanted.key === "Enter" && (await askIfLeading(tab, focus.element, focus.words))) {
-    const { words } = focus.words;
-    focus = await look();
-    if (focus?.words.words !== words) return failure(CHANGED);
-  }
-  if (focus?.info.editable && changesText(wanted) && (await on<boolean>(tab.connection, focus.element, "isMarked"))) {
-    const isAsked = await askBeforeLosing(tab.confirm, tab, REPLACE, writtenIn(focus.element));
-    if (isAsked && !(await look())?.info.editable) return failure(CHANGED);
-  }
-  const lost = await pressWithoutLosing(tab.confirm, tab, () => pressKey(tab, wanted));
-  return report(tab, `Pressed ${name}.${lost}`);
+  await pressKey(tab, wanted);
+  return report(tab, `Pressed ${name}.`);
 }

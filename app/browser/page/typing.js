@@ -1,42 +1,72 @@
-// Runs beside the scripts of a web page: notes what the person writes there.
+// Runs beside the scripts of a web page: tells Velmo what the person writes and chooses there, so that it can be put back.
 (() => {
   const world = /** @type {any} */ (globalThis);
-  if (world.velmoWritten) return;
-  /**
-   * The fields that the person wrote in, with what stood there before and stands there now, and when they began and last wrote.
-   * @type {Map<any, { old: string, now: string, since: number, at: number }>}
-   */
+  if (world.velmoPutBack) return;
+  /** Of this document, which a reload ends. */
+  const name = crypto.getRandomValues(new Uint32Array(4)).join("-");
+  const here = location.href.split("#")[0];
+  /** @typedef {{ id: number, at: number, place: string, about: object, old: string, words: string, isThere: boolean }} Entry */
+  /** What the person has left in fields. @type {Map<any, Entry>} */
   const entries = new Map();
+  /** What was in fields until the agent pressed or typed something. @type {Entry[]} */
+  let gone = [];
+  let count = 0;
+  let told = "";
   /** Letters that were begun on a free line: what stands behind them, and where in an editor they end. @type {WeakMap<any, { rest: string, end: Range | null }>} */
   const places = new WeakMap();
   world.velmoPlaces = places;
   /** When the agent said that it writes next, and whether it was the last to use a key or the pointer. */
   let announced = 0;
   let isAgent = false;
+  /** Looks at what became of the last presses. @type {ReturnType<typeof setTimeout>[]} */
+  const due = [];
 
   /** The field that the person was last in, with the caret of an editor. @type {{ field: any, caret: Range | null } | null} */
   let own = null;
 
   /** What people look for and sign in with is soon typed again. */
   const SOON_AGAIN =
-    ":is(search, [role=search]) *, [type=search], [role=searchbox], [enterkeyhint=search], [type=password], [type=email], [autocomplete~=username], [autocomplete~=one-time-code]";
-  const SEARCH = /(?<!\p{L})(?:search|such|recherch|busca|cerca|pesquis|zoek|filter)|^q$/iu;
-  /** A web component may let nobody look inside. */
-  const UNSEEN = "\0";
+    ":is(search, [role=search]) *, [type=search], [role=searchbox], [enterkeyhint=search], [autocomplete~=username]";
+  const CHOICE = "select, [type=checkbox], [type=radio], [type=range], [type=color], [type=date], [type=time]";
 
   const plain = (/** @type {string} */ text) => text.replace(/\p{Cf}/gu, "").trim();
+  const isTicked = (/** @type {any} */ field) => /^(?:checkbox|radio)$/.test(field.type);
   /** Editors leave signs in themselves that nobody sees. @returns {string} */
   const wordsOf = (/** @type {any} */ field) =>
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
-    plain(field.value ?? (field.isContentEditable ? field.innerText : UNSEEN));
-  const nameOf = (/** @type {any} */ field) =>
-    field.labels?.[0]?.textContent || field.getAttribute("aria-label") || field.placeholder || field.title || "";
-  const isSoonAgain = (/** @type {any} */ field) =>
-    field.matches(SOON_AGAIN) ||
-    (field.localName === "input" && [nameOf(field), field.placeholder, field.name, field.id].some((name) => SEARCH.test(name)));
+    isTicked(field) ? (field.checked ? "☑" : "☐") : plain(field.value ?? (field.isContentEditable ? field.innerText : ""));
+  /** What a choice was before anybody made it. */
+  const first = (/** @type {any} */ field) =>
+    isTicked(field)
+      ? field.defaultChecked
+        ? "☑"
+        : "☐"
+      : (field.defaultValue ?? ([...field.options].find((option) => option.defaultSelected) ?? field.options[0])?.value ?? "");
+  /** Some code editors take their text in a field that nobody sees, and hold it elsewhere. */
+  const isUnseen = (/** @type {any} */ field) =>
+    !isTicked(field) &&
+    [field, field.parentElement].some((part) => part?.offsetHeight < 8 && getComputedStyle(part).display !== "contents");
 
-  /** Whether nothing is left there of what the person wrote. */
-  const isLeft = (/** @type {any} */ field) => !field.isConnected || ["", entries.get(field)?.old].includes(wordsOf(field));
+  /** @returns {any[]} */
+  const fieldsIn = (/** @type {any} */ part) =>
+    [...part.querySelectorAll("*")].flatMap((inner) => [
+      ...(inner.matches("input, textarea, select, [contenteditable]") ? [inner] : []),
+      ...(inner.shadowRoot ? fieldsIn(inner.shadowRoot) : []),
+    ]);
+  /** What a field is called, which the next load of the page calls it too. */
+  function callOf(/** @type {any} */ field) {
+    const { type, name, id, label } = world.velmoAbout(field);
+    return JSON.stringify([field.localName, type, name, label || id, isTicked(field) ? field.value : ""]);
+  }
+  const alike = (/** @type {string} */ call) => fieldsIn(document).filter((field) => callOf(field) === call);
+  function placeOf(/** @type {any} */ field) {
+    const call = callOf(field);
+    return `${alike(call).indexOf(field)} ${call}`;
+  }
+  function fieldAt(/** @type {string} */ place) {
+    const [at = ""] = place.split(" ", 1);
+    return alike(place.slice(at.length + 1))[Number(at)];
+  }
 
   function act(/** @type {Event} */ { isTrusted, type }) {
     if (!isTrusted) return;
@@ -44,6 +74,8 @@
     announced = 0;
     // The press has moved the caret once the page has heard of it.
     if (type === "pointerdown" && !isAgent) setTimeout(enter);
+    // What the page makes of it may take a moment.
+    due.push(...(entries.size ? [50, 500] : []).map((wait) => setTimeout(look, wait, isAgent)));
   }
   const isField = (/** @type {any} */ part) =>
     part?.isContentEditable ||
@@ -78,25 +110,53 @@
     return true;
   };
   function write(/** @type {Event} */ event) {
+    if (!event.isTrusted) return;
     let field = /** @type {any} */ (event.composedPath()[0]);
     while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
-    const now = wordsOf(field);
-    if (!event.isTrusted || (event.type === "paste" && now === UNSEEN)) return;
     if (!isAgent) {
       own = { field: event.composedPath()[0], caret: null };
       // What an input method enters comes with no keys.
       world.velmoWrites?.('"caret"');
     }
     const isBegun = isFreeLine(field);
-    setTimeout(() => noteInput(field, isBegun));
-    follow();
-    // What comes after a message that was sent is another one.
-    for (const written of entries.keys()) if (isLeft(written)) entries.delete(written);
-    // What the agent puts in place of everything is its own.
-    if (isAgent && String(getSelection()).trim() === now) entries.delete(field);
-    if (!entries.has(field) && (isAgent || isSoonAgain(field))) return;
-    const at = Date.now();
-    entries.set(field, { old: now === UNSEEN ? "" : now, now, since: at, ...entries.get(field), at });
+    const old = wordsOf(field);
+    setTimeout(() => {
+      noteEnd(field, isBegun);
+      if (!isAgent) keep(field, old);
+      look(isAgent);
+    });
+  }
+  function choose(/** @type {Event} */ event) {
+    const field = /** @type {any} */ (event.composedPath()[0]);
+    if (!event.isTrusted || !field.matches?.(CHOICE)) return;
+    if (!isAgent) keep(field, first(field));
+    look(isAgent);
+  }
+  function keep(/** @type {any} */ field, /** @type {string} */ old) {
+    if (field.matches(SOON_AGAIN) || isUnseen(field)) return;
+    const known = entries.get(field) ?? { id: ++count, place: placeOf(field), old };
+    entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words: wordsOf(field), isThere: true });
+  }
+  /** What has become of it all, by the person's own doing or the agent's. */
+  function look(/** @type {boolean} */ byAgent) {
+    for (const [field, entry] of [...entries]) {
+      const heir = field.isConnected ? null : fieldAt(entry.place);
+      const now = wordsOf(field);
+      if (heir && !entries.has(heir) && wordsOf(heir) === entry.words) {
+        // The page has drawn it anew.
+        entries.delete(field);
+        entries.set(heir, entry);
+      } else if (now === entry.words || (now && !field.isConnected)) entry.isThere = field.isConnected;
+      else if (byAgent && !now.includes(entry.words)) {
+        entries.delete(field);
+        gone.push({ ...entry, isThere: false });
+      } else if (["", entry.old].includes(now)) entries.delete(field);
+      else entry.words = now;
+    }
+    const fields = [...gone, ...entries.values()].map(({ old, ...entry }) => entry);
+    const telling = JSON.stringify({ document: name, frame: here, fields });
+    if (telling !== told && (told || fields.length)) world.velmoWrites?.(telling);
+    told = telling;
   }
   /** Whether nothing stands yet in the line that the caret is in. */
   function isFreeLine(/** @type {any} */ field) {
@@ -104,11 +164,8 @@
     const [before, behind] = [field.value.slice(0, field.selectionStart), field.value.slice(field.selectionEnd)];
     return !`${before.split("\n").at(-1)}${behind.split("\n")[0]}`.trim();
   }
-  /** What the page made of it. */
-  function noteInput(/** @type {any} */ field, /** @type {boolean} */ isBegun) {
-    const entry = entries.get(field);
-    if (entry && field.isConnected) entry.now = wordsOf(field);
-    world.velmoWrites?.('"words"');
+  /** Where the letter ends now. */
+  function noteEnd(/** @type {any} */ field, /** @type {boolean} */ isBegun) {
     const caret = getSelection();
     const isEditor = field.isContentEditable && caret?.rangeCount && field.contains(caret.focusNode);
     if (!isEditor && field.localName !== "textarea") return;
@@ -119,59 +176,53 @@
     // Anything else only mends the letter, or adds to its middle.
     if (places.has(field) ? places.get(field).rest === rest : isBegun) places.set(field, { rest, end });
   }
-  /** A page may draw a field anew, with the same words in it. */
-  function follow() {
-    for (const [field, entry] of entries) {
-      if (field.isConnected) continue;
-      const all = [...document.querySelectorAll("input, textarea, [contenteditable]")];
-      const heir = all.find((other) => !entries.has(other) && wordsOf(other) === entry.now);
-      if (!heir) continue;
-      entries.delete(field);
-      entries.set(heir, entry);
-    }
-  }
   function listen() {
     for (const name of ["keydown", "pointerdown"]) addEventListener(name, act, true);
     // Some editors put in themselves what is pasted.
     for (const name of ["beforeinput", "paste"]) addEventListener(name, write, true);
+    addEventListener("change", choose, true);
     addEventListener("focusout", leave, true);
     // The last moment at which the page can say what is still there.
-    addEventListener("beforeunload", () => {
-      const gone = [...entries].flatMap(([field, { at }]) => (isLeft(field) ? [at] : []));
-      if (gone.length) world.velmoWrites?.(JSON.stringify(gone));
-    });
+    addEventListener("beforeunload", world.velmoLook, true);
   }
+  world.velmoLook = () => look(isAgent);
   listen();
   // A document that is written anew, as those of some editors are, forgets who listens.
   new MutationObserver(listen).observe(document, { childList: true });
 
   world.velmoAgent = (/** @type {string} */ how) => {
+    // Whatever happened until now is the doing of whoever acted before.
+    for (const timer of due.splice(0)) clearTimeout(timer);
+    look(isAgent);
     announced = how === "presses" ? Date.now() : 0;
     isAgent = true;
   };
 
-  world.velmoWritten = () => {
-    follow();
-    return [...entries]
-      .filter(([field]) => !isLeft(field))
-      .map(([field, entry]) => ({
-        ...entry,
-        words: wordsOf(field),
-        isLetter: field.localName === "textarea" || field.isContentEditable,
-        isFocused: field.getRootNode().activeElement === field,
-        label: nameOf(field).trim().split("\n")[0].slice(0, 100),
-        name: field.getAttribute("name") ?? "",
-        id: field.id,
-      }));
+  function put(/** @type {any} */ field, /** @type {string} */ words) {
+    if (isTicked(field)) return wordsOf(field) === words || field.click();
+    if (!field.isContentEditable) {
+      field.value = words;
+      for (const name of ["input", "change"]) field.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
+      return;
+    }
+    field.focus();
+    getSelection()?.selectAllChildren(field);
+    document.execCommand("insertText", false, words);
+  }
+  /** Puts what was kept back into its fields, and gives what has found its place. */
+  world.velmoPutBack = (/** @type {(Entry & { frame: string })[]} */ kept) => {
+    setTimeout(look);
+    return kept
+      .filter(({ frame, place, words, id }) => {
+        const field = frame === here && fieldAt(place);
+        if (!field) return false;
+        const old = wordsOf(field);
+        put(field, words);
+        gone = gone.filter((entry) => entry.id !== id);
+        for (const [other, entry] of entries) if (entry.id === id) entries.delete(other);
+        keep(field, old);
+        return true;
+      })
+      .map(({ id }) => id);
   };
-
-  /** All that is said in a part of the page, also by fields and web components. @returns {string} */
-  const saidIn = (/** @type {any} */ part) =>
-    [...part.querySelectorAll("*")]
-      .map((inner) => (inner.shadowRoot ? saidIn(inner.shadowRoot) : (inner.value ?? "")))
-      // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
-      .concat([...part.children].map((child) => child.innerText ?? ""))
-      .join("\n");
-  const inOneLine = (/** @type {string} */ text) => plain(text).replace(/\s+/g, " ");
-  world.velmoShows = (/** @type {string} */ words) => inOneLine(saidIn(document)).includes(inOneLine(words));
 })();

@@ -165,13 +165,6 @@
   /** Not one that a script uses as a button. */
   const isPlainLink = () =>
     (leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])");
-  const A_FILE = /\.(?:pdf|zip|csv|ics|docx?|xlsx?|pptx?|od[tsp]|exe|dmg)(?!\p{L})/iu;
-  /** Where a link leads to another address, as its target is called; nothing for another window or a file. */
-  const leadsTo = () =>
-    (isPlainLink() && !A_FILE.test(`${element.pathname} ${wordsOf(element)}`)
-      ? element.target || document.querySelector("base")?.target || "_self"
-      : ""
-    ).toLowerCase();
   const isEditable = (/** @type {any} */ part = element) =>
     part.isContentEditable ||
     part.editContext ||
@@ -328,7 +321,6 @@
       isLink: isPlainLink(),
       isRow: isRow(),
       isByLetter: isByLetter(),
-      leadsTo: leadsTo(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A list only opens.
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),

@@ -1,12 +1,12 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import { addToast, ConfirmDialog, Ellipsis, IconButton, Menu, MenuItem } from "../../ui/index.ts";
 
 const NOT_CLEARED = "Browsing data could not be cleared.";
 
-/** What concerns all the sites that are open in Velmo, wherever one of them is shown. */
-export function BrowserActionsMenu() {
+/** What concerns all the sites that are open in Velmo, wherever one of them is shown; `children` are the page's own items. */
+export function BrowserActionsMenu({ children }: { children?: ReactNode }) {
   const browsing = getDesktopBridge()?.browsing;
   const [asking, setAsking] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -35,6 +35,7 @@ export function BrowserActionsMenu() {
           </IconButton>
         }
       >
+        {children}
         <MenuItem onSelect={() => ask(true)}>Clear browsing data</MenuItem>
       </Menu>
       <ConfirmDialog
@@ -49,7 +50,7 @@ export function BrowserActionsMenu() {
               {failure}
             </span>
           ) : (
-            "This signs you out of the sites you signed in to in Velmo’s browser and in the live-site Preview, and removes their cookies and saved files. Velmo Code asks again before it uses a site. Your Velmo account is not affected."
+            "This signs you out of the sites you signed in to in Velmo’s browser and in the live-site Preview, and removes their cookies and saved files. Velmo Code asks again before it uses a site. What you have written on open pages can be put back. Your Velmo account is not affected."
           )
         }
         confirmLabel="Clear data"

@@ -1,4 +1,5 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
+import type { BrowserCommand, TabState } from "../../../bridge/records.ts";
 import { observeElementBounds, usePopupOverlap } from "../../foundation/frames/laid-over.ts";
 import {
   ArrowLeft,
@@ -7,6 +8,7 @@ import {
   Globe,
   IconButton,
   Lock,
+  MenuItem,
   Notice,
   RefreshCw,
   Spinner,
@@ -75,9 +77,9 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
     field.current?.blur();
   }
 
-  const command = (name: "back" | "forward" | "reload" | "stop") => () => browser?.command(id, name);
+  const command = (name: BrowserCommand) => () => browser?.command(id, name);
   return (
-    <div className="flex h-full flex-col">
+    <div className="@container flex h-full flex-col">
       <form onSubmit={go} className="flex h-11 flex-none items-center gap-0.5 px-2.5">
         <IconButton type="button" label="Back" size="small" disabled={!page?.canGoBack} onClick={command("back")}>
           <ArrowLeft />
@@ -94,7 +96,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
         >
           {page?.loading ? <X /> : <RefreshCw />}
         </IconButton>
-        <label className="mx-1 flex h-7.5 min-w-0 flex-1 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">
+        <label className="mx-1 flex h-7.5 min-w-24 flex-1 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">
           {page?.loading ? <Spinner /> : <PageSign icon={page?.favicon} />}
           {address && !page?.error && <ConnectionSign url={address} />}
           <input
@@ -119,9 +121,16 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
             }}
           />
         </label>
-        <BrowserActionsMenu />
+        {page && <PageStatus page={page} />}
+        <BrowserActionsMenu>
+          {page?.written && (
+            <>
+              <MenuItem onSelect={command("copywritten")}>Copy what I wrote here</MenuItem>
+              <MenuItem onSelect={command("forgetwritten")}>Forget what I wrote here</MenuItem>
+            </>
+          )}
+        </BrowserActionsMenu>
       </form>
-      {page?.agent && <AgentBar id={id} agent={page.agent} />}
       {refused && (
         <Notice tone="bad" className="mx-2.5 mb-2.5 flex-none">
           Velmo’s browser opens web pages only (http and https).
@@ -144,20 +153,32 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
   );
 }
 
-/** Says who has the tab now, and lets the person take it from the agent and give it back. */
-function AgentBar({ id, agent }: { id: string; agent: "working" | "paused" }) {
-  const command = (name: "takeover" | "handback") => () => getBrowserBridge()?.command(id, name);
-  const take = (
-    <Button size="small" onClick={command(agent === "working" ? "takeover" : "handback")}>
-      {agent === "working" ? "Take over" : "Hand back"}
-    </Button>
-  );
+const PAGE_STATUS: Record<string, [says: string, command: BrowserCommand, label: string]> = {
+  working: ["Velmo Code is working in this tab.", "takeover", "Take over"],
+  paused: ["You have taken over this tab. Velmo Code will not act in it.", "handback", "Hand back"],
+  kept: ["What you wrote here was kept.", "putback", "Put text back"],
+  homeless: ["What you wrote has no place on this page any more.", "copywritten", "Copy text"],
+};
+
+/**
+ * Says who has the tab, or that words can be had back, with what the person can do about it. It shares the address's row: whoever
+ * is about to press something on the page must not find it moved.
+ */
+function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
+  const status = PAGE_STATUS[agent ?? written ?? ""];
+  if (!status) return null;
+  const [says, command, label] = status;
   return (
-    <Notice tone={agent === "working" ? "live" : "neutral"} action={take} className="mx-2.5 mb-2.5 flex-none items-center">
-      {agent === "working"
-        ? "Velmo Code is working in this tab."
-        : "You have taken over this tab. Velmo Code will not act in it."}
-    </Notice>
+    <div role="status" title={says} className="mr-1 flex min-w-0 flex-initial items-center gap-1.5 text-small text-ink-soft">
+      <span
+        aria-hidden="true"
+        className={`size-1.5 flex-none rounded-full ${agent === "working" ? "bg-live" : "bg-ink-faint"}`}
+      />
+      <span className="min-w-0 truncate @max-[480px]:sr-only">{says}</span>
+      <Button type="button" size="small" className="flex-none" onClick={() => getBrowserBridge()?.command(id, command)}>
+        {label}
+      </Button>
+    </div>
   );
 }
 

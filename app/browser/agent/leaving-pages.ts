@@ -1,0 +1,25 @@
+/** A page that the agent leads away may want its person to be asked first. */
+import type { WebContents } from "electron";
+import type { QuestionView } from "../../bridge/records.ts";
+import { guardOf } from "../leaving.ts";
+import { PAGE_ASKS } from "../persons-steps.ts";
+import { siteOf } from "./site-policy.ts";
+
+/** Asks the person before what cannot be taken back. */
+export type Confirm = (words: { message: string; detail: string; view?: QuestionView }) => Promise<{ ok: boolean }>;
+
+const STAYS =
+  "The user wants to stay on this page, and it stays as it is. Do not try it again unless they ask; you may open a tab of your own with tabs_create.";
+
+/** Does something that may lead a page away; fails with a sentence for the agent where the person wants to stay. */
+export async function whileAsking<Result>(confirm: Confirm, page: WebContents, work: () => Promise<Result>): Promise<Result> {
+  let isKept = false;
+  async function ask() {
+    const message = `Let Velmo Code leave the page on ${siteOf(page.getURL()) ?? "this address"}?`;
+    isKept = !(await confirm({ message, detail: PAGE_ASKS })).ok;
+    return !isKept;
+  }
+  const result = await (guardOf(page)?.during(ask, work) ?? work());
+  if (isKept) throw new Error(STAYS);
+  return result;
+}

@@ -1,0 +1,103 @@
+/**
+ * Whatever the person writes on web pages, Velmo keeps a copy, but for what fields for secrets hold. So a page may go at any time
+ * and by anybody's doing: what stood in its fields can be put back when its address is shown again, also after the next start.
+ */
+import type { WebContents } from "electron";
+import type { JsonFile } from "../common/json-file.ts";
+import { protectedFieldReason } from "./agent/protected-fields.ts";
+import { askBeside } from "./page-connection.ts";
+import { type Told, WORLD, type Written } from "./typed-words.ts";
+
+type Kept = Omit<Written, "about"> & { label: string; document: string; frame: string; url: string };
+export type KeptWords = ReturnType<typeof createKeptWords>;
+
+const DAYS = 7;
+const MOST = 500;
+const SAVE_MS = 1_000;
+
+const addressOf = (url: string) => url.split("#")[0]!;
+export const readKept = (stored: unknown): Kept[] | null =>
+  Array.isArray(stored) && stored.every((one) => typeof one?.words === "string" && typeof one.url === "string") ? stored : null;
+
+export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
+  let kept = file.load() ?? [];
+  let saving: NodeJS.Timeout | undefined;
+  /** The documents that are open, with their pages. */
+  const open = new Map<string, WebContents>();
+  /** What has no place any more on the page that it was written on. */
+  const homeless = new Set<Kept>();
+
+  function save() {
+    clearTimeout(saving);
+    saving = undefined;
+    file.save(kept);
+  }
+  function set(all: Kept[]) {
+    const oldest = Date.now() - DAYS * 86_400_000;
+    kept = all.filter(({ at }) => at > oldest).slice(-MOST);
+    saving ??= setTimeout(save, SAVE_MS).unref();
+  }
+  const isLost = ({ document, isThere }: Kept) => !isThere || !open.has(document);
+  /** What was last written at the page's address and isn't there any more. */
+  function lostAt(page: WebContents): Kept[] {
+    const url = addressOf(page.getURL());
+    const lost = kept.filter((one) => one.url === url && isLost(one));
+    return lost.filter(({ document }) => document === lost.at(-1)?.document);
+  }
+
+  return {
+    /** Forgets which documents of a page are open: another one is there, or none. */
+    left(page: WebContents) {
+      const gone = [...open].filter(([, of]) => of === page);
+      for (const [document] of gone) open.delete(document);
+      if (gone.length && saving) save();
+    },
+    hear(page: WebContents, { document, frame, fields }: Told) {
+      open.set(document, page);
+      const before = kept.filter((one) => one.document === document);
+      const url = addressOf(page.getURL());
+      const now = fields
+        .filter(({ about }) => protectedFieldReason(about) === null)
+        .map(({ about, ...one }) => {
+          // A page may have gone to another address since, without a load.
+          const known = before.find(({ id, at }) => id === one.id && at === one.at);
+          return { ...one, label: about.label.trim().slice(0, 100), document, frame, url: known?.url ?? url };
+        });
+      set([...kept.filter((one) => one.document !== document), ...now]);
+    },
+    /** How much of it stands on a page now. */
+    async standingOn(page: WebContents): Promise<number> {
+      const count = () => kept.filter((one) => one.isThere && open.get(one.document) === page).length;
+      // What was done a moment ago may not be told yet.
+      if (count()) await askBeside(page, WORLD, "globalThis.velmoLook?.()", 500).catch(() => {});
+      return count();
+    },
+    /** What the tab says of it. */
+    stateFor(page: WebContents): "kept" | "homeless" | null {
+      const lost = lostAt(page);
+      return lost.length ? (lost.every((one) => homeless.has(one)) ? "homeless" : "kept") : null;
+    },
+    async putBack(page: WebContents) {
+      const lost = lostAt(page);
+      const answers = await askBeside<number[]>(page, WORLD, `globalThis.velmoPutBack?.(${JSON.stringify(lost)})`, 2_000);
+      const done = answers.flatMap(({ answer }) => answer);
+      for (const one of lost) if (!done.includes(one.id)) homeless.add(one);
+      set(kept.filter((one) => !lost.includes(one) || homeless.has(one)));
+    },
+    /** All of it as one text. */
+    textFor(page: WebContents) {
+      const lost = lostAt(page);
+      return lost.map(({ label, words }) => (lost.length > 1 && label ? `${label}: ${words}` : words)).join("\n");
+    },
+    forget(page: WebContents) {
+      const lost = lostAt(page);
+      set(kept.filter((one) => !lost.includes(one)));
+    },
+    /** Forgets all but what was written at some addresses. */
+    forgetBut(urls: readonly string[]) {
+      const spared = urls.map(addressOf);
+      set(kept.filter(({ url }) => spared.includes(url)));
+      save();
+    },
+  };
+}

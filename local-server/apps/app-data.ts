@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import type { DataIdentity } from "../../server-api/index.ts";
-import { copyStored, lookAtStored } from "./copies.ts";
+import { addedSince, copyStored, lookAtStored } from "./copies.ts";
 
 /** One app as a chat would change it, or, without a chat, as it was accepted. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
@@ -27,7 +27,13 @@ const NOBODYS = "nobodys";
 const NO_PERSONS = "no-persons";
 const MARKS = [NOBODYS, NO_PERSONS] as const;
 type Mark = (typeof MARKS)[number];
-const REPLACED_BY = "replaced-by.json";
+/**
+ * Beside data that isn't the accepted, or was set aside: how the data looks beside which it lies, as long as nobody enters anything
+ * there. What the app stores by itself is followed.
+ */
+const OTHER = "other";
+/** Beside data that was set aside: a copy of what took its place then. */
+const THEN = "then";
 /** Beside all data: which it is. */
 const IDENTITY = "identity.json";
 /** Beside the data of all versions: what takes which place, as soon as the code has that version. */
@@ -68,11 +74,11 @@ function stateOf(path: string): string {
   });
   return files.join();
 }
+const says = (file: string, state: string) => existsSync(file) && readFileSync(file, "utf8") === state;
 /** Whether something was entered there, by anybody or by a person. */
 function isEntered(path: string, mark: Mark): boolean {
   const state = stateOf(path);
-  const file = join(path, mark);
-  return state !== "" && !(existsSync(file) && readFileSync(file, "utf8") === state);
+  return state !== "" && !says(join(path, mark), state);
 }
 const setMark = (path: string, mark: Mark) => writeFileSync(join(path, mark), stateOf(path));
 
@@ -90,6 +96,12 @@ export function createAppData(folder: string) {
   /** All that has an app store something now, and whether a person did something in the same place meanwhile. */
   const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean }>();
 
+  /** Where it is remembered that data looks like this. */
+  const knowing = (app: App, state: string) =>
+    namesIn(rootOf(app)).flatMap((name) => {
+      const file = join(rootOf(app), name, OTHER);
+      return says(file, state) ? [file] : [];
+    });
   const digestOf = (path: string) => lookAtStored(join(path, SUBFOLDER), `${path}.look`);
   /** A chat's data as a new copy of the accepted one. */
   async function copyAccepted(branch: Branch, own: string) {
@@ -98,6 +110,7 @@ export function createAppData(folder: string) {
     const copy = `${own}.new`;
     const digest = await copyStored(join(accepted, SUBFOLDER), join(copy, SUBFOLDER));
     writeFileSync(join(copy, COPIED), JSON.stringify({ digest, state } satisfies Copied));
+    writeFileSync(join(copy, OTHER), state);
     for (const mark of MARKS) setMark(copy, mark);
     // Pages that show the one before go on with it: they hold nothing that it lacks.
     if (existsSync(join(own, IDENTITY))) copyFileSync(join(own, IDENTITY), join(copy, IDENTITY));
@@ -151,14 +164,19 @@ export function createAppData(folder: string) {
       if (this.isBehind(branch)) await copyAccepted(branch, folderOf(branch));
     },
     /**
-     * Does what has a chat's app store something, and remembers whether it was entered by a person, or by anybody. `doer` is asked
-     * again at the end. Who gives the app nothing, as a page that looks again and again, enters nothing beside others.
+     * Does what has an app store something, and remembers whether it was entered by a person, or by anybody. `by` knows at the end
+     * whose it may be. Who gives the app nothing, as a page that looks again and again, enters nothing beside others.
      */
-    async storing<Result>(branch: Branch, doer: () => Doer, work: () => Promise<Result>, isGiven = true): Promise<Result> {
+    async storing<Result>(
+      branch: Branch,
+      work: () => Promise<Result>,
+      { doer, by = () => doer, isGiven = true }: { doer: Doer; by?: () => Doer; isGiven?: boolean },
+    ): Promise<Result> {
       const own = folderOf(branch);
-      const isPersons = doer() === "person";
+      const isPersons = doer === "person";
       if (isPersons && !isGiven) return work();
       const free = isPersons ? [] : MARKS.filter((mark) => !isEntered(own, mark));
+      const followers = doer === "app" ? knowing(branch, stateOf(own)) : [];
       const beside = [...doings].filter((other) => other.own === own);
       const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons) };
       if (isPersons) for (const other of beside) other.isBesidePerson = true;
@@ -168,8 +186,10 @@ export function createAppData(folder: string) {
       } finally {
         doings.delete(doing);
         // What came while people did something may be theirs. The data may have gone meanwhile.
-        if (!doing.isBesidePerson && existsSync(own))
-          for (const mark of OTHERS[doer()]) if (free.includes(mark)) setMark(own, mark);
+        if (!doing.isBesidePerson && existsSync(own)) {
+          for (const mark of OTHERS[by()]) if (free.includes(mark)) setMark(own, mark);
+          for (const file of followers) if (existsSync(file)) writeFileSync(file, stateOf(own));
+        }
       }
     },
     /** Whether what people entered goes with the chat's data, or with all data of the app. */
@@ -181,7 +201,7 @@ export function createAppData(folder: string) {
       const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
       const copied = readJson<Copied>(join(own, COPIED));
       if (!existsSync(own) || !isEntered(own, NOBODYS)) return { own: false, accepted: true };
-      if (!stateOf(accepted) || copied.state === stateOf(accepted)) return { own: true, accepted: false };
+      if (!stateOf(accepted) || says(join(own, OTHER), stateOf(accepted))) return { own: true, accepted: false };
       const [mine, theirs] = [await digestOf(own), await digestOf(accepted)];
       return { own: mine !== theirs && mine !== copied.digest, accepted: theirs !== copied.digest };
     },
@@ -196,17 +216,26 @@ export function createAppData(folder: string) {
       if (existsSync(join(from, COPIED))) copyFileSync(join(from, COPIED), join(to, COPIED));
       return digest;
     },
-    /** For data that was set aside: what stood for the data in its place at that time. */
-    replacedBy: (app: App, name: string): string =>
-      readJson<{ digest: string }>(join(rootOf(app), name, REPLACED_BY)).digest ?? "",
-    setReplacedBy: (app: App, name: string, digest: string) =>
-      writeFileSync(join(rootOf(app), name, REPLACED_BY), JSON.stringify({ digest })),
-    /** The data at this place is about to be a chat's, beside that accepted data. Answers what stands for the latter. */
-    async standsOn(app: App, name: string, accepted: string): Promise<string> {
+    /** Whether anybody entered something in the other place since `rememberOther`. */
+    isOtherUsed: (app: App, name: string, other: string): boolean =>
+      !says(join(rootOf(app), name, OTHER), stateOf(join(rootOf(app), other))),
+    /** Keeps how the other place is now, and answers what stands for its content. */
+    async rememberOther(app: App, name: string, other: string): Promise<string> {
+      const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
+      const state = stateOf(beside);
+      const digest = await copyStored(join(beside, SUBFOLDER), join(place, THEN));
+      writeFileSync(join(place, OTHER), state);
+      return digest;
+    },
+    /** What was written in the other place since. */
+    addedToOther: (app: App, name: string, other: string): Promise<string[]> =>
+      addedSince(join(rootOf(app), other, SUBFOLDER), join(rootOf(app), name, THEN)),
+    /** The data at this place is about to be a chat's, beside that accepted data. */
+    async standsOn(app: App, name: string, accepted: string) {
       const [place, base] = [join(rootOf(app), name), join(rootOf(app), accepted)];
       const copied: Copied = { digest: await digestOf(base), state: stateOf(base) };
       writeFileSync(join(place, COPIED), JSON.stringify(copied));
-      return copied.digest;
+      writeFileSync(join(place, OTHER), copied.state);
     },
     /** Pages that show the chat's data go on with the accepted data, which holds all of it. */
     passIdentity(branch: Branch) {

@@ -19,6 +19,8 @@ import { type Caller, createRunningApps } from "./running-apps.ts";
 import { digestOf, type ServerSide, serverModules, serverSide } from "./server-modules.ts";
 
 const TRIAL_LIMIT = 120_000;
+/** So long after it was given something, an app may still store it. */
+const LATE_MS = 2_000;
 
 type Collaborators = {
   processes: AppProcesses;
@@ -76,8 +78,8 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
   }
 
-  /** Of each process: its start, and who did something in it, which may still be stored later. */
-  const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer }>();
+  /** Of each process: its start, and who did something in it last, which may be stored until then. */
+  const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer; until: number }>();
   /** Has the app do something, and remembers who had it store what. */
   const use = <Result>(
     branch: Branch,
@@ -89,13 +91,25 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     running.use(
       branch,
       async (process, code) => {
-        const begin = () => data.storing(branch, () => "app", process.starts);
-        const life = lives.get(process) ?? { start: begin(), doer: "app" };
+        const life = lives.get(process) ?? {
+          start: data.storing(branch, process.starts, { doer: "app" }),
+          doer: "app",
+          until: 0,
+        };
         lives.set(process, life);
         await life.start;
-        if (isGiven && (doer === "person" || life.doer === "app")) life.doer = doer;
-        const by = () => (doer === "app" ? life.doer : doer);
-        return data.storing(branch, by, () => work(process, code), isGiven);
+        const isLate = () => Date.now() < life.until;
+        const by = () => (doer === "app" && isLate() ? life.doer : doer);
+        const isEntering = doer !== "app" && isGiven;
+        if (isEntering) {
+          if (doer === "person" || !isLate()) life.doer = doer;
+          life.until = Number.POSITIVE_INFINITY;
+        }
+        try {
+          return await data.storing(branch, () => work(process, code), { doer, by, isGiven });
+        } finally {
+          if (isEntering) life.until = Date.now() + LATE_MS;
+        }
       },
       page,
     );

@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import { Worker } from "node:worker_threads";
 import COPYING from "./copying.js?raw";
 
-type Order = { from: string; to: string; isLook?: true };
-type Answer = { id: number; digest: string; failure?: string };
-type Waiting = { resolve: (digest: string) => void; reject: (error: Error) => void };
+type Order = { from: string; to: string; isLook?: true } | { from: string; than: string };
+type Answer = { id: number; answer: unknown; failure?: string };
+type Waiting = { resolve: (answer: unknown) => void; reject: (error: Error) => void };
 
 let thread: Worker | null = null;
 let orders = 0;
@@ -17,11 +17,11 @@ function start(): Worker {
     for (const { reject } of waiting.values()) reject(error);
     waiting.clear();
   };
-  worker.on("message", ({ id, digest, failure }: Answer) => {
+  worker.on("message", ({ id, answer, failure }: Answer) => {
     const asked = waiting.get(id);
     waiting.delete(id);
     if (!waiting.size) worker.unref();
-    if (failure === undefined) asked?.resolve(digest);
+    if (failure === undefined) asked?.resolve(answer);
     else asked?.reject(new Error(`What an app has stored could not be read: ${failure}`));
   });
   worker.on("error", over);
@@ -29,17 +29,20 @@ function start(): Worker {
   return worker;
 }
 
-function order(asked: Order): Promise<string> {
+function order<Result>(asked: Order): Promise<Result> {
   thread ??= start();
   const id = ++orders;
-  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const { promise, resolve, reject } = Promise.withResolvers<unknown>();
   waiting.set(id, { resolve, reject });
   thread.ref();
   thread.postMessage({ id, order: asked });
-  return promise;
+  return promise as Promise<Result>;
 }
 
 /** Copies a folder of databases, whose apps may go on working. What it answers is the same for the same content. */
-export const copyStored = (from: string, to: string) => order({ from, to });
+export const copyStored = (from: string, to: string) => order<string>({ from, to });
 /** The same answer without a copy that stays. `beside` names a place for it meanwhile. */
-export const lookAtStored = (from: string, beside: string) => order({ from, to: `${beside}-${randomUUID()}`, isLook: true });
+export const lookAtStored = (from: string, beside: string) =>
+  order<string>({ from, to: `${beside}-${randomUUID()}`, isLook: true });
+/** What was written there since the copy was made, as texts. */
+export const addedSince = (from: string, than: string) => order<string[]>({ from, than });

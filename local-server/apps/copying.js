@@ -3,6 +3,7 @@ const { createHash } = require("node:crypto");
 const { copyFileSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync } = require("node:fs");
 const { createRequire } = require("node:module");
 const { join } = require("node:path");
+const { deserialize } = require("node:v8");
 const { parentPort, workerData } = require("node:worker_threads");
 const Database = createRequire(workerData.base)("libsql");
 
@@ -41,11 +42,57 @@ function copy({ from, to }) {
   return hash.digest("base64url");
 }
 
+/** So many rows of a table are looked at for what was entered. */
+const MOST_ROWS = 500;
+const quote = (name) => `"${name.replaceAll('"', '""')}"`;
+/** What people may have written, and no number, time or name that the app gave. */
+const isWritten = (text) => /\p{L}/u.test(text) && !/^[\w-]{20,}$|^\d{4}-\d\d-\d\dT/.test(text);
+function* textsIn(value) {
+  if (typeof value === "string") yield value.trim();
+  else if (value instanceof Uint8Array) {
+    try {
+      yield* textsIn(deserialize(value));
+    } catch {
+      // Bytes of the app's own.
+    }
+  } else if (value && typeof value === "object")
+    for (const part of value instanceof Map || value instanceof Set ? value.values() : Object.values(value)) yield* textsIn(part);
+}
+/** The texts that stand in one folder of databases and not in an earlier copy of it. */
+function added({ from, than }) {
+  const texts = [new Set(), new Set()];
+  for (const name of existsSync(from) ? readdirSync(from) : []) {
+    if (!name.endsWith(".sqlite") || name === "metadata.sqlite" || !existsSync(join(than, name))) continue;
+    const database = new Database(join(from, name), { readonly: true });
+    try {
+      database.prepare("attach ? as earlier").run(join(than, name));
+      for (const { name: table } of database.prepare("select name from main.sqlite_schema where type = 'table'").all()) {
+        const [now, then] = ["main", "earlier"].map((side) => `select * from ${side}.${quote(table)}`);
+        for (const [index, [one, other]] of [
+          [now, then],
+          [then, now],
+        ].entries()) {
+          try {
+            for (const row of database.prepare(`${one} except ${other} limit ${MOST_ROWS}`).raw().all())
+              for (const value of row) for (const text of textsIn(value)) texts[index].add(text);
+          } catch {
+            // The table is new, or has other columns.
+          }
+        }
+      }
+    } finally {
+      database.close();
+    }
+  }
+  return [...texts[0]].filter((text) => !texts[1].has(text) && isWritten(text));
+}
+
 parentPort.on("message", ({ id, order }) => {
   try {
+    if (order.than) return parentPort.postMessage({ id, answer: added(order) });
     const digest = copy(order);
     if (order.isLook) rmSync(order.to, { recursive: true, force: true });
-    parentPort.postMessage({ id, digest });
+    parentPort.postMessage({ id, answer: digest });
   } catch (error) {
     parentPort.postMessage({ id, failure: String(error) });
   }

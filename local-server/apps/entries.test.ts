@@ -61,7 +61,7 @@ test("what an agent does to people's entries is undone by one press, and brought
 
   // What others entered since goes only with the person's word, and comes back, too.
   await have("add", ["Cleo"]);
-  await expect(undo(workspace, chat)).rejects.toThrow("Entries lost: “Guests” was used since then.");
+  await expect(undo(workspace, chat)).rejects.toThrow("Entries lost: Since then, people entered “Cleo” in “Guests”.");
   await undo(workspace, chat, { acceptLoss: true });
   expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
   await undo(workspace, chat);
@@ -129,12 +129,18 @@ test("a chat's version shows the newest entries until somebody enters something 
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben"]);
 
   await have("add", ["Cleo"], chat);
+  // Later than an app stores what it was given last.
+  await new Promise((resolve) => setTimeout(resolve, 2_100));
   await have("visit");
   await page();
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben", "Cleo"]);
+  await accept(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
+  await undo(workspace, chat);
+  await have("add", ["Dan"]);
   await expect(accept(workspace, chat)).rejects.toThrow("Entries lost: “Guests” was used both");
   await accept(workspace, chat, { acceptLoss: true });
-  expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Dan"]);
   await undo(workspace, chat);
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
 });

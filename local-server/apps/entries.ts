@@ -25,6 +25,9 @@ type Moves = [from: string, to: string][];
 type Written = { branch: Branch; before: string; isTold?: true };
 type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
 
+/** So many texts are named that would be set aside. */
+const MOST_TOLD = 4;
+
 export type Entries = ReturnType<typeof createEntries>;
 
 /**
@@ -79,13 +82,19 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     return codeStore.isChanging(workspaceId, chatId, brimloId) ? { workspaceId, brimloId, chatId } : null;
   }
   /** Whether anything was entered since those from before were kept. */
-  async function isUsedSince(branch: Branch, kept: string) {
-    return (await data.digestOf(branch, data.nameOf(branch))) !== data.replacedBy(branch, kept);
-  }
-  const usedSince = (title: string) =>
-    new Refusal(
-      `Entries lost: “${title}” was used since then. What people entered there meanwhile is set aside, too, until you bring it back here.`,
+  const isUsedSince = (branch: Branch, kept: string) => data.isOtherUsed(branch, kept, data.nameOf(branch));
+  /** Says what people entered since then, as far as it can be told. */
+  async function usedSince(branch: Branch, kept: string, title: string): Promise<Refusal> {
+    const texts = await data.addedToOther(branch, kept, data.nameOf(branch)).catch(() => []);
+    const shown = texts
+      .slice(0, MOST_TOLD)
+      .map((text) => `“${text.length > 40 ? `${text.slice(0, 40).toWellFormed()}…` : text}”`);
+    const more = texts.length > MOST_TOLD ? ` and ${texts.length - MOST_TOLD} more` : "";
+    const entered = shown.length ? `${shown.join(", ")}${more}` : "something";
+    return new Refusal(
+      `Entries lost: Since then, people entered ${entered} in “${title}”. That is set aside, too, until you bring it back here.`,
     );
+  }
 
   /** Has the entries change places with those that are kept for them. */
   async function swap(
@@ -101,8 +110,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     return apps.running.replace([branch], async () => {
       const [place, kept] = [data.nameOf(branch), data.keptAs(content.version)];
       if (!data.has(branch, kept)) throw new Refusal("These entries are too old: they are no longer kept.");
-      if (!agreed?.acceptLoss && (await isUsedSince(branch, kept))) throw usedSince(entries.title);
-      data.setReplacedBy(branch, place, await data.digestOf(branch, kept));
+      if (!agreed?.acceptLoss && isUsedSince(branch, kept)) throw await usedSince(branch, kept, entries.title);
+      await data.rememberOther(branch, place, kept);
       const { undone, ...rest } = content;
       let next: Merge | null = null;
       together(workspaceId, () => {
@@ -155,14 +164,11 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       try {
         return await work();
       } finally {
+        const written = known ?? { branch, before };
         // What can't be read may well be changed.
-        const digest = await data.digestOf(branch, place).catch(() => "");
+        const digest = await data.rememberOther(branch, written.before, place).catch(() => "");
         if (!known && digest === copied) data.remove(branch, before);
-        else {
-          const written = known ?? { branch, before };
-          data.setReplacedBy(branch, written.before, digest);
-          answer.set(key, written);
-        }
+        else answer.set(key, written);
       }
     },
     /** A step of the answer is over and stands in the chat. */
@@ -176,9 +182,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         const { workspaceId } = branch;
         const isThere = chats.list(workspaceId).some(({ id }) => id === chat);
         void (async () => {
-          const digest = await data.digestOf(branch, data.nameOf(branch));
+          const digest = await data.rememberOther(branch, name, data.nameOf(branch));
           if (!isThere || digest === (await data.digestOf(branch, name))) return data.remove(branch, name);
-          data.setReplacedBy(branch, name, digest);
           noteWritten(workspaceId, chat, { type: "agent", id: "", name: "Velmo" }, { branch, before: name });
         })().catch((error) => console.error("what an agent entered last can't be undone:", error));
       }
@@ -189,7 +194,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       if (agreed?.acceptLoss) return;
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
-        if (await isUsedSince(branch, data.keptAs(content.version))) throw usedSince(content.entries!.title);
+        const kept = data.keptAs(content.version);
+        if (isUsedSince(branch, kept)) throw await usedSince(branch, kept, content.entries!.title);
       }
     },
     /**
@@ -200,7 +206,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       const told: Merge[] = [];
       for (const change of firstChanges(workspaceId, chatId, from)) {
         const branch = branchOf(workspaceId, chatId, change.content.entries!)!;
-        const isUsed = await isUsedSince(branch, data.keptAs(change.content.version));
+        const isUsed = isUsedSince(branch, data.keptAs(change.content.version));
         const next = await swap(workspaceId, chatId, change, { acceptLoss: true });
         if (next && isUsed) told.push({ ...next, entries: { ...next.entries!, setAside: true } });
       }

@@ -56,10 +56,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
       async () => {
         const entered = changed.filter(({ id }) => data.holdsEntries({ workspaceId, brimloId: id, chatId }));
-        for (const { id } of goesOn ? entered : []) {
-          const app = { workspaceId, brimloId: id };
-          data.setReplacedBy(app, data.nameOf({ chatId }), await data.digestOf(app, data.nameOf({ chatId: null })));
-        }
+        for (const { id } of goesOn ? entered : [])
+          await data.rememberOther({ workspaceId, brimloId: id }, data.nameOf({ chatId }), data.nameOf({ chatId: null }));
         // Looked at again: open calls were finishing.
         refuseLoss(workspaceId, chatId, from, agreed);
         entries.together(workspaceId, () => {
@@ -157,8 +155,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           if (isChats) continue;
           if (!isTwice && !data.isBehind({ ...place, chatId })) data.passIdentity({ ...place, chatId });
           copies.set(place.brimloId, data.gone());
-          const digest = await data.copy({ ...place, chatId: null }, copies.get(place.brimloId)!);
-          if (isTwice) data.setReplacedBy(place, own, digest);
+          await data.copy({ ...place, chatId: null }, copies.get(place.brimloId)!);
+          if (isTwice) await data.rememberOther(place, own, accepted);
         }
         // Looked at again: the chat may have gone on meanwhile.
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
@@ -219,11 +217,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         { ...app, chatId: null },
       ]);
       await apps.running.replace(branches, async () => {
-        for (const app of changed) {
-          if (!data.has(app, kept)) continue;
-          const digest = await data.standsOn(app, accepted, kept);
-          data.setReplacedBy(app, accepted, digest);
-        }
+        for (const app of changed) if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
         entries.together(workspaceId, () => {
           const used = new Set(changed.filter((app) => data.holdsEntries({ ...app, chatId })));
           code.restore(workspaceId, author, from, to);

@@ -71,11 +71,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
           }
         },
       };
-      return data.storing(
-        branch,
-        () => "app",
-        () => processes.start(asked),
-      );
+      return data.storing(branch, () => processes.start(asked), { doer: "app" });
     }
     const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
     const key = keyOf(branch);

@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
-import { createdApps, deletesApps } from "./changes.ts";
+import { createdApps, deletesApps, entriesTold } from "./changes.ts";
 import type { ChatDeeds } from "./chat-deeds.ts";
 import { useLoss } from "./entries-lost.ts";
 import type { Changes } from "./use-changes.ts";
@@ -144,13 +144,6 @@ export function SavedChanges({ message, deeds }: { message: Extract<ChatMessage,
 }
 
 type Merge = Extract<ChatMessage, { type: "merge" }>;
-/** What became of the entries of an app, and what the button beside it does. */
-function entriesTold({ entries, undone }: Merge): [told: string, deed: string] | null {
-  if (!entries) return null;
-  if (entries.setAside) return [`Other entries of “${entries.title}” are set aside`, "Bring them back"];
-  return undone ? ["Velmo’s changes to entries are undone", "Bring them back"] : ["Velmo changed entries", "Undo"];
-}
-
 /** How far a decision reaches. */
 function reachOf(message: SettledProps["message"], reaches: Date | undefined): string {
   if (message.type === "merge") return `Accepted draft changes${reaches ? ` through ${moment.format(reaches)}` : ""}.`;
@@ -166,12 +159,12 @@ export function Settled({ message, reaches, deeds }: SettledProps) {
   const Sign = entries ? Table2 : accepted ? Check : Undo2;
   return (
     <p
-      className="flex items-center gap-2.5 text-small text-ink-faint"
+      className={`flex items-center gap-2.5 ${entries ? "text-ink-soft" : "text-small text-ink-faint"}`}
       title={entries ? moment.format(message.timestamp) : reachOf(message, reaches)}
     >
       <Sign className="size-3.75 flex-none" />
       <span className="min-w-0 truncate">
-        {entries?.[0] ?? `${message.author.name} ${accepted ? "accepted" : "discarded"} changes`}
+        {entries?.told ?? `${message.author.name} ${accepted ? "accepted" : "discarded"} changes`}
       </span>
       {deeds.changes.undoable.has(message.sequence) && (
         <button
@@ -180,7 +173,7 @@ export function Settled({ message, reaches, deeds }: SettledProps) {
           className="font-medium text-ink-soft hover:text-ink disabled:opacity-45"
           onClick={() => deeds.changes.askUndo(message.sequence)}
         >
-          {entries?.[1] ?? "Undo"}
+          {entries?.deed ?? "Undo"}
         </button>
       )}
     </p>

@@ -132,8 +132,8 @@ export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway 
       title={title}
       description={[files, broken, conflict?.lost].filter(Boolean).join(" ")}
       other={remedy && { label: remedy.label, choose: () => onAskAgent(remedy.wish) }}
-      confirmLabel="Accept anyway"
-      danger
+      confirmLabel={files || broken ? "Accept anyway" : "Accept changes"}
+      danger={Boolean(files || broken)}
       onConfirm={acceptAnyway}
     />
   );

@@ -13,7 +13,7 @@ export const lossOf = (error: unknown): string | null =>
  * was done.
  */
 export async function askBeforeLoss(
-  question: { title: string; confirmLabel: string },
+  question: { title: string; confirmLabel: string; comesBack?: boolean },
   work: (agreed: AcceptedLoss) => PromiseLike<unknown>,
   agreed: AcceptedLoss = {},
 ): Promise<boolean> {

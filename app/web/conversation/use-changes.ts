@@ -4,7 +4,7 @@ import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
-import { acceptPoint, discardables, proposedChanges, undoables } from "./changes.ts";
+import { acceptPoint, discardables, entriesTold, proposedChanges, undoables } from "./changes.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
 import { askBeforeLoss, lossOf } from "./entries-lost.ts";
 
@@ -165,8 +165,9 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       if (entry?.type !== "merge") return;
       try {
         const restore = (agreed: AcceptedLoss) => overseer.restoreCode(entry.version - 1, entry.version, agreed);
-        if (entry.entries)
-          return void (await askBeforeLoss({ title: "Change these entries?", confirmLabel: "Change them" }, restore));
+        const entries = entriesTold(entry);
+        const question = entries && { title: entries.question, confirmLabel: entries.deed, comesBack: true };
+        if (question) return void (await askBeforeLoss(question, restore));
         await restore({ acceptLoss: true });
         addToast({ title: "Accepted changes undone", variant: "success" });
       } catch (error) {

@@ -1,5 +1,5 @@
 import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
-import { Button, CreditCard, Dialog, Folder, Pencil, TextInput, Trash2 } from "../ui/index.ts";
+import { Button, CreditCard, Dialog, Folder, Pencil, TextInput, Trash2, Undo2 } from "../ui/index.ts";
 
 export type NameRequest = {
   title: string;
@@ -16,6 +16,8 @@ export type ConfirmRequest = {
   confirmLabel: string;
   /** It costs money, in place of something that is lost. */
   pays?: boolean;
+  /** What goes can come back as easily. */
+  comesBack?: boolean;
 };
 
 type Question =
@@ -129,14 +131,14 @@ function ConfirmDialog({ request, settle, close }: Extract<Question, { kind: "co
       size="small"
       title={request.title}
       description={request.message}
-      icon={request.pays ? <CreditCard /> : <Trash2 className="text-bad" />}
+      icon={request.pays ? <CreditCard /> : request.comesBack ? <Undo2 /> : <Trash2 className="text-bad" />}
       footer={
         <>
           <Button ref={cancelButton} onClick={close}>
             Cancel
           </Button>
           <Button
-            variant={request.pays ? "primary" : "danger"}
+            variant={request.pays || request.comesBack ? "primary" : "danger"}
             onClick={() => {
               settle(true);
               close();

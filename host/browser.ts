@@ -54,6 +54,17 @@ export const FOLLOW_FRAMES = {
   flatten: true,
   filter: [{ type: "iframe" }, { type: "worker" }],
 };
+
+/** Chromium's last processes may still write into it: what came meanwhile is found only by looking again. */
+function removeProfile(profile: string, tries = 5) {
+  try {
+    rmSync(profile, { recursive: true, force: true, maxRetries: 3 });
+  } catch (error) {
+    if (!tries) throw error;
+    removeProfile(profile, tries - 1);
+  }
+}
+
 /** One Chromium process with the pages of one persistent partition, or of every partition that lives in memory. */
 export class Browser {
   readonly chromium: Chromium;
@@ -93,7 +104,7 @@ export class Browser {
     this.chromium.listen((event) => this.#take(event));
     void this.chromium.ended.then(() => {
       for (const owner of [...this.#targets.values()]) owner.gone();
-      if (temporary) rmSync(profile, { recursive: true, force: true, maxRetries: 3 });
+      if (temporary) removeProfile(profile);
     });
   }
 

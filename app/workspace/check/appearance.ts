@@ -37,7 +37,7 @@ type Seen = {
 
 /** How a missing value is told. */
 export const missingValue = (said: string) =>
-  `The page shows "${/\[object \w+\]|undefined|NaN/.exec(said)?.[0]}" in place of a value: "${said}".`;
+  `The page shows "${/\[object \w+\]|undefined|NaN|Invalid Date/.exec(said)?.[0]}" in place of a value: "${said}".`;
 
 function flawsOf({ stuck, noValue, covered }: Look): string[] {
   const flaws = [

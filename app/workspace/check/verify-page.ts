@@ -205,10 +205,11 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const begun = Date.now();
     for (;;) {
       const seen = appearance((await page.read(LOOK)) as Look, await page.look());
-      const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : patienceMs;
       // Many a page first asks who is there, and shows the rest once that failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
-      const isThere = !seen.blank && !seen.problem && !seen.flaws.length && !isWaiting;
+      const isFilled = !seen.blank && !seen.problem && !seen.look.stuck && !isWaiting;
+      const isThere = isFilled && !seen.flaws.length;
+      const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : isFilled ? patienceMs / 3 : patienceMs;
       if (isThere || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
       await pause(500, undefined, { signal: ends });
     }

@@ -109,9 +109,11 @@
     .filter((element) => !element.closest("code, pre, samp, kbd, [contenteditable]") && isShown(element));
   const stuck = onScreen.map(ownText).find((text) => GOES_ON.test(text) || /^\W*loading\W*$/i.test(text));
 
-  // What a program writes for a value that it doesn't have, and not somebody who explains the word.
-  const NO_VALUE =
-    /\[object \w+\]|(?<!\b(?:is|are|be|was|as|an?|the|or|and|of|for|called|means|returns?|gives?|to|not|by) ["“']?)\b(?:undefined|NaN)\b(?!["”']? (?:is|are|means|stands|values?|behaviou?r|or|and|in|for|terms?|variables?)\b)/;
+  // What a program writes for a value that it doesn't have, unless the page is about such words.
+  const text = oneLine(body.innerText);
+  const NO_VALUE = /\b(?:javascript|typescript|typeof|variables?|booleans?|by zero|0 ?[/÷] ?0)\b/i.test(text)
+    ? /\[object \w+\]/
+    : /\[object \w+\]|(?<!\b(?:is|are|be|was|as|an?|the|or|and|of) ["“']?)\b(?:undefined|NaN)\b|\bInvalid Date\b/;
   const around = (/** @type {any} */ element) => {
     const whole = styleOf(element).display === "inline" ? oneLine(element.parentElement?.innerText) : "";
     return whole && whole.length < 100 ? whole : ownText(element);
@@ -159,7 +161,6 @@
     break;
   }
 
-  const text = oneLine(body.innerText);
   const controls = body.querySelectorAll(
     "img, svg, canvas, video, audio, input, button, textarea, select, iframe, object, embed",
   );

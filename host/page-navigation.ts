@@ -92,12 +92,13 @@ export class PageNavigation {
 
   /** The page's script or a link asks to go somewhere; what never becomes a request is decided here. */
   asked(address: string) {
-    const url = fromChromium(address);
+    // A window that opens empty asks for no address at all. To stop that would stop what comes into it next, such as a form.
+    const url = fromChromium(address) || "about:blank";
     const allowed = this.#allowed;
     this.#allowed = null;
     if (url === allowed) return;
     this.#requested.add(url);
-    if (/^(https?|about|blob|data|javascript):/.test(address)) return;
+    if (url === "about:blank" || /^(https?|about|blob|data|javascript):/.test(address)) return;
     this.#page.cdp("Page.stopLoading").catch(() => {});
     if (this.#requested.size > 50) this.#requested.clear();
     this.mayNavigate(url, "navigate", true);

@@ -54,10 +54,9 @@ export class PageSize {
       await this.#override({ width: width / zoom, height: height / zoom, deviceScaleFactor: zoom * this.#density });
       return;
     }
-    await page.cdp("Emulation.clearDeviceMetricsOverride").catch(() => {});
-    if (zoom === 1) return;
-    const { cssLayoutViewport: area } = await page.cdp("Page.getLayoutMetrics");
-    await this.#override({ width: area.clientWidth / zoom, height: area.clientHeight / zoom, deviceScaleFactor: 0, scale: zoom });
+    // With no size of its own, the page goes on filling its window, whatever size that gets.
+    if (zoom === 1) await page.cdp("Emulation.clearDeviceMetricsOverride").catch(() => {});
+    else await this.#override({ width: 0, height: 0, deviceScaleFactor: 0, scale: zoom });
   }
 
   async #override({ width, height, ...more }: { width: number; height: number; deviceScaleFactor: number; scale?: number }) {

@@ -428,6 +428,16 @@ describe("beside a task's chat", () => {
     await inPlace();
   });
 
+  test("whoever comes back finds the panel closed until they open it, and what the app printed before", async () => {
+    const { page } = app;
+    await page.reload();
+    await button("Show the panel").click();
+    await runs();
+    await fromMenu("Show output");
+    await page.getByRole("region", { name: "Output" }).getByText("Server responded").waitFor();
+    await button("Hide output").click();
+  });
+
   test("what people stored in it is there after Velmo was closed, and no other project's page sees it", async () => {
     const { home } = app;
     const address = (await running()).url();

@@ -262,12 +262,13 @@ export function ConversationPanel(props: Props) {
         {lostByEditing && `, and deletes ${lostByEditing} with its data`}.
       </Banner>
     ) : null;
+  const blocked = blockedReason(messages);
   const composer: ComposerProps = {
     workspace: { get: getWorkspace, connect: (account, url) => getWorkspace().newGatekeeper(account, url) },
     message: box.message,
     destination: box.destination,
     onSend: sending.send,
-    blockedReason: blockedReason(messages),
+    blockedReason: blocked,
     modelId: sending.modelId,
     newChat: chatId === null,
     agent: working ? { progress: runProgressText(messages, seconds) ?? undefined, stop: () => void sending.stop() } : null,
@@ -293,7 +294,10 @@ export function ConversationPanel(props: Props) {
     banner: (
       <>
         {changes.waits && (
-          <PendingChanges overseer={overseer} chatId={chatId} changes={changes} working={working} onDecided={focusBox} />
+          // A question that holds the agent comes first, where there is room for one.
+          <div className={blocked ? "[@media(max-height:640px)]:hidden" : undefined}>
+            <PendingChanges overseer={overseer} chatId={chatId} changes={changes} working={working} onDecided={focusBox} />
+          </div>
         )}
         {banner}
       </>

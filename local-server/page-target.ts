@@ -25,6 +25,8 @@ export class PageTarget extends RpcTarget {
     bounded.add(prototype);
     for (const [name, { value: method }] of Object.entries(Object.getOwnPropertyDescriptors(prototype))) {
       if (name === "constructor" || typeof method !== "function" || takesLongTexts.includes(name)) continue;
+      // Whoever takes nothing hears nothing of it.
+      if (method.length === 0) continue;
       const value = function (this: unknown, ...said: unknown[]) {
         if (lengthOf(said) > MOST_SAID) throw new Refusal("That text is too long.");
         return method.apply(this, said);

@@ -357,7 +357,7 @@ test("a stranger who has the server keep more and more is cut off, and nobody el
     for (let count = 0; count < 4; count++) socket.send(JSON.stringify(["push", [much]]));
     await new Promise((resolve) => socket.once("close", resolve));
   }
-  // Who lets go of what was answered may send as much as they like, and hears what is wrong with it.
-  for (let count = 0; count < 4; count++) await expect(reader.ping!(much)).rejects.toThrow("too long");
+  // Who lets go of what was answered may send as much as they like.
+  for (let count = 0; count < 4; count++) await reader.ping!(much);
   expect(await visitor.add!(1)).toBe(2);
 });

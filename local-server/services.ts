@@ -79,6 +79,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     (concerns) => {
       agent.stopFor(concerns);
       scheduler.review(workspaces.invitesToBuild);
+      actions.reviewKinds(workspaces.invitesToBuild);
     },
     (accountId, id, role) => observers.admitted(accountId, id, role),
   );

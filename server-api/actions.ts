@@ -4,7 +4,8 @@ import type { Answer } from "./answer.ts";
 
 /** Acts of one kind on one connection, which a person can approve once for all times. */
 export type ActionKind = { tag: string; label: string };
-export type ApprovedKind = { gatekeeperId: string; actionKind: ActionKind };
+/** `by` names who said that it needs no question: it holds for as long as they may build in the workspace. */
+export type ApprovedKind = { gatekeeperId: string; actionKind: ActionKind; by?: string };
 export type ApprovableKind = ApprovedKind & { resourceTitle: string; vendorId?: string; alreadyEnabled: boolean };
 
 /** An act on an outside resource that a person or a rule decides on, a resource that was read, or a hook that was bound. */

@@ -209,7 +209,8 @@ export interface ChatListener extends RpcTarget {
   deleted(chatId: number): Answer<void>;
   /** Code that a person is writing in the chat; the same time replaces the earlier entry. */
   draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array): Answer<void>;
-  draftCleared(chatId: number): Answer<void>;
+  /** With the person who discarded it; saved, it has come as a message. */
+  draftCleared(chatId: number, by?: ChatAuthor): Answer<void>;
   message(message: ChatMessage): Answer<void>;
   stream(chatId: number, event: ChatStreamEvent): Answer<void>;
 }

@@ -45,7 +45,7 @@ export type BrimloMetadata = BrimloSummary & {
 };
 
 /**
- * What people enter in a chat's version of an app goes when its changes are discarded. Whatever would do that fails with
+ * What people enter in a chat's version of an app, and what others wrote there, goes when its changes are discarded. Whatever would do that fails with
  * "Entries lost: …", unless the person agreed.
  */
 export type AcceptedLoss = { acceptLoss?: boolean };
@@ -126,8 +126,11 @@ export interface Workspace extends RpcTarget {
   deleteSelf(): Answer<void>;
 
   listCollaborators(): Answer<Collaborator[]>;
-  /** By user name or e-mail address; null when nobody has it. */
-  addCollaborator(person: string, role: WorkspaceRole): Answer<Collaborator | null>;
+  /**
+   * By user name or e-mail address; null when nobody has it. Whoever may do more already keeps that, unless it is said to lower it:
+   * the answer tells what they may do now.
+   */
+  addCollaborator(person: string, role: WorkspaceRole, lower?: boolean): Answer<Collaborator | null>;
   /** Everybody who would lose access with this person, who is among them. */
   previewRemoveCollaborator(profileId: string): Answer<Dependent[]>;
   /**
@@ -175,7 +178,7 @@ export interface Workspace extends RpcTarget {
   ): Answer<void>;
   /** Discards what a chat proposes from the sequence on, with the apps that this would have created. */
   revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss): Answer<void>;
-  /** What people entered in the chat's version of apps and would lose with that, as a sentence. */
+  /** What people entered in the chat's version of apps, or wrote, and would lose with that, as a sentence. */
   previewRevert(chatId: number, fromSequence: number): Answer<string | null>;
   /**
    * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again. Code
@@ -187,6 +190,8 @@ export interface Workspace extends RpcTarget {
   /** Saves the draft that people wrote in a chat as proposed changes. */
   finalizeChatDraft(chatId: number): Answer<void>;
   discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss): Answer<void>;
+  /** The names of the other people who wrote something in chats' code and haven't saved it. */
+  listUnsaved(): Answer<string[]>;
 
   /** Tells every action since the given time, `ready`, then each change. */
   subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Answer<Subscription>;

@@ -5,6 +5,7 @@ import { RpcTarget } from "capnweb";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
+import { fileId, keepFileId } from "../app/common/shared-code.ts";
 import type { CodeUpdate, Workspace } from "../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";
@@ -29,7 +30,8 @@ class Copy extends RpcTarget {
   static without(copy: Copy, name: string, next?: string) {
     const before = Y.encodeStateVector(copy.#document);
     const files = copy.#document.getMap<Y.Text>(copy.root);
-    if (next) files.set(next, new Y.Text(files.get(name)!.toString()));
+    const text = files.get(name)!;
+    if (next) keepFileId(files.set(next, new Y.Text(text.toString())), fileId(text));
     files.delete(name);
     return Y.encodeStateAsUpdate(copy.#document, before);
   }
@@ -237,6 +239,42 @@ test("what is written while the server is away is saved when it is back, also by
   again.end();
 });
 
+test("whoever writes in a file goes on when somebody else renames it, with every letter; what is too large is refused by itself", async () => {
+  const { page } = app;
+  const again = await connectAs(app, person.token);
+  const opened = again.account.openBrimlo(address.split("/").at(-1)!) as unknown as RpcStub<Workspace>;
+  const saved = new Copy();
+  saved.root = copy.root;
+  await opened.subscribeToCode(saved as never, 0);
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+End");
+  const words = "// every letter of this sentence was typed while the file had one name after the other";
+  const typing = page.keyboard.type(words, { delay: 60 });
+  for (const [old, next] of [
+    ["client.js", "page.js"],
+    ["page.js", "start.js"],
+    ["start.js", "client.js"],
+  ] as const) {
+    await until(() => expect(Copy.text(saved, old)).toMatch(/\/\/ .*\w$/));
+    await opened.updateCode(Copy.without(saved, old, next));
+    await editor(page, next).waitFor();
+  }
+  await typing;
+  await until(() => expect(Copy.text(saved, "client.js")).toContain(words));
+
+  const before = Copy.text(saved, "client.js")!;
+  await editor(page, "client.js").evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "1,2,3\n".repeat(3_000_000));
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await page.getByText("That doesn’t fit into the code").waitFor();
+  await look("too-large");
+  await page.keyboard.type(" And on.");
+  await until(() => expect(Copy.text(saved, "client.js")).toBe(`${before} And on.`));
+  again.end();
+});
+
 test("files are made, renamed and deleted, and one that others delete can be put back", async () => {
   const { page } = app;
   const again = await connectAs(app, person.token);
@@ -288,21 +326,14 @@ test("files are made, renamed and deleted, and one that others delete can be put
   taken.root = root;
   await other.subscribeToCode(taken as never, 0);
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
-  // Whoever writes in a file goes along when somebody else renames it.
-  await editor(page, "lib/b.js").press("End");
-  await other.updateCode(Copy.without(taken, "lib/b.js", "lib/c.js"));
-  await editor(page, "lib/c.js").waitFor();
-  await page.keyboard.type(" two();");
-  await until(() => expect(Copy.text(taken, "lib/c.js")).toBe("one(); two();"));
-
-  await other.updateCode(Copy.without(taken, "lib/c.js"));
-  await page.getByText("lib/c.js was removed. This is its last text.").waitFor();
+  await other.updateCode(Copy.without(taken, "lib/b.js"));
+  await page.getByText("lib/b.js was removed. This is its last text.").waitFor();
   await look("removed");
   await page.getByRole("button", { name: "Put it back" }).click();
-  await until(() => expect(Copy.text(taken, "lib/c.js")).toBe("one(); two();"));
-  await act("lib/c.js", "Delete");
+  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
+  await act("lib/b.js", "Delete");
   await page.getByRole("button", { name: "Delete", exact: true }).click();
-  await said("Deleted file: lib/c.js");
+  await said("Deleted file: lib/b.js");
   await editor(page, "index.html").waitFor();
   again.end();
 });

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import * as Y from "yjs";
+import { MOST_CODE, MOST_CODE_IN_WORDS, MOST_EDIT_BYTES } from "../../app/common/shared-code.ts";
 import type { ChatAuthor, CodeListener, OutputKind, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
@@ -18,6 +19,7 @@ import {
   type Files,
   fileKey,
   filesOf,
+  sizeOf,
   textsOf,
   unreadableIn,
   writeFile,
@@ -30,7 +32,16 @@ type NewApp = { title: string; output?: OutputKind; files: Record<string, string
 type MergeOptions = { includeDraft?: boolean };
 export type Code = ReturnType<typeof createCode>;
 
-const MOST_UPDATE_BYTES = 16 * 1024 * 1024;
+/** Pages hold to the limit. Where several write at once, they may pass it together. */
+const MOST_KEPT = 2 * MOST_CODE;
+/** More than that doesn't reach a page in one message. */
+const MOST_TOLD_BYTES = 64 * 1024 * 1024;
+
+/** The document was so large before. Only what makes it larger is refused: whoever makes room goes on. */
+function checkSize(document: Y.Doc, before: number) {
+  const now = sizeOf(document);
+  if (now > MOST_KEPT && now > before) throw new Refusal(`${MOST_CODE_IN_WORDS} Delete files, or make them shorter.`);
+}
 
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
   return [items.filter(belongs), items.filter((item) => !belongs(item))];
@@ -52,14 +63,15 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   /** Makes the change in the document, which is the code that it was written on, unless it brings something that is no file. */
   function checked(document: Y.Doc, update: unknown): Uint8Array {
     const refusal = new Refusal("That isn’t a change of the code.");
-    if (!(update instanceof Uint8Array) || update.length > MOST_UPDATE_BYTES) throw refusal;
-    const before = unreadableIn(document);
+    if (!(update instanceof Uint8Array) || update.length > MOST_EDIT_BYTES) throw refusal;
+    const [before, size] = [unreadableIn(document), sizeOf(document)];
     try {
       Y.applyUpdate(document, update);
     } catch {
       throw refusal;
     }
     if (unreadableIn(document).some((file) => !before.includes(file))) throw refusal;
+    checkSize(document, size);
     return update;
   }
   /** Makes the update the next version, and tells it. */
@@ -166,9 +178,10 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const { version, state } = codeStore.accepted(workspaceId);
         const known = Number(knownVersion) || 0;
         // A number from another life of this server says nothing about what the page has.
-        if (known <= 0 || known > version) say(newcomer.update({ update: state, version }));
+        const isNew = known <= 0 || known > version;
+        if (isNew && state.length <= MOST_TOLD_BYTES) say(newcomer.update({ update: state, version }));
         else
-          for (const step of codeStore.steps(workspaceId, known))
+          for (const step of codeStore.steps(workspaceId, isNew ? 0 : known))
             say(newcomer.update({ update: step.update, version: step.version }));
         say(newcomer.ready());
       });
@@ -223,11 +236,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     ): boolean {
       finalizeDraft(workspaceId, chatId);
       const branch = codeStore.branch(workspaceId, chatId);
-      const before = filesOf(branch);
+      const [before, size] = [filesOf(branch), sizeOf(branch)];
       const update = changeOf(branch, () => {
         for (const [name, text] of Object.entries(files)) writeText(branch, brimloId, name, text);
       });
       if (!update) return false;
+      checkSize(branch, size);
       const after = filesOf(branch);
       const changed = changedFiles(before, after);
       store.together(() => {
@@ -279,7 +293,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const mergeThrough = proposals.at(-1)!.sequence;
         const update = Y.mergeUpdates(proposals.map((proposal) => proposal.update));
         const apply = (document: Y.Doc) => {
+          const size = sizeOf(document);
           Y.applyUpdate(document, update);
+          checkSize(document, size);
           return update;
         };
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));

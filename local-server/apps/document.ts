@@ -28,6 +28,9 @@ export function textsOf(document: Y.Doc): Map<string, Y.Text> {
   );
 }
 
+/** How many characters all files hold together. */
+export const sizeOf = (document: Y.Doc) => [...textsOf(document).values()].reduce((sum, text) => sum + text.length, 0);
+
 /** The names under which something lies that is no text, so that no page and no app could read it. */
 export function unreadableIn(document: Y.Doc): string[] {
   return [...document.share.keys()].flatMap((root) =>

@@ -1,4 +1,5 @@
 import * as Y from "yjs";
+import { fileId } from "../../app/common/shared-code.ts";
 import { changeOf, documentOf, textsOf, writeFile } from "./document.ts";
 
 /**
@@ -91,6 +92,21 @@ function heirOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[]
     }
   }
   return heir;
+}
+
+/** The file as it is called now, after more than one new name: what both begin and end with stands for the same. */
+function presentOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[]): Heir | null {
+  const id = fileId((file.content as Y.ContentType).type as Y.Text);
+  const text = [...textsOf(document).values()].find((other) => other.parent === file.parent && fileId(other) === id);
+  if (!text) return null;
+  const known = letters.filter((letter) => enders.some(({ ds }) => Y.isDeleted(ds, letter.id)));
+  const now = lettersIn(text._item!).filter((letter) => !Y.getItem(document.store, letter.id).deleted);
+  const pairs = new Map<Letter, Letter>();
+  let start = 0;
+  for (; start < known.length && known[start]!.letter === now[start]?.letter; start++) pairs.set(known[start]!, now[start]!);
+  for (let end = 1; end <= Math.min(known.length, now.length) - start && known.at(-end)!.letter === now.at(-end)!.letter; end++)
+    pairs.set(known.at(-end)!, now.at(-end)!);
+  return { text, letters: pairs };
 }
 
 /** Does in the heir what was done in the file. */
@@ -189,7 +205,9 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
       const letters = lettersIn(file);
       const work = unknownWork(file, letters, moment);
       if (!work) continue;
-      const heir = work.isNewToAll ? null : heirOf(history, file, letters, work.enders, taken);
+      const heir =
+        (work.isNewToAll ? null : heirOf(history, file, letters, work.enders, taken)) ??
+        presentOf(history, file, letters, work.enders);
       if (heir) {
         followIn(heir, letters, work.added, work.removed);
         taken.push(heir.text);

@@ -8,6 +8,8 @@ import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import type { Entries } from "./entries.ts";
 
+/** Who asks for something to be discarded, and what they agreed to. */
+type Asked = AcceptedLoss & { by: ChatAuthor };
 type MergeOptions = { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss;
 type Collaborators = {
   apps: Pick<Apps, "running" | "check">;
@@ -21,23 +23,42 @@ type Collaborators = {
   settled: (workspaceId: string, discarded?: number) => void;
 };
 
+const names = new Intl.ListFormat("en");
 const inQuotes = (apps: { title: string }[]) => apps.map(({ title }) => `“${title}”`).join(", ");
 
 /** What becomes of the changes that a chat proposes, and of what was entered in its versions of the apps. */
 export function createProposedChanges({ apps, data, entries, code, codeStore, brimlos, chats, settled }: Collaborators) {
   const changedBy = (workspaceId: string, chatId: number) =>
     brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
-  /** What people entered in the chat's versions of apps and lose without what it proposes from the sequence on, as a sentence. */
-  function lostWithout(workspaceId: string, chatId: number, from: number): string | null {
+  /** Whose words in the chat's code go with what it proposes from the sequence on, other than the one who asks. */
+  function othersIn(workspaceId: string, chatId: number, from: number, { id }: ChatAuthor): string[] {
+    const saved = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
+    const authors = chats.authorsOf(
+      workspaceId,
+      chatId,
+      saved.map(({ sequence }) => sequence),
+    );
+    // What people are writing stays where only some of the changes go.
+    if (from === 0 || from === Number.POSITIVE_INFINITY)
+      authors.push(...codeStore.drafts(workspaceId, chatId).map(({ author }) => author));
+    return [...new Set(authors.flatMap((author) => (author.type === "user" && author.id !== id ? [author.name] : [])))];
+  }
+  /** What people entered in the chat's versions of apps, or wrote, and lose without what it proposes from the sequence on, as a sentence. */
+  function lostWithout(workspaceId: string, chatId: number, from: number, by: ChatAuthor): string | null {
     const kept = codeStore.changedBefore(workspaceId, chatId, from);
     const lost = changedBy(workspaceId, chatId).filter(
       // An app that exists only in the chat goes with all that it holds, also from when it was accepted.
       (app) => !kept.has(app.id) && data.holdsEntries({ workspaceId, brimloId: app.id, chatId }, app.chatId === chatId),
     );
-    return lost.length ? `What was entered in this version of ${inQuotes(lost)} goes, too.` : null;
+    const others = othersIn(workspaceId, chatId, from, by);
+    const sentences = [
+      ...(lost.length ? [`What was entered in this version of ${inQuotes(lost)} goes, too.`] : []),
+      ...(others.length ? [`So does what ${names.format(others)} wrote here.`] : []),
+    ];
+    return sentences.join(" ") || null;
   }
-  function refuseLoss(workspaceId: string, chatId: number, from: number, agreed?: AcceptedLoss) {
-    const lost = agreed?.acceptLoss ? null : lostWithout(workspaceId, chatId, from);
+  function refuseLoss(workspaceId: string, chatId: number, from: number, asked: Asked) {
+    const lost = asked.acceptLoss ? null : lostWithout(workspaceId, chatId, from, asked.by);
     if (lost) throw new Refusal(`Entries lost: ${lost}`);
   }
   /**
@@ -47,10 +68,10 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
   async function discard(
     workspaceId: string,
     chatId: number,
-    { from, agreed, goesOn }: { from: number; agreed?: AcceptedLoss; goesOn: boolean },
+    { from, asked, goesOn }: { from: number; asked: Asked; goesOn: boolean },
     work: () => void,
   ) {
-    refuseLoss(workspaceId, chatId, from, agreed);
+    refuseLoss(workspaceId, chatId, from, asked);
     const changed = changedBy(workspaceId, chatId);
     await apps.running.replace(
       changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
@@ -59,7 +80,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         for (const { id } of goesOn ? entered : [])
           await data.rememberOther({ workspaceId, brimloId: id }, data.nameOf({ chatId }), data.nameOf({ chatId: null }));
         // Looked at again: open calls were finishing.
-        refuseLoss(workspaceId, chatId, from, agreed);
+        refuseLoss(workspaceId, chatId, from, asked);
         entries.together(workspaceId, () => {
           work();
           const left = changed.filter(
@@ -115,6 +136,11 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
   }
 
   return {
+    /** Who else wrote something in the workspace's chats and hasn't saved it. */
+    unsavedOf(workspaceId: string, by: ChatAuthor): string[] {
+      const all = chats.list(workspaceId).flatMap(({ id }) => othersIn(workspaceId, id, Number.POSITIVE_INFINITY, by));
+      return [...new Set(all)];
+    },
     lostWithout,
     refuseLoss,
     /** Accepts what the chat proposes up to the sequence: the apps' code, and what they stored meanwhile. */
@@ -186,14 +212,14 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       });
     },
     /** Discards what the chat proposes from the sequence on. Without an author, the chat says nothing of it. */
-    revert: (workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, agreed?: AcceptedLoss) =>
-      discard(workspaceId, chatId, { from, agreed, goesOn: author !== null }, () => {
+    revert: (workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, asked: Asked) =>
+      discard(workspaceId, chatId, { from, asked, goesOn: author !== null }, () => {
         code.revert(workspaceId, chatId, author, from);
       }),
     /** Discards what people are writing in the chat's code. */
-    dropDraft: (workspaceId: string, chatId: number, agreed?: AcceptedLoss) =>
-      discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, agreed, goesOn: true }, () =>
-        chats.dropDraft(workspaceId, chatId),
+    dropDraft: (workspaceId: string, chatId: number, asked: Asked) =>
+      discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, asked, goesOn: true }, () =>
+        chats.dropDraft(workspaceId, chatId, asked.by),
       ),
     /**
      * Takes back what that version brought: entries alone, or accepted changes with the entries that came with them and since. Those

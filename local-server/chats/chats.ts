@@ -433,9 +433,20 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       code.keepDraft(workspaceId, chatId, { time, author, update, base });
       tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, update)));
     },
-    dropDraft(workspaceId: string, chatId: number) {
-      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId)));
+    /** `by` is who discards it; without one, it goes on as something else. */
+    dropDraft(workspaceId: string, chatId: number, by?: ChatAuthor) {
+      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId, by)));
     },
+    authorsOf: (workspaceId: string, chatId: number, sequences: number[]): ChatAuthor[] =>
+      store
+        .all<{ author: string }>(
+          `select author from messages where workspace_id = ? and chat_id = ?
+           and sequence in (select value from json_each(?)) order by sequence`,
+          workspaceId,
+          chatId,
+          JSON.stringify(sequences),
+        )
+        .map(({ author }) => JSON.parse(author)),
     /** Something about the chat changed that its metadata tells. */
     changed: tellOf,
     rename(workspaceId: string, chatId: unknown, title: unknown) {

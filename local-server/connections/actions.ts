@@ -185,11 +185,21 @@ export function createActions(store: Store, chats: Chats) {
     },
     approvedKinds: (workspaceId: string) =>
       store
-        .all<{ gatekeeper_id: string; tag: string }>(
-          "select gatekeeper_id, tag from approved_kinds where workspace_id = ? order by gatekeeper_id, tag",
+        .all<{ gatekeeper_id: string; tag: string; made_by: string | null }>(
+          "select gatekeeper_id, tag, made_by from approved_kinds where workspace_id = ? order by gatekeeper_id, tag",
           workspaceId,
         )
-        .map(({ gatekeeper_id, tag }) => ({ gatekeeperId: gatekeeper_id, tag })),
+        .map(({ gatekeeper_id, tag, made_by }) => {
+          const { name } = JSON.parse(made_by ?? "{}") as Partial<Person>;
+          return { gatekeeperId: gatekeeper_id, tag, by: name };
+        }),
+    /** What somebody approved for good ends with their place in the workspace. */
+    reviewKinds(mayBuild: (accountId: string, workspaceId: string) => boolean) {
+      type Rule = { rowid: number; workspace_id: string; made_by: string };
+      for (const rule of store.all<Rule>("select rowid, workspace_id, made_by from approved_kinds where made_by is not null"))
+        if (!mayBuild(JSON.parse(rule.made_by).id, rule.workspace_id))
+          store.run("delete from approved_kinds where rowid = ?", rule.rowid);
+    },
     askAboutKind(workspaceId: string, gatekeeperId: unknown, tag: unknown) {
       const sql = "delete from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?";
       store.run(sql, workspaceId, String(gatekeeperId), String(tag));

@@ -203,8 +203,11 @@ test.each([
     ui: Record<string, (...values: unknown[]) => Promise<unknown>>;
   };
   const [task] = (await ui.list!()) as { id: string }[];
+  await hers.setAutoApprovedActionKind("drive", { tag: "write", label: "Write" });
+  expect(await workspace.listAutoApprovedActionKinds()).toMatchObject([{ by: "noor" }]);
   if (become === "a stranger") await workspace.removeCollaborator((await noor.whoami()).id, []);
-  else await workspace.addCollaborator("noor", "use");
+  else await workspace.addCollaborator("noor", "use", true);
+  expect(await workspace.listAutoApprovedActionKinds()).toEqual([]);
   await expect(ui.runNow!(task!.id)).rejects.toThrow(refusal);
   const [left] = (await ui.list!()) as object[];
   expect(left).toMatchObject({ paused: true });

@@ -99,7 +99,10 @@ test("another role, or none, ends what somebody follows; a workspace with privat
     return opened;
   };
   const opened = await follow();
-  await workspace.addCollaborator("bob", "use");
+  // Invited once more, nobody loses anything unasked.
+  expect(await workspace.addCollaborator("bob", "use")).toMatchObject({ role: "build" });
+  expect(heard).toEqual(["build"]);
+  expect(await workspace.addCollaborator("bob", "use", true)).toMatchObject({ role: "use" });
   await vi.waitFor(() => expect(heard).toEqual(["build", "use"]));
   await workspace.setTitle("Told to nobody");
   const { id } = await workspace.getMetadata();

@@ -222,12 +222,15 @@ export function createSharing(store: Store, told: Told) {
           ),
       }));
     },
-    invite(by: string, workspaceId: string, accountId: string, role: unknown): Collaborator {
+    /** Whoever may build already still may, unless that is to be lowered. */
+    invite(by: string, workspaceId: string, accountId: string, role: unknown, lower: boolean): Collaborator {
       mayShare(workspaceId);
       if (accountId === ownerOf(workspaceId)) throw new Refusal("This person owns the workspace.");
       if (accountId === by) throw new Refusal("You already have access to this workspace.");
+      const wanted = checked(role);
+      const isLess = wanted === "use" && membersOf(workspaceId).get(accountId) === "build";
       change(workspaceId, () => {
-        grant(workspaceId, accountId, checked(role), { giver: by });
+        if (lower || !isLess) grant(workspaceId, accountId, wanted, { giver: by });
         for (const id of linksOf(workspaceId))
           store.run("delete from shut_links where link_id = ? and account_id = ?", id, accountId);
       });

@@ -89,6 +89,10 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return { type: "user", id, name };
   }
 
+  #asked(agreed: AcceptedLoss | undefined) {
+    return { acceptLoss: agreed?.acceptLoss === true, by: this.#me };
+  }
+
   getMetadata() {
     return this.#listed.workspaces.describe(this.#session.accountId, this.#id);
   }
@@ -112,9 +116,10 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   listCollaborators() {
     return this.#sharing.people(this.#id);
   }
-  addCollaborator(person: string, role: WorkspaceRole) {
+  addCollaborator(person: string, role: WorkspaceRole, lower?: boolean) {
     const accountId = this.#open.accounts.findByName(person);
-    return accountId === null ? null : this.#open.workspaces.invite(this.#session.accountId, this.#id, accountId, role);
+    if (accountId === null) return null;
+    return this.#open.workspaces.invite(this.#session.accountId, this.#id, accountId, role, lower === true);
   }
   previewRemoveCollaborator(profileId: string) {
     return this.#sharing.lostWithout(this.#id, profileId);
@@ -211,11 +216,11 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   async revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss) {
     const { chats, proposedChanges } = this.#open;
-    await proposedChanges.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence), agreed);
+    await proposedChanges.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence), this.#asked(agreed));
   }
   previewRevert(chatId: number, fromSequence: number) {
     const { chats, proposedChanges } = this.#open;
-    return proposedChanges.lostWithout(this.#id, chats.exists(this.#id, chatId), Number(fromSequence));
+    return proposedChanges.lostWithout(this.#id, chats.exists(this.#id, chatId), Number(fromSequence), this.#me);
   }
   restoreCode(fromVersion: number, toVersion: number, agreed?: AcceptedLoss) {
     return this.#open.proposedChanges.restore(this.#id, this.#me, fromVersion, toVersion, agreed);
@@ -226,7 +231,10 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   async discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss) {
     const { chats, proposedChanges } = this.#open;
-    await proposedChanges.dropDraft(this.#id, chats.exists(this.#id, chatId), agreed);
+    await proposedChanges.dropDraft(this.#id, chats.exists(this.#id, chatId), this.#asked(agreed));
+  }
+  listUnsaved() {
+    return this.#open.proposedChanges.unsavedOf(this.#id, this.#me);
   }
 
   subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Subscription {
@@ -247,16 +255,16 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   listPreApprovableActions(): ApprovableKind[] {
     const { actions, gatekeepers } = this.#open;
     const approved = actions.approvedKinds(this.#id);
-    return gatekeepers.kindsOfChange(this.#id).map((kind) => ({
-      ...kind,
-      alreadyEnabled: approved.some(({ gatekeeperId, tag }) => gatekeeperId === kind.gatekeeperId && tag === kind.actionKind.tag),
-    }));
+    return gatekeepers.kindsOfChange(this.#id).map((kind) => {
+      const rule = approved.find(({ gatekeeperId, tag }) => gatekeeperId === kind.gatekeeperId && tag === kind.actionKind.tag);
+      return { ...kind, alreadyEnabled: rule !== undefined, ...(rule?.by && { by: rule.by }) };
+    });
   }
   listAutoApprovedActionKinds(): ApprovedKind[] {
     const offered = this.listPreApprovableActions();
-    return this.#open.actions.approvedKinds(this.#id).map(({ gatekeeperId, tag }) => {
+    return this.#open.actions.approvedKinds(this.#id).map(({ gatekeeperId, tag, by }) => {
       const known = offered.find((kind) => kind.gatekeeperId === gatekeeperId && kind.actionKind.tag === tag);
-      return { gatekeeperId, actionKind: known?.actionKind ?? { tag, label: tag } };
+      return { gatekeeperId, actionKind: known?.actionKind ?? { tag, label: tag }, ...(by && { by }) };
     });
   }
   acceptConnectionRequest(requestId: string, { gatekeeperId }: { gatekeeperId: string }) {
@@ -426,15 +434,15 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const known = chats.exists(this.#id, chatId);
     if (chats.holdsUndone(this.#id, known, sequence))
       throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
-    proposedChanges.refuseLoss(this.#id, known, sequence, agreed);
+    proposedChanges.refuseLoss(this.#id, known, sequence, this.#asked(agreed));
     await agent.stop(this.#id, known);
-    await proposedChanges.revert(this.#id, known, null, sequence, agreed);
+    await proposedChanges.revert(this.#id, known, null, sequence, this.#asked(agreed));
     return { chats, known, proposedChanges };
   }
   async deleteChat(chatId: number, agreed?: AcceptedLoss) {
     const { chats, known, proposedChanges } = await this.#takeBack(chatId, 0, agreed);
     // What people are writing outlasts the proposed changes, but not the chat.
-    await proposedChanges.dropDraft(this.#id, known, { acceptLoss: true });
+    await proposedChanges.dropDraft(this.#id, known, this.#asked({ acceptLoss: true }));
     chats.remove(this.#id, known);
     this.#services.observers.review();
   }
@@ -442,7 +450,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const from = Number(sequence);
     const { chats, entries, proposedChanges } = this.#open;
     const id = chats.exists(this.#id, chatId);
-    proposedChanges.refuseLoss(this.#id, id, from, agreed);
+    proposedChanges.refuseLoss(this.#id, id, from, this.#asked(agreed));
     await entries.refuseLoss(this.#id, id, from, agreed);
     const { known } = await this.#takeBack(id, from, agreed);
     const told = await entries.takeBack(this.#id, known, from);

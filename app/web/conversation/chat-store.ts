@@ -80,6 +80,8 @@ export type Chat = {
 export type ChatEvents = {
   /** A chat is gone that may be on screen. */
   deleted: (chatId: number) => void;
+  /** Somebody threw away what people were writing. */
+  discarded: (chatId: number, drafts: DraftEntry[], by: ChatAuthor) => void;
   code: (chatId: number, code: string | null) => void;
   /** A tool that may change what apps show has done its work. */
   appsChanged: () => void;
@@ -114,8 +116,8 @@ class Listener extends RpcTarget implements ChatListener {
   draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array) {
     this.#on?.draftUpdate(chatId, timestamp, author, update);
   }
-  draftCleared(chatId: number) {
-    this.#on?.draftCleared(chatId);
+  draftCleared(chatId: number, by?: ChatAuthor) {
+    this.#on?.draftCleared(chatId, by);
   }
   message(message: ChatMessage) {
     this.#on?.message(message);
@@ -355,7 +357,9 @@ export class ChatStore {
       chat.drafts = [...others, { timestamp, author, update }].sort((a, b) => Number(a.timestamp) - Number(b.timestamp));
       this.#changed();
     },
-    draftCleared: (id) => {
+    draftCleared: (id, by) => {
+      const { drafts } = this.chat(id);
+      if (by && drafts.length) this.#events().discarded(id, drafts, by);
       this.chat(id).drafts = [];
       this.#changed();
     },

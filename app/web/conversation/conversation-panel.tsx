@@ -33,6 +33,7 @@ import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-ques
 import { type ChatReports, useReports } from "./chat-reports.ts";
 import { ChatStore } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
+import { tellDiscarded } from "./discarded-words.ts";
 import { useMessageBoxes } from "./message-boxes.ts";
 import { wordsOf } from "./queued-message.ts";
 import { nextPrompts } from "./timeline.ts";
@@ -135,6 +136,7 @@ export function ConversationPanel(props: Props) {
     () =>
       new ChatStore(() => ({
         deleted: (id) => chatGone.current(id),
+        discarded: (...words) => tellDiscarded(getWorkspace, currentUser?.id, ...words),
         code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
         appsChanged: () => host.current.onPreviewStale(),
         appsWorkedOn: (id) => id === host.current.chatId && host.current.onAppsWorkedOn(),

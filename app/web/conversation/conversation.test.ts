@@ -112,7 +112,14 @@ test("a summary stands where the agent's memory was cut", () => {
 
 test("what was decided elsewhere waits in no chat any more, and never again", () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
-  const store = new ChatStore(() => ({ deleted() {}, code() {}, appsChanged() {}, appsWorkedOn() {}, verify() {} }));
+  const store = new ChatStore(() => ({
+    deleted() {},
+    discarded() {},
+    code() {},
+    appsChanged() {},
+    appsWorkedOn() {},
+    verify() {},
+  }));
   const chat = store.chat(0);
   const action = (id: number, state: ActionRecord["state"]): ActionRecord => ({
     id,

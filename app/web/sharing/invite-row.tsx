@@ -1,8 +1,10 @@
 import { useState } from "react";
 import type { Collaborator, WorkspaceRole } from "../../../server-api/index.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, Button, TextInput, UserPlus } from "../ui/index.ts";
+import { roleLabel } from "./access-roles.ts";
 import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
 import { copyOrTell, workspaceUrl } from "./share-lists.ts";
@@ -39,12 +41,22 @@ export function InviteRow({
     if (!person || inviting) return;
     setInviting(true);
     try {
-      const collaborator = (await overseer.addCollaborator(person, role)) as Collaborator | null;
+      let collaborator = (await overseer.addCollaborator(person, role)) as Collaborator | null;
       if (!collaborator) {
         const description = "Create a share link instead: whoever opens it can sign up and join.";
         return addToast({ title: "No account found for that username.", description, variant: "error" });
       }
       const { id, name } = collaborator.profile;
+      if (role === "use" && collaborator.role !== "use") {
+        const [now, next] = [roleLabel(collaborator.role), roleLabel(role)];
+        const question = {
+          title: `Change ${name}’s access?`,
+          message: `${name} has “${now}” access. With “${next}” they can use the apps, and no longer edit or chat here.`,
+          confirmLabel: `Change to ${next}`,
+        };
+        if (!(await askToConfirm(question))) return;
+        collaborator = (await overseer.addCollaborator(person, role, true)) as Collaborator;
+      }
       // Through somebody else, or by a link: an invitation takes nothing of that away.
       const hadMore = role === "use" && collaborator.role !== "use";
       setText("");

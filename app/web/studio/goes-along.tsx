@@ -26,16 +26,24 @@ async function readSite(workspace: WorkspaceStub, id: number): Promise<SiteState
   }
 }
 
+const names = new Intl.ListFormat("en");
 const reach = defineAnswer(
   async (api: AccountStub, id: string) => {
     const workspace = openWorkspace(api, id);
     try {
-      const [items, templates] = await Promise.all([listItems(workspace), workspace.listBlueprints()]);
+      const [items, templates, people, unsaved] = await Promise.all([
+        listItems(workspace),
+        workspace.listBlueprints(),
+        workspace.listCollaborators(),
+        workspace.listUnsaved(),
+      ]);
       const apps = items.filter(({ type }) => type === "brimlo");
       const sites = await Promise.all(apps.map((app) => readSite(workspace, app.id)));
       return {
         sites: sites.flatMap(({ published, domain }) => (published ? `${published.slug}.${domain}` : [])),
         domains: sites.flatMap(({ published }) => published?.domains?.map(({ hostname }) => hostname) ?? []),
+        people: people.map(({ profile }) => profile.name),
+        unsaved,
         templates: templates.map(({ title }) => `“${title}”`),
       };
     } finally {
@@ -45,15 +53,17 @@ const reach = defineAnswer(
   { what: "what people outside have of a workspace", freshFor: 0 },
 );
 
-/** What becomes of a workspace's sites, domains and templates when it is deleted. Nothing where it has none. */
+/** Whom else it concerns that a workspace is deleted, and what becomes of its sites, domains and templates. Nothing where it has none. */
 export function GoesAlong({ workspaceId }: { workspaceId: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value, failed } = useAnswer(reach, authenticatedApi, workspaceId);
   if (failed) return " Its sites go down and let go of their domains; its templates stay.";
   if (!value) return null;
-  const { sites, domains, templates } = value;
+  const { sites, domains, templates, people, unsaved } = value;
   return (
     <>
+      {people.length > 0 && ` ${names.format(people)} can’t open it any more, either.`}
+      {unsaved.length > 0 && ` What ${names.format(unsaved)} wrote there and hasn’t saved goes with it.`}
       {sites.length > 0 && ` Nobody can open ${sites.join(", ")} any more.`}
       {domains.length > 0 && ` It also lets go of ${domains.join(", ")}.`}
       {templates.length > 0 &&

@@ -24,9 +24,10 @@ const approvalKinds = defineAnswer(
 );
 const keyOf = ({ gatekeeperId, actionKind }: Pick<Entry, "gatekeeperId" | "actionKind">) => `${gatekeeperId}:${actionKind.tag}`;
 
-function stateOf({ orphaned, alreadyEnabled }: Entry): string {
+function stateOf({ orphaned, alreadyEnabled, by }: Entry): string {
   if (orphaned) return "This connection no longer offers this action; the rule still applies.";
-  return alreadyEnabled ? "Applied without asking" : "Waits for your approval";
+  if (!alreadyEnabled) return "Waits for your approval";
+  return by ? `Applied without asking, for as long as ${by} works here` : "Applied without asking";
 }
 
 export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {

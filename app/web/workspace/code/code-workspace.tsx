@@ -43,7 +43,7 @@ export function CodeWorkspace(props: Props) {
 }
 
 function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisible }: Props) {
-  const { chatId, draft, streaming, connectionIssue, refusal } = useSyncExternalStore(code.subscribe, code.get);
+  const { chatId, draft, streaming, connectionIssue, endsWithPage, refusal } = useSyncExternalStore(code.subscribe, code.get);
   const shown = streaming ?? draft;
   const isDiffMode = shown !== null;
   const editLocked = streaming !== null;
@@ -59,7 +59,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   if (text !== opened) {
     setOpened(text);
     // Whoever writes in a file goes along when somebody else renames it or takes its name.
-    const heir = opened && code.heirOf(opened);
+    const heir = opened && code.heirOf(opened, edited);
     if (heir) pick(heir);
   }
   const layout = useDiffLayout();
@@ -85,6 +85,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
         <p role="status" className="flex flex-none items-center gap-2 bg-warn-tint px-4 py-2 text-warn">
           <TriangleAlert className="size-4 flex-none" />
           Connection issue - changes will be saved when connection is restored
+          {endsWithPage && ". They are too large to be kept without this page: leave it open."}
         </p>
       )}
       {refusal && (

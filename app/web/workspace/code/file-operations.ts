@@ -1,5 +1,6 @@
+import { fileId } from "../../../common/shared-code.ts";
 import { addToast } from "../../ui/index.ts";
-import type { Files } from "./files.ts";
+import { type Files, hasRoom } from "./files.ts";
 import type { SharedCode } from "./shared-code.ts";
 
 const failed = (title: string) => {
@@ -16,6 +17,7 @@ export function fileOperations(code: SharedCode, files: Files) {
   return {
     create(name: string, content = "") {
       if (files.has(name)) return failed(`File already exists: ${name}`);
+      if (!hasRoom(files.doc!, content.length)) return false;
       code.create(files, name, content);
       return done(`Created file: ${name}`);
     },
@@ -29,7 +31,7 @@ export function fileOperations(code: SharedCode, files: Files) {
       if (!text) return failed("File not found");
       if (files.has(next)) return failed(`File already exists: ${next}`);
       files.doc!.transact(() => {
-        code.create(files, next, text.toString());
+        code.create(files, next, text.toString(), fileId(text));
         files.delete(old);
       });
       return done(`Renamed file: ${old} → ${next}`);

@@ -1,5 +1,7 @@
 import * as Y from "yjs";
+import { MOST_CODE, MOST_CODE_IN_WORDS } from "../../../common/shared-code.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
+import { addToast } from "../../ui/index.ts";
 
 /** The files of one app, by their paths. */
 export type Files = Y.Map<Y.Text>;
@@ -8,6 +10,21 @@ export type FileChangeStatus = "added" | "deleted" | "modified" | "unchanged";
 export type FileList = { names: readonly string[]; statuses: ReadonlyMap<string, FileChangeStatus> | null };
 
 export const filesIn = (document: Y.Doc, root: string): Files => document.getMap<Y.Text>(root);
+
+/** Whether so many more characters still fit into the code that this document holds; says so where they don't. */
+export function hasRoom(document: Y.Doc, more: number): boolean {
+  if (more <= 0) return true;
+  const texts = [...document.share.keys()].flatMap((root) => [...filesIn(document, root).values()]);
+  const size = texts.reduce((sum, text) => sum + (text instanceof Y.Text ? text.length : 0), more);
+  if (size <= MOST_CODE) return true;
+  const would = (size / 1_000_000).toLocaleString("en-US", { maximumFractionDigits: 1 });
+  addToast({
+    title: "That doesn’t fit into the code",
+    description: `${MOST_CODE_IN_WORDS} With this they would hold ${would} million. Nothing else was changed.`,
+    variant: "error",
+  });
+  return false;
+}
 
 const has = (files: Files, name: string) => files.get(name) instanceof Y.Text;
 /** Whether only one of the two has the file, or its texts are different. */

@@ -11,6 +11,8 @@ const FIRST_PAUSE = 1_000;
 const LONGEST_PAUSE = 15_000;
 /** A server that says nothing for so long about an edit may have gone without a word. */
 const LATE_MS = 7_000;
+/** One call takes no more than this, however much waits. */
+const MOST_AT_ONCE = 16 * 1024 * 1024;
 /** What the server hasn't taken after so long is kept beyond the page, which may end without a word. */
 const KEEP_MS = 2_000;
 /** So long after the server took an edit of a chat, the edit may still be missing in what it says of that chat. */
@@ -30,35 +32,48 @@ export class Outbox {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #pause = FIRST_PAUSE;
   #changed = () => {};
-  #keep: (waiting: PendingCodeUpdate[]) => void;
+  #sent: () => unknown = () => {};
+  #keep: (waiting: PendingCodeUpdate[]) => boolean;
   #keeping: ReturnType<typeof setTimeout> | undefined;
   /** The last edit did not get through, or is long under way. */
   connectionIssue = false;
+  /** What waits is too much to be kept beyond this page. */
+  endsWithPage = false;
   /** Why the server refused edits that nothing has replaced since. */
   refusals: ReadonlyMap<number | null, string> = new Map();
 
-  /** `keep` stores what the server hasn't taken, for the time after this page; nothing, once it has. */
-  constructor(keep = (_waiting: PendingCodeUpdate[]) => {}) {
+  /** `keep` stores what the server hasn't taken, for the time after this page; nothing, once it has. It answers false where it can't. */
+  constructor(keep: (waiting: PendingCodeUpdate[]) => boolean = () => true) {
     this.#keep = keep;
   }
   /** Keeps what waits now, or in a moment. */
   keep(delay = 0) {
     const work = () => {
       this.#keeping = undefined;
-      this.#keep(this.waiting());
+      const endsWithPage = this.#keep(this.waiting()) === false;
+      if (endsWithPage === this.endsWithPage) return;
+      this.endsWithPage = endsWithPage;
+      this.#changed();
     };
     if (delay) this.#keeping ??= setTimeout(work, delay);
     else work();
   }
 
-  /** Sends over this from now on; null while there is no server. `changed` hears of every change of the two fields above. */
-  connect(send: Send | null, changed = () => {}) {
+  /**
+   * Sends over this from now on; null while there is no server. `changed` hears of every change of the fields above, `sent` each
+   * time that nothing is on its way any more.
+   */
+  connect(send: Send | null, changed = () => {}, sent: () => unknown = () => {}) {
     this.#send = send;
     this.#changed = changed;
+    this.#sent = sent;
     if (!send) clearTimeout(this.#timer);
   }
   get isConnected() {
     return this.#send !== null && !this.connectionIssue;
+  }
+  get isSending() {
+    return this.#queue.length > 0;
   }
   get isEmpty() {
     return !this.#queue.length && !this.#refused.size;
@@ -101,14 +116,19 @@ export class Outbox {
     } finally {
       this.#running = false;
     }
+    if (!this.isSending) this.#sent();
   }
 
   /** Sends what stands first, with all that follows for the same code; false when the connection is at fault. */
   async #sendFirst(send: Send): Promise<boolean> {
     const { chatId } = this.#queue[0]!;
-    const end = this.#queue.findIndex((entry) => entry.chatId !== chatId);
-    const run = end < 0 ? this.#queue.length : end;
     const refused = this.#refused.get(chatId);
+    let bytes = refused?.length ?? 0;
+    const end = this.#queue.findIndex((entry, at) => {
+      bytes += entry.update.length;
+      return entry.chatId !== chatId || (at > 0 && bytes > MOST_AT_ONCE);
+    });
+    const run = end < 0 ? this.#queue.length : end;
     const updates = this.#queue.slice(0, run).map(({ update }) => update);
     if (refused) updates.unshift(refused);
     const payload = updates.length === 1 ? updates[0]! : Y.mergeUpdates(updates);
@@ -167,12 +187,14 @@ const PAGE = crypto.randomUUID();
 type Left = Record<string, { update: string; chatId: number | null }[]>;
 
 const leftFor = (workspaceId: string) => (localStore.read(keyOf(workspaceId)) ?? {}) as Left;
-function leave(workspaceId: string, waiting: PendingCodeUpdate[]) {
+function leave(workspaceId: string, waiting: PendingCodeUpdate[]): boolean {
   const { [PAGE]: before, ...left } = leftFor(workspaceId);
-  if (!before && !waiting.length) return;
+  if (!before && !waiting.length) return true;
   if (waiting.length) left[PAGE] = waiting.map(({ update, chatId }) => ({ update: toBase64(update), chatId }));
-  if (Object.keys(left).length) localStore.set(keyOf(workspaceId), JSON.stringify(left));
-  else localStore.remove(keyOf(workspaceId));
+  const kept = JSON.stringify(left);
+  if (kept === "{}") localStore.remove(keyOf(workspaceId));
+  else localStore.set(keyOf(workspaceId), kept);
+  return kept === "{}" || localStore.get(keyOf(workspaceId)) === kept;
 }
 /** Sends what other pages keep. One that still lives may send it, too: the same edit twice is one. */
 function takeOver(workspaceId: string, outbox: Outbox) {

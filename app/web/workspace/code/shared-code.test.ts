@@ -3,6 +3,7 @@ import * as Y from "yjs";
 import type { CodeListener } from "../../../../server-api/index.ts";
 import { NO_CHAT_CODE } from "../../conversation/chat-code.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { fileOperations } from "./file-operations.ts";
 import { FileChanges, fileDiffers, filesIn } from "./files.ts";
 import { Outbox } from "./outbox.ts";
 import { SharedCode } from "./shared-code.ts";
@@ -177,7 +178,7 @@ test("a draft follows its entries: also one that is replaced, saved or discarded
 test("what waits for the server is kept for the time after the page, and no longer than it waits", async () => {
   vi.useFakeTimers();
   const kept: number[] = [];
-  const outbox = new Outbox((waiting) => void kept.push(waiting.length));
+  const outbox = new Outbox((waiting) => kept.push(waiting.length) > 0);
   const edit = Y.encodeStateAsUpdate(new Y.Doc());
   void outbox.sendCodeUpdates(edit);
   void outbox.sendCodeUpdates(edit);
@@ -200,14 +201,23 @@ test("a new file that somebody else's of the same name pushes out gets a free na
   const files = { "a.js": "", "utils.ts": "theirs", "utils-2.ts": "mine" };
   await vi.waitFor(() => expect(filesIn(peer.document, "1").toJSON()).toEqual(files));
   expect(filesIn(code.base, "1").toJSON()).toEqual(files);
-  expect(code.heirOf(mine)).toBe("utils-2.ts");
+  expect(code.heirOf(mine, filesIn(code.base, "1"))).toBe("utils-2.ts");
+});
 
-  const renamed = filesIn(code.base, "1").get("utils-2.ts")!;
-  peer.edit((theirs) => {
-    theirs.set("tools.ts", new Y.Text("mine"));
-    theirs.delete("utils-2.ts");
-  });
-  expect([code.heirOf(renamed), code.heirOf(filesIn(code.base, "1").get("utils.ts")!)]).toEqual(["tools.ts", undefined]);
+test("a file is the same one under every name, also one that two people rename at once", async () => {
+  const peer = new Peer({ "a.js": "", "b.js": "" });
+  const people = await Promise.all([open(peer), open(peer)]);
+  const deeds = people.map((code) => fileOperations(code, filesIn(code.base, "1")));
+  const opened = people.map((code) => filesIn(code.base, "1").get("a.js")!);
+  deeds[0]!.rename("a.js", "c.js");
+  deeds[0]!.rename("c.js", "d.js");
+  filesIn(people[0]!.base, "1").get("d.js")!.insert(0, "words");
+  await vi.waitFor(() => expect(people[1]!.heirOf(opened[1]!, filesIn(people[1]!.base, "1"))).toBe("d.js"));
+
+  deeds[0]!.rename("d.js", "one.js");
+  deeds[1]!.rename("d.js", "two.js");
+  for (const { base } of [...people.map(({ base }) => ({ base })), { base: peer.document }])
+    await vi.waitFor(() => expect(filesIn(base, "1").toJSON()).toEqual({ "b.js": "", "one.js": "words" }));
 });
 
 test("what the connection held back is saved by the next page that opens the workspace", async () => {

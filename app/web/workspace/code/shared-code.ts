@@ -1,6 +1,7 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import * as Y from "yjs";
 import type { CodeUpdate } from "../../../../server-api/index.ts";
+import { fileId, keepFileId } from "../../../common/shared-code.ts";
 import { type ChatCode, NO_CHAT_CODE } from "../../conversation/chat-code.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { addToast } from "../../ui/index.ts";
@@ -11,6 +12,8 @@ import { type Outbox, outboxOf } from "./outbox.ts";
 export type CodeState = {
   phase: "loading" | "ready" | "failed";
   connectionIssue: boolean;
+  /** What isn't saved is too much to be kept beyond this page. */
+  endsWithPage: boolean;
   /** Why the server refused edits of the code that is shown. */
   refusal: string | null;
   /** The chat whose changes are shown. */
@@ -58,10 +61,15 @@ export class SharedCode {
   /** Files that were made here, whose texts somebody else's file of the same name can push out. */
   #created = new WeakMap<Y.Text, { isSaved: boolean }>();
   #heirs = new WeakMap<Y.Text, string>();
+  /** The ids of files that ended, perhaps to go on under another name. */
+  #ended = new WeakMap<Y.Text, string>();
+  /** What others did, for as long as it waits. */
+  #late = new Map<Y.Doc, Uint8Array[]>();
   #listeners = new Set<() => void>();
   #state: CodeState = {
     phase: "loading",
     connectionIssue: false,
+    endsWithPage: false,
     refusal: null,
     chatId: null,
     draft: null,
@@ -90,6 +98,7 @@ export class SharedCode {
       ...before,
       ...change,
       connectionIssue: this.#outbox.connectionIssue,
+      endsWithPage: this.#outbox.endsWithPage,
       refusal: this.#outbox.refusals.get(this.#chat.chatId) ?? null,
     };
     if (next.phase === "ready") {
@@ -127,6 +136,8 @@ export class SharedCode {
     this.#outbox.connect(
       (update, chatId) => overseer.updateCode(update, ...(chatId === null ? [] : [chatId])) as unknown as Promise<void>,
       () => this.#show({}),
+      // By then everything is heard that the server said before its answer.
+      () => setTimeout(() => [...this.#late.keys()].forEach((document) => void this.#take(document, []))),
     );
     const isFirst = this.#version === 0;
     if (isFirst) this.#show({ phase: "loading" });
@@ -192,43 +203,70 @@ export class SharedCode {
     this.#show({ chatId, draft: this.#draft?.document ?? null, streaming: this.#streaming?.document ?? null });
   }
 
-  /** A new file in one of the documents that are written in. */
-  create(files: Files, name: string, content = "") {
+  /** A new file in one of the documents that are written in. With an id, that file goes on under this name. */
+  create(files: Files, name: string, content = "", id?: string) {
     const text = new Y.Text(content);
     files.set(name, text);
+    if (id) keepFileId(text, id);
     this.#created.set(text, { isSaved: false });
   }
 
   /** The name of the file that goes on with this text, since somebody else renamed its file or took its name. */
-  heirOf = (text: Y.Text): string | undefined => this.#heirs.get(text);
+  heirOf(text: Y.Text, files: Files): string | undefined {
+    const id = this.#ended.get(text);
+    const renamed = id && [...files].find(([, other]) => other instanceof Y.Text && fileId(other) === id);
+    return renamed ? renamed[0] : this.#heirs.get(text);
+  }
 
   /**
    * Applies what others did. Of two files that were made under one name at once, everybody keeps the same one: whoever made the
    * other one gives it a free name.
    */
-  #take(document: Y.Doc, updates: Iterable<Uint8Array>) {
-    const taken = [...updates].map((update) => Y.decodeUpdate(update));
+  #take(document: Y.Doc, more: Iterable<Uint8Array>) {
+    const updates = [...(this.#late.get(document) ?? []), ...more];
+    this.#late.delete(document);
+    const taken = updates.map((update) => Y.decodeUpdate(update));
     const bringsFiles = taken.some(({ structs }) =>
       structs.some((struct) => struct instanceof Y.Item && struct.content instanceof Y.ContentType),
     );
-    const before = bringsFiles ? filesOf(document) : [];
+    const there = filesOf(document);
+    const endsFiles = there.some(({ text }) => taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id)));
+    // Whoever is writing in a file that others end goes on in it until the server has their words, and says where they are now.
+    if (endsFiles && this.#outbox.isSending) return void this.#late.set(document, updates);
+    const before =
+      bringsFiles || endsFiles ? there.map((file) => ({ ...file, id: fileId(file.text), content: file.text.toString() })) : [];
     applyAll(document, updates);
-    const isOld = new Set(before.map(({ text }) => text));
-    for (const { files, name, text, content } of before) {
+    for (const { files, name, text, content, id } of before) {
       const created = this.#created.get(text);
       if (created && document === this.base && taken.some((update) => holds(update, text))) created.isSaved = true;
       const now = files.get(name);
-      if (now === text || !content) continue;
-      const renamed = [...files].find(([, other]) => !isOld.has(other) && other.toString() === content);
-      if (renamed) this.#heirs.set(text, renamed[0]);
+      if (now === text) continue;
+      this.#ended.set(text, id);
       // Who knew the file and replaced it, meant it.
       const isMeant = taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id));
-      if (!created || !now || isMeant || now.toString() === content) continue;
+      if (!created || !content || !now || isMeant || now.toString() === content) continue;
       const free = freeName(files, name);
       // The server gives back what it has under the same name.
       if (!created.isSaved) this.create(files, free, content);
       this.#heirs.set(text, free);
       addToast({ title: `Somebody else made ${name} too`, description: `What you wrote is now in ${free}.`, variant: "warning" });
+    }
+    if (bringsFiles) this.#joinTwins(document);
+  }
+  /** A file that two people renamed at once has one of the names: whoever gave it the other takes that back. */
+  #joinTwins(document: Y.Doc) {
+    const all = filesOf(document);
+    for (const { files, name, text } of all) {
+      if (!this.#created.has(text)) continue;
+      const twin = all.find((other) => other.files === files && other.name < name && fileId(other.text) === fileId(text));
+      if (!twin || twin.text.toString() !== text.toString()) continue;
+      this.#heirs.set(text, twin.name);
+      files.delete(name);
+      addToast({
+        title: "Somebody else renamed this file too",
+        description: `It is called ${twin.name} now.`,
+        variant: "warning",
+      });
     }
   }
 }
@@ -238,11 +276,9 @@ function holds({ structs }: ReturnType<typeof Y.decodeUpdate>, { _item }: Y.Text
   const { client, clock } = _item!.id;
   return structs.some(({ id, length }) => id.client === client && id.clock <= clock && clock < id.clock + length);
 }
-/** All files of a document, with what stands in them. */
+/** All files of a document. */
 const filesOf = (document: Y.Doc) =>
   [...document.share.keys()].flatMap((root) => {
     const files = filesIn(document, root);
-    return [...files].flatMap(([name, text]) =>
-      text instanceof Y.Text ? [{ files, name, text, content: text.toString() }] : [],
-    );
+    return [...files].flatMap(([name, text]) => (text instanceof Y.Text ? [{ files, name, text }] : []));
   });

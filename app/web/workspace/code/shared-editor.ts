@@ -3,10 +3,12 @@ import { defaultKeymap, indentWithTab } from "@codemirror/commands";
 import { searchKeymap } from "@codemirror/search";
 import { Compartment, EditorSelection, EditorState, type Extension, type StateEffect } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
-import { yCollab, yUndoManagerKeymap } from "y-codemirror.next";
+import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
 import * as Y from "yjs";
+import { fileId } from "../../../common/shared-code.ts";
 import { languageForFileName } from "../../files/languages.ts";
 import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
+import { hasRoom } from "./files.ts";
 import { pastedLines, windowsLines } from "./windows-lines.ts";
 
 /** What an editor left of a text: the way back, the cursor, and where it was scrolled to. */
@@ -47,7 +49,16 @@ function findPlace({ text, filename }: Shown, place: OwnPlace | null): EditorSel
   return EditorSelection.create(ranges, place.mainIndex);
 }
 
+/** What no longer fits into the code isn't written: one edit that is too large would hold up all that follow it. */
+const withinSize = (text: Y.Text) =>
+  EditorState.transactionFilter.of((change) => {
+    if (!change.docChanged || change.annotation(ySyncAnnotation) || !text.doc) return change;
+    return hasRoom(text.doc, change.changes.newLength - change.changes.length) ? change : [];
+  });
+
 type Shown = { text: Y.Text; filename: string };
+/** The ids of the files that were shown: a text that is gone can't be asked. */
+const ids = new WeakMap<Y.Text, string>();
 type Options = {
   parent: HTMLElement;
   /** Lines of one height, without folds: what stands beside them counts on it. */
@@ -84,7 +95,9 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
     const memory = memoryOf(text);
     const last = view.state.sliceDoc();
     // The same file out of another document, or under another name: whoever reads or writes it stays where they are.
-    const moved = shown && (shown.filename === filename || last === doc) ? placesIn(last, doc) : null;
+    ids.set(text, fileId(text));
+    const isSame = shown && (shown.filename === filename || ids.get(shown.text) === ids.get(text));
+    const moved = isSame ? placesIn(last, doc) : null;
     const place = moved ? { selection: view.state.selection, scroll: view.scrollSnapshot() } : memory;
     const clip = (at: number) => Math.min(moved ? moved(at) : at, doc.length);
     const ranges = place.selection?.ranges.map(({ anchor, head }) => EditorSelection.range(clip(anchor), clip(head)));
@@ -101,6 +114,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
           pastedLines,
           /\r\n/.test(doc) ? windowsLines : [],
           language.of([]),
+          withinSize(text),
           yCollab(text, null, { undoManager: memory.undo }),
           keymap.of([...yUndoManagerKeymap, ...searchKeymap, ...defaultKeymap, indentWithTab]),
           EditorView.contentAttributes.of({ "aria-label": filename }),

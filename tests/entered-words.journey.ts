@@ -222,3 +222,20 @@ test("what the agent types over can be had back, also on a page that was still l
   tabs.command(TAB, "putback");
   await expect.poll(told).toContain("W");
 });
+
+test("of an editor that shows only the lines in sight, these can be copied and are never put in place of the whole", async () => {
+  const { tabs } = running;
+  const url = await open(`<div style="position: relative; width: 300px; height: 90px"><pre id="lines">first</pre>
+    <div style="position: absolute; height: 0; overflow: hidden"><textarea id="code"></textarea></div></div>
+    <script>code.oninput = () => { lines.textContent += code.value; code.value = "" }</script>`);
+  await read("code.focus()");
+  press(..." = 1");
+  await expect.poll(() => read("lines.textContent")).toBe("first = 1");
+  await pause(100);
+  tabs.command(TAB, "reload");
+  await expect.poll(() => [kept(), tabs.state(TAB)?.loading]).toEqual(["kept", false]);
+  tabs.command(TAB, "putback");
+  await expect.poll(kept).toBe("homeless");
+  tabs.command(TAB, "copywritten");
+  expect([there(), person.copied, await read("lines.textContent")]).toEqual([url, "first = 1", "first"]);
+});

@@ -26,15 +26,34 @@
 
   /** What people look for and sign in with is soon typed again. */
   const SOON_AGAIN =
-    ":is(search, [role=search]) *, [type=search], [role=searchbox], [enterkeyhint=search], [autocomplete~=username]";
+    ":is(search, [role=search]) *, [type=search], [role=searchbox], [enterkeyhint=search], [autocomplete~=username], form:has([autocomplete=current-password]) *";
   const CHOICE = "select, [type=checkbox], [type=radio], [type=range], [type=color], [type=date], [type=time]";
 
-  const plain = (/** @type {string} */ text) => text.replace(/\p{Cf}/gu, "").trim();
+  /** Editors leave signs in themselves that nobody sees. Those that join letters and pictures are the person's. */
+  const plain = (/** @type {string} */ text) => text.replace(/[\u200b\u2060\ufeff]/g, "").trim();
   const isTicked = (/** @type {any} */ field) => /^(?:checkbox|radio)$/.test(field.type);
-  /** Editors leave signs in themselves that nobody sees. @returns {string} */
-  const wordsOf = (/** @type {any} */ field) =>
+  const isLow = (/** @type {any} */ part) => part?.offsetHeight < 8 && getComputedStyle(part).display !== "contents";
+  /** Some editors take their text in a field that nobody sees, and show it themselves. @returns {any} */
+  function editorOf(/** @type {any} */ field) {
+    if (field.localName !== "textarea" || !(isLow(field) || isLow(field.parentElement) || field.offsetWidth < 8)) return null;
+    let at = field.parentElement;
+    while (at?.parentElement && (at.offsetHeight < 24 || at.offsetWidth < 24)) at = at.parentElement;
+    return at;
+  }
+  /** Whether an editor may show only those lines that are in sight. */
+  const isPart = (/** @type {any} */ field) => editorOf(field) !== null || field.querySelector(".cm-gap") !== null;
+  /** What an editor shows, without the numbers of its lines. */
+  const linesOf = (/** @type {any} */ editor) =>
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
-    isTicked(field) ? (field.checked ? "☑" : "☐") : plain(field.value ?? (field.isContentEditable ? field.innerText : ""));
+    plain(editor.innerText.replaceAll("\u00a0", " ").replace(/^\d+\n/gm, ""));
+  /** @returns {string} */
+  function wordsOf(/** @type {any} */ field) {
+    if (isTicked(field)) return field.checked ? "☑" : "☐";
+    const editor = editorOf(field);
+    if (editor) return linesOf(editor);
+    // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
+    return plain(field.value ?? (field.isContentEditable ? field.innerText : ""));
+  }
   /** What a choice was before anybody made it. */
   const first = (/** @type {any} */ field) =>
     isTicked(field)
@@ -42,11 +61,6 @@
         ? "☑"
         : "☐"
       : (field.defaultValue ?? ([...field.options].find((option) => option.defaultSelected) ?? field.options[0])?.value ?? "");
-  /** Some code editors take their text in a field that nobody sees, and hold it elsewhere. */
-  const isUnseen = (/** @type {any} */ field) =>
-    !isTicked(field) &&
-    [field, field.parentElement].some((part) => part?.offsetHeight < 8 && getComputedStyle(part).display !== "contents");
-
   /** @returns {any[]} */
   const fieldsIn = (/** @type {any} */ part) =>
     [...part.querySelectorAll("*")].flatMap((inner) => [
@@ -133,7 +147,7 @@
     look(isAgent);
   }
   function keep(/** @type {any} */ field, /** @type {string} */ old) {
-    if (field.matches(SOON_AGAIN) || isUnseen(field)) return;
+    if (field.matches(SOON_AGAIN)) return;
     const known = entries.get(field) ?? { id: ++count, place: placeOf(field), old };
     entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words: wordsOf(field), isThere: true });
   }
@@ -151,7 +165,8 @@
         entries.delete(field);
         gone.push({ ...entry, isThere: false });
       } else if (["", entry.old].includes(now)) entries.delete(field);
-      else entry.words = now;
+      // Other lines may have come in sight.
+      else if (!isPart(field)) entry.words = now;
     }
     const fields = [...gone, ...entries.values()].map(({ old, ...entry }) => entry);
     const telling = JSON.stringify({ document: name, frame: here, fields });
@@ -215,7 +230,7 @@
     return kept
       .filter(({ frame, place, words, id }) => {
         const field = frame === here && fieldAt(place);
-        if (!field) return false;
+        if (!field || isPart(field)) return false;
         const old = wordsOf(field);
         put(field, words);
         gone = gone.filter((entry) => entry.id !== id);

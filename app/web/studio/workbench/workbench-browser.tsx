@@ -157,7 +157,7 @@ const PAGE_STATUS: Record<string, [says: string, command: BrowserCommand, label:
   working: ["Velmo Code is working in this tab.", "takeover", "Take over"],
   paused: ["You have taken over this tab. Velmo Code will not act in it.", "handback", "Hand back"],
   kept: ["What you wrote here was kept.", "putback", "Put text back"],
-  homeless: ["What you wrote has no place on this page any more.", "copywritten", "Copy text"],
+  homeless: ["What you wrote can only be copied.", "copywritten", "Copy text"],
 };
 
 /**

@@ -324,3 +324,17 @@ test("a reply is pinned, and forked into a task of its own; the engine's end is 
   await page.getByText("One.", { exact: true }).waitFor();
   expect(await page.getByText("Second?").count()).toBe(0);
 });
+
+test("the agent is asked to fix what went wrong, and nobody reads the machine's words as theirs", async () => {
+  const dir = await newFolder("Broken");
+  writeFileSync(join(dir, "index.html"), "<!doctype html><title>Shop</title><h1>Shop</h1><script>opn()</script>");
+  await openTask(dir);
+  await app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:start" }));
+  model.say({ text: "It was a typing error." });
+  if (!(await button("Ask Velmo to fix it").isVisible())) await button("Show the panel").click();
+  await button("Ask Velmo to fix it").click();
+  await app.page.getByText("It was a typing error.").waitFor({ timeout: 40_000 });
+  await app.page.getByText("Fix what went wrong", { exact: true }).first().waitFor();
+  expect(await app.page.getByText("stage: verify").count()).toBe(0);
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).toMatch(/stage: verify.*opn is not defined/);
+});

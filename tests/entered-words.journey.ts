@@ -69,13 +69,14 @@ const letter =
   <select aria-label="Size" id="size"><option>Small<option>Large</select>
   <input autocomplete="cc-csc" aria-label="Three digits" id="digits"><input autocomplete="cc-exp" aria-label="Until" id="until">
   ${[1, 2, 3, 4].map((at) => `<input maxlength="1" id="digit${at}" size="1">`).join("")}
-  <button type="reset" onclick="notes.textContent = 'Old notes'">Start over</button></form>`;
+  <button type="reset" onclick="notes.textContent = 'Old notes'; mail.contentDocument.body.textContent = ''">Start over</button></form><iframe id="mail"></iframe>
+  <script>{ const inner = mail.contentDocument; inner.open(); inner.write("<body contenteditable aria-label=Mail>"); inner.close() }</script>`;
 const values = () =>
   read(
-    "[letter.value, notes.innerText, invite.value, problem.value, gift.checked, size.value, digits.value + until.value + digit1.value]",
+    "[letter.value, notes.innerText, invite.value, problem.value, gift.checked, size.value, digits.value + until.value + digit1.value, mail.contentDocument.body.innerText.trim()]",
   );
-const FILLED = ["Dear Bob", "So: Old notes", "a@b.example,c@d.example", "It drips", true, "Large", ""];
-const EMPTY = ["", "Old notes", "", "", false, "Small", ""];
+const FILLED = ["Dear Bob", "So: Old notes", "a@b.example,c@d.example", "It drips", true, "Large", "", "Hi Ann"];
+const EMPTY = ["", "Old notes", "", "", false, "Small", "", ""];
 
 async function fillIn() {
   await write("letter", "Dear Bob");
@@ -89,6 +90,7 @@ async function fillIn() {
   await write("digits", "739");
   await write("until", "0929");
   for (const at of [1, 2, 3, 4]) await write(`digit${at}`, String(at));
+  await write("mail.contentDocument.body", "Hi Ann");
   await pause(100);
 }
 
@@ -183,7 +185,8 @@ test("what the person has sent, searched for or taken back themselves is not off
   await expect.poll(() => read("other.value")).toBe("");
   tabs.command(TAB, "reload");
   await expect.poll(() => read("search.value")).toBe("");
-  expect([there(), kept()]).toEqual([url, null]);
+  tabs.command(TAB, "copywritten");
+  expect([there(), kept(), person.copied]).toEqual([url, null, ""]);
 });
 
 test("what the agent types over can be had back, also on a page that was still loading or in a frame of another site", async () => {

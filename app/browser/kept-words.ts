@@ -8,7 +8,7 @@ import { protectedFieldReason } from "./agent/protected-fields.ts";
 import { askBeside } from "./page-connection.ts";
 import { type Told, WORLD, type Written } from "./typed-words.ts";
 
-type Kept = Omit<Written, "about"> & { label: string; document: string; frame: string; url: string };
+type Kept = Omit<Written, "about"> & { label: string; document: string; frame: string; url: string; load: string };
 export type KeptWords = ReturnType<typeof createKeptWords>;
 
 const DAYS = 7;
@@ -24,6 +24,8 @@ export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
   let saving: NodeJS.Timeout | undefined;
   /** The documents that are open, with their pages. */
   const open = new Map<string, WebContents>();
+  /** The load of each page, which all of its frames share. */
+  const loads = new WeakMap<WebContents, string>();
   /** What has no place any more on the page that it was written on. */
   const homeless = new Set<Kept>();
 
@@ -41,8 +43,8 @@ export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
   /** What was last written at the page's address and isn't there any more. */
   function lostAt(page: WebContents): Kept[] {
     const url = addressOf(page.getURL());
-    const lost = kept.filter((one) => one.url === url && isLost(one));
-    return lost.filter(({ document }) => document === lost.at(-1)?.document);
+    const lost = kept.filter((one) => one.url === url && isLost(one)).toSorted((one, other) => one.at - other.at);
+    return lost.filter(({ load }) => load === lost.at(-1)?.load);
   }
 
   return {
@@ -50,10 +52,13 @@ export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
     left(page: WebContents) {
       const gone = [...open].filter(([, of]) => of === page);
       for (const [document] of gone) open.delete(document);
+      loads.delete(page);
       if (gone.length && saving) save();
     },
     hear(page: WebContents, { document, frame, fields }: Told) {
       open.set(document, page);
+      const load = loads.get(page) ?? document;
+      loads.set(page, load);
       const before = kept.filter((one) => one.document === document);
       const url = addressOf(page.getURL());
       const now = fields
@@ -61,7 +66,7 @@ export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
         .map(({ about, ...one }) => {
           // A page may have gone to another address since, without a load.
           const known = before.find(({ id, at }) => id === one.id && at === one.at);
-          return { ...one, label: about.label.trim().slice(0, 100), document, frame, url: known?.url ?? url };
+          return { ...one, label: about.label.trim().slice(0, 100), document, frame, load, url: known?.url ?? url };
         });
       set([...kept.filter((one) => one.document !== document), ...now]);
     },
@@ -81,7 +86,7 @@ export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
       const lost = lostAt(page);
       const answers = await askBeside<number[]>(page, WORLD, `globalThis.velmoPutBack?.(${JSON.stringify(lost)})`, 2_000);
       const done = answers.flatMap(({ answer }) => answer);
-      for (const one of lost) if (!done.includes(one.id)) homeless.add(one);
+      for (const [at, one] of lost.entries()) if (!done.includes(at)) homeless.add(one);
       set(kept.filter((one) => !lost.includes(one) || homeless.has(one)));
     },
     /** All of it as one text. */

@@ -149,7 +149,9 @@
   function keep(/** @type {any} */ field, /** @type {string} */ old) {
     if (field.matches(SOON_AGAIN)) return;
     const known = entries.get(field) ?? { id: ++count, place: placeOf(field), old };
-    entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words: wordsOf(field), isThere: true });
+    const words = wordsOf(field);
+    if (["", known.old].includes(words)) entries.delete(field);
+    else entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words, isThere: true });
   }
   /** What has become of it all, by the person's own doing or the agent's. */
   function look(/** @type {boolean} */ byAgent) {
@@ -224,20 +226,20 @@
     getSelection()?.selectAllChildren(field);
     document.execCommand("insertText", false, words);
   }
-  /** Puts what was kept back into its fields, and gives what has found its place. */
-  world.velmoPutBack = (/** @type {(Entry & { frame: string })[]} */ kept) => {
+  /** Puts what was kept back into its fields, and gives the places in the list of what has found its own. */
+  world.velmoPutBack = (/** @type {(Entry & { frame: string, document: string })[]} */ kept) => {
     setTimeout(look);
-    return kept
-      .filter(({ frame, place, words, id }) => {
-        const field = frame === here && fieldAt(place);
-        if (!field || isPart(field)) return false;
-        const old = wordsOf(field);
-        put(field, words);
+    return kept.flatMap(({ frame, document, place, words, id }, at) => {
+      const field = frame === here && fieldAt(place);
+      if (!field || isPart(field)) return [];
+      const old = wordsOf(field);
+      put(field, words);
+      if (document === name) {
         gone = gone.filter((entry) => entry.id !== id);
         for (const [other, entry] of entries) if (entry.id === id) entries.delete(other);
-        keep(field, old);
-        return true;
-      })
-      .map(({ id }) => id);
+      }
+      keep(field, old);
+      return at;
+    });
   };
 })();

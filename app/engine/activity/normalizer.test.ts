@@ -182,6 +182,16 @@ test("what Stop cut off counts for the stopped turn, although it ends after it",
   expect(last("milestone")).toMatchObject({ text: "Stopped by you", summary: { commands: 1 } });
 });
 
+test("a command has the time that its kind gets, and what runs out of it wasn't stopped", () => {
+  const { bash, last, status } = open();
+  status("busy");
+  const install = { input: { command: "npm install" } };
+  bash("running", install);
+  expect(last("command")).toMatchObject({ status: "running", timeoutBudgetMs: 600_000 });
+  bash("completed", install, { output: "", exit: null, timedOut: true });
+  expect(last("command")).toMatchObject({ status: "failed", timedOut: true });
+});
+
 test("what a helper changes counts for the task that it helps", () => {
   const { engine, status, last } = open();
   status("busy");

@@ -1,6 +1,7 @@
 import { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
+import { howMany } from "../../common/how-many.ts";
 import { HookToggle } from "../connections/hooks.tsx";
 import { ActionQuestion } from "../conversation/action-decisions.tsx";
 import { decisionWord, ResourceLine } from "../conversation/action-rows.tsx";
@@ -112,6 +113,12 @@ export function ActivityPanel({ overseer, activity: { records, failed, retry }, 
               actionLabel="View history"
               onAction={() => setView("history")}
             />
+          )}
+          {waiting.length > 0 && (
+            <p className="flex justify-between pb-3 text-small text-ink-soft">
+              <span>{howMany(waiting.length, "request")} waiting</span>
+              {waiting.length > 1 && <span>Oldest first</span>}
+            </p>
           )}
           <ul className="grid gap-3">
             {waiting.map((action) => (

@@ -30,6 +30,7 @@ export type DevServer = Program & {
 
 type Options = {
   dir: string;
+  framework: string | undefined;
   bin: string;
   args: string[];
   port: number;
@@ -42,7 +43,7 @@ type Options = {
 };
 
 /** Starts a project's own dev server, which is told the given port and may use any. The caller ends it. */
-export function startDevServer({ dir, bin, args, port, env, several, startPath, onRawLine }: Options): DevServer {
+export function startDevServer({ dir, framework, bin, args, port, env, several, startPath, onRawLine }: Options): DevServer {
   // Without CI: Expo stops watching files when it is set.
   const { CI: _ci, ...own } = env;
   const before = takenPorts();
@@ -94,7 +95,7 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
     let firstPage = "";
     let httpsSince = 0;
     let pageSince = 0;
-    const own = ownPages(dir);
+    const own = ownPages(dir, framework);
     while (!signal.aborted) {
       const next = pause(LOOK_EVERY_MS, undefined, { signal }).catch(() => {});
       const addresses = await candidates();

@@ -6,8 +6,9 @@ import { readText } from "../../common/read-text.ts";
 const MADE = /^(?:node_modules|dist|build|out|coverage|\..*)$/;
 const DEEPEST = 2;
 const MOST_PAGES = 30;
-/** What frameworks write into each page that they make. */
-const FRAMEWORKS = /\/@vite\/client|\/_next\/|\/_nuxt\/|\/_astro\/|<astro-|\bng-version=|__remixContext|\/@react-refresh/;
+/** Those that make their pages themselves, and what they write into each. */
+const FRAMEWORKS = ["next", "nuxt", "astro", "sveltekit", "remix"];
+const MADE_BY_FRAMEWORK = /\/@vite\/client|\/_next\/|\/_nuxt\/|\/_astro\/|<astro-|\bng-version=|__remixContext|\/@react-refresh/;
 
 function pagesIn(dir: string, depth = 0): string[] {
   let entries: Dirent[] = [];
@@ -24,15 +25,15 @@ function pagesIn(dir: string, depth = 0): string[] {
   ];
 }
 
-/** The titles and scripts of the pages that lie in a project's folder. */
-export function ownPages(dir: string) {
+/** Knows a project's pages by the titles and scripts of those that lie in its folder, or by its framework. */
+export function ownPages(dir: string, framework = "") {
   const marks = pagesIn(dir)
     .slice(0, MOST_PAGES)
     .flatMap((file) => readText(file).match(/<title>[^<]{3,}<\/title>|<script\b[^>]*\bsrc=["'][^"']+["']/gi) ?? [])
     .map((mark) => /\bsrc=.*/.exec(mark)?.[0] ?? mark);
   return {
     /** Whether there is a page to wait for. */
-    some: marks.length > 0,
-    has: (body: string) => FRAMEWORKS.test(body) || marks.some((mark) => body.includes(mark)),
+    some: marks.length > 0 || FRAMEWORKS.includes(framework),
+    has: (body: string) => MADE_BY_FRAMEWORK.test(body) || marks.some((mark) => body.includes(mark)),
   };
 }

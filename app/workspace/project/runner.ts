@@ -286,6 +286,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const { env, startTimeoutMs } = this.#options;
     const server = startDevServer({
       dir: this.dir,
+      framework: project.framework,
       bin,
       args,
       port,

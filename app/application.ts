@@ -30,6 +30,7 @@ import type { TestServer } from "./test-flavor/test-server.ts";
 import { setUpUpdates } from "./updates/set-up.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
+import { closeAside } from "./window/open-windows.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
 import { setUpLiveSites } from "./workspace/preview/live-sites.ts";
 import { setUpLinksOut, setUpPreview } from "./workspace/preview/set-up.ts";
@@ -178,6 +179,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     return may;
   };
   endings.first.push(
+    closeAside,
     () => void analytics.shutdown(),
     engine.shutdownCodeAgent,
     () => servers.tunnels.closeAll(),

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { WebContents } from "./web-contents.ts";
 
 /** Goes with each question about a key, so that no page can ask one. */
 export const KEY_SECRET = randomUUID();
@@ -7,15 +8,15 @@ export const KEY_SECRET = randomUUID();
 export const menuKeys = {
   /** `menu.ts` fills both in, so that pages need no menu to know its keys. */
   all: (): string[] => ["F10"],
-  press: (_keys: string): void => {},
+  press: (_keys: string, _home: WebContents): void => {},
 };
 
-/** Gives a key to the menu when it answers to it. */
-export function menuTakes(event: { key: string; control: boolean; alt: boolean; shift: boolean }): boolean {
+/** Gives a key to the menu when it answers to it; `home` is the own page of the window that it was pressed in. */
+export function menuTakes(event: { key: string; control: boolean; alt: boolean; shift: boolean }, home: WebContents): boolean {
   const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
   const name = [event.control && "Ctrl", event.alt && "Alt", event.shift && "Shift", key].filter(Boolean).join("+");
   if (!menuKeys.all().includes(name)) return false;
-  menuKeys.press(name);
+  menuKeys.press(name, home);
   return true;
 }
 

@@ -4,7 +4,7 @@ import { menuKeys, normalKeys } from "./keys.ts";
 import { edit } from "./page-clipboards.ts";
 import { escapeHtml, pageHtml } from "./pages.ts";
 import { webContents } from "./web-contents.ts";
-import { BaseWindow } from "./window.ts";
+import { BaseWindow, enterWindow } from "./window.ts";
 
 export type MenuItemConstructorOptions = {
   label?: string;
@@ -123,7 +123,8 @@ menuKeys.all = () => {
   return [...keys, "F10"];
 };
 
-menuKeys.press = (keys) => {
+menuKeys.press = (keys, home) => {
+  enterWindow(home);
   if (keys === "F10") return void openMenu(applicationMenu ?? new Menu());
   const item =
     applicationMenu && everyItem(applicationMenu).find((item) => item.accelerator && normalKeys(item.accelerator) === keys);

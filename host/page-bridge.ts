@@ -72,7 +72,7 @@ export class PageBridge {
 
   async heard([kind, channel, text, id]: BridgeCall) {
     if (kind === "report") return this.#reported(channel as unknown as Report);
-    if (kind === "key") return menuKeys.press(channel);
+    if (kind === "key") return menuKeys.press(channel, this.#page);
     // As the frame was when it spoke: a page that has moved on since is answered nothing.
     const event: IpcMainEvent = { sender: this.#page, senderFrame: this.#page.mainFrame, returnValue: undefined };
     const args = decode(text) as unknown[];

@@ -185,7 +185,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     ];
     if (page.keepsKey({ type: input.type, key, code, isAutoRepeat: repeat, shift, control, alt, meta, location })) return;
     const command = control || meta;
-    if (input.type === "keyDown" && menuTakes({ key, alt, shift, control: command })) return;
+    if (input.type === "keyDown" && menuTakes({ key, alt, shift, control: command }, home)) return;
     const text = key === "Enter" ? "\r" : key.length === 1 && !command ? key : undefined;
     const editing = { a: "selectAll", c: "copy", v: "paste", x: "cut", z: shift ? "redo" : "undo", y: "redo" }[key.toLowerCase()];
     const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { app, Preventable, windows } from "./app.ts";
 import { closeBrowsers } from "./browsers.ts";
+import { WORLD } from "./page-bridge.ts";
 import { type Popup, popups } from "./page-openings.ts";
 import { layViews } from "./views.ts";
 import { WebContents, type WebPreferences } from "./web-contents.ts";
@@ -31,6 +32,15 @@ type WindowMode = "normal" | "minimized" | "maximized" | "fullscreen";
 const open = new Set<BaseWindow>();
 let lastId = 0;
 let focused: BaseWindow | null = null;
+const ENTERED = "__velmoHostEntered";
+
+/** The person is in the window that has this page for its own. */
+export function enterWindow(home: WebContents) {
+  const window = [...open].find(({ page }) => page === home);
+  if (!window || window === focused) return;
+  focused = window;
+  window.emit("focus");
+}
 
 export class BaseWindow extends EventEmitter {
   readonly id = ++lastId;
@@ -102,12 +112,21 @@ export class BaseWindow extends EventEmitter {
     webContents.on("host-resized", () => void this.refresh());
     void webContents.ready
       .then(async () => {
+        // Without a screen, nobody goes from one window to another.
+        if (!webContents.browser?.headless) void this.#followFocus(webContents).catch(() => {});
         await this.#apply(this.#bounds);
         if (this.#state === "maximized") await this.#setState("maximized");
         // Chromium says nothing when a person, or another DevTools client, changes a window: somebody has to look.
         this.#watch = setInterval(() => void this.refresh(), 2_000).unref();
       })
       .catch(() => {});
+  }
+
+  async #followFocus(page: WebContents) {
+    page.on("host-binding", (name: string) => name === ENTERED && enterWindow(page));
+    await page.cdp("Runtime.addBinding", { name: ENTERED, executionContextName: WORLD });
+    const source = `addEventListener("focus", () => ${ENTERED}("")); if (document.hasFocus()) ${ENTERED}("");`;
+    await page.cdp("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true });
   }
 
   get #contents(): WebContents | undefined {

@@ -26,7 +26,7 @@ function createView() {
   page = view.webContents;
   return view;
 }
-const rest = { createView, mayRepeat, zoomOf: () => 1, openFromPreview: () => {} };
+const rest = { createView, mayRepeat, mayLeave: async () => true, zoomOf: () => 1, openFromPreview: () => {} };
 
 function ofServer() {
   const pages = createLivePages({

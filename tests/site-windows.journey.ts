@@ -88,3 +88,44 @@ test("a form that is sent into a new window reaches another site there", async (
   expect(server.posted).toContain("number=42");
   await window.close();
 });
+
+test("keys mean the page that they are pressed in, and a letter in a site's own window goes only with a yes", async () => {
+  const { page } = app;
+  const letter = server.page(`<title>Compose</title><body style="margin:0"><textarea style="width:400px;height:300px"
+    oninput="document.title = value; onbeforeunload = (event) => event.preventDefault()"></textarea>`);
+  const mail = server.page(`<title>Mail</title><body style="margin:0">
+    <button style="position:absolute;width:200px;height:50px" onclick="open('${letter}', 'letter', 'width=500,height=400')">Compose</button>
+    <script>sessionStorage.loads = Number(sessionStorage.loads ?? 0) + 1; document.title += " " + sessionStorage.loads</script>`);
+  await page.evaluate("globalThis.isAsBefore = true");
+  await visit(mail, "Mail 1");
+  const opened = page.context().waitForEvent("page");
+  await pictureIn(page).click({ position: { x: 50, y: 25 } });
+  const window = await opened;
+  await until(async () => expect(await window.title()).toBe("Compose"));
+  await pictureIn(window).click({ position: { x: 50, y: 25 } });
+  await window.keyboard.type("Dear Bob");
+  let written = "Dear Bob";
+  const isWritten = () => until(async () => expect(await window.title()).toBe(written));
+  for (const key of ["F5", "Control+r", "Control+w"]) {
+    await isWritten();
+    await window.keyboard.press(key);
+    const question = await app.dialog("Leave this page?");
+    await question.getByRole("button", { name: "Stay" }).click();
+    await until(() => expect(question.isClosed()).toBe(true));
+    await pictureIn(window).click({ position: { x: 50, y: 25 } });
+    await window.keyboard.press("End");
+    await window.keyboard.type("!");
+    written += "!";
+  }
+  await isWritten();
+  await window.keyboard.press("Control+w");
+  await (await app.dialog("Leave this page?")).getByRole("button", { name: "Leave" }).click();
+  await until(() => expect(window.isClosed()).toBe(true));
+
+  await pictureIn(page).click({ position: { x: 250, y: 200 } });
+  await page.keyboard.press("Control+r");
+  await panel().getByRole("tab", { name: "Mail 2" }).waitFor();
+  await page.keyboard.press("F5");
+  await panel().getByRole("tab", { name: "Mail 3" }).waitFor();
+  expect(await page.evaluate("globalThis.isAsBefore")).toBe(true);
+});

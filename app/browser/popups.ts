@@ -2,9 +2,14 @@
 import type { BaseWindow, WebContents } from "electron";
 import { keepAside } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
+import type { KeptWords } from "./kept-words.ts";
+import { guardLeaving } from "./leaving.ts";
 import { runBeside } from "./page-connection.ts";
+import { followKeys } from "./page-keys.ts";
 import { followPresses, mayOpenWindow } from "./presses.ts";
+import { followForms, reloadForPerson } from "./sent-forms.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
+import { typedWords } from "./typed-words.ts";
 
 export const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
@@ -28,8 +33,20 @@ export const popupAnswer = (page: WebContents, url: string) =>
     ? { action: "allow" as const, overrideBrowserWindowOptions: POPUP }
     : { action: "deny" as const };
 
-/** The same for the windows that a page opens, and theirs. */
-export function guardPopups(page: WebContents, popups: Set<BaseWindow>) {
+type Guards = {
+  /** The windows that are open. */
+  popups: Set<BaseWindow>;
+  /** Whether a form may be sent again, as a reload does. */
+  mayRepeat: (over: BaseWindow) => Promise<boolean>;
+  /** Whether the person agrees to leave a page that says they may lose something. */
+  mayLeave: (over: BaseWindow) => Promise<boolean>;
+  /** Keeps what they write there. */
+  words?: Pick<KeptWords, "hear" | "left">;
+};
+
+/** The same for the windows that a page opens, and theirs: people write letters there, too. */
+export function guardPopups(page: WebContents, guards: Guards) {
+  const { popups, mayRepeat, mayLeave, words } = guards;
   followPresses(page);
   page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
     const { webContents } = window;
@@ -38,8 +55,18 @@ export function guardPopups(page: WebContents, popups: Set<BaseWindow>) {
     window.once("closed", () => popups.delete(window));
     webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
     keepOnWeb(webContents);
+    followForms(webContents);
+    const { close } = guardLeaving(webContents, () => mayLeave(window));
+    window.on("close", (event) => {
+      if (webContents.isDestroyed()) return;
+      event.preventDefault();
+      void close();
+    });
+    followKeys(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)));
     // The page that opened it may repeat what was typed here.
-    runBeside(webContents, [TYPED_SECRETS]);
-    guardPopups(webContents, popups);
+    runBeside(webContents, [TYPED_SECRETS, typedWords((what) => what !== "caret" && words?.hear(webContents, what))]);
+    for (const gone of ["did-navigate", "destroyed"] as const)
+      webContents.on(gone as "destroyed", () => words?.left(webContents));
+    guardPopups(webContents, guards);
   });
 }

@@ -75,8 +75,8 @@ export function setUpBrowser(
           const copy = (text: string) => clipboard.writeText(text);
           Menu.buildFromTemplate(contextMenu(page, clicked, { ...acts, copy })).popup({ window });
         },
-        mayRepeat: () => askToRepeat(window),
-        mayLeave: () => askToLeave(window),
+        mayRepeat: askToRepeat,
+        mayLeave: askToLeave,
         words,
         copy: (text) => clipboard.writeText(text),
         tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),

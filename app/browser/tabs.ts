@@ -8,9 +8,10 @@ import { isBrowsableUrl } from "./addresses.ts";
 import type { KeptWords } from "./kept-words.ts";
 import { guardLeaving, guardOf } from "./leaving.ts";
 import { runBeside } from "./page-connection.ts";
+import { followKeys } from "./page-keys.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
-import { isAgentPressing, letSaveOne, mayOpenWindow } from "./presses.ts";
+import { letSaveOne, mayOpenWindow } from "./presses.ts";
 import { followForms, reloadForPerson } from "./sent-forms.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
@@ -52,9 +53,9 @@ type Collaborators = {
     acts: { openInNewTab: (url: string) => void; reload: () => void },
   ) => void;
   /** Whether a form may be sent again, as a reload does. */
-  mayRepeat: () => Promise<boolean>;
+  mayRepeat: (over: BaseWindow) => Promise<boolean>;
   /** Whether the person agrees to leave a page that says they may lose something. */
-  mayLeave: () => Promise<boolean>;
+  mayLeave: (over: BaseWindow) => Promise<boolean>;
   /** What they wrote on any page. */
   words: KeptWords;
   copy: (text: string) => void;
@@ -142,10 +143,10 @@ export function createBrowserTabs(
       };
       return { action: "allow", createWindow };
     });
-    guardPopups(page, popups);
+    guardPopups(page, { popups, mayRepeat, mayLeave, words });
     keepOnWeb(page, first);
     followForms(page);
-    guardLeaving(page, mayLeave);
+    guardLeaving(page, () => mayLeave(window));
     function hear(what: "caret" | Told) {
       if (what === "caret") return tab.holder.take();
       const before = words.stateFor(page);
@@ -153,25 +154,12 @@ export function createBrowserTabs(
       if (words.stateFor(page) !== before) changed(id);
     }
     runBeside(page, [TYPED_SECRETS, typedWords(hear)]);
-    const keys = new Map<string, () => unknown>([
+    followKeys(page, () => reload(page), [
       ["[", () => page.navigationHistory.goBack()],
       ["]", () => page.navigationHistory.goForward()],
-      // As in every browser: left alone, the key would close the window. The page must not go while it is asked.
-      [
-        "w",
-        () =>
-          isAgentPressing(page) || setImmediate(() => void closeForPerson(id).then((isGone) => isGone && tell.tellClosed(id))),
-      ],
+      ["w", () => closeForPerson(id).then((isGone) => isGone && tell.tellClosed(id))],
     ]);
-    page.on("before-input-event", (event, { type, key, control, meta, alt }) => {
-      const act = type === "keyDown" && (control || meta) && !alt && keys.get(key.toLowerCase());
-      if (!act) return;
-      event.preventDefault();
-      act();
-    });
-    page.on("context-menu", (_event, clicked) =>
-      tell.openMenu(page, clicked, { openInNewTab, reload: () => void reloadForPerson(page, mayRepeat) }),
-    );
+    page.on("context-menu", (_event, clicked) => tell.openMenu(page, clicked, { openInNewTab, reload: () => reload(page) }));
     page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument && !url.startsWith("data:")) tab.failed = null;
     });
@@ -198,6 +186,7 @@ export function createBrowserTabs(
     page.on("render-process-gone", isChanged);
   }
 
+  const reload = (page: WebContents) => void reloadForPerson(page, () => mayRepeat(window));
   function openInNewTab(url: string) {
     const id = newId("pop");
     if (navigate(id, url)) tell.tellOpened({ id, url });
@@ -283,7 +272,7 @@ export function createBrowserTabs(
       if (name === "handback") tab?.holder.handBack();
       if (name === "back") page?.navigationHistory.goBack();
       if (name === "forward") page?.navigationHistory.goForward();
-      if (name === "reload" && page) void reloadForPerson(page, mayRepeat);
+      if (name === "reload" && page) reload(page);
       if (name === "stop") page?.stop();
       if (!page) return;
       if (name === "putback") void words.putBack(page).then(() => changed(id));
@@ -299,7 +288,7 @@ export function createBrowserTabs(
         isShown: isShown(tab),
         page: tab.view.webContents,
       }));
-      for (const popup of popups) popup.close();
+      for (const popup of popups) popup.destroy();
       const gone = pages.map(
         ({ page }) => page.isDestroyed() || new Promise((resolve) => page.once("destroyed", () => resolve(true))),
       );

@@ -1,4 +1,4 @@
-import { app, Menu, type MenuItemConstructorOptions } from "electron";
+import { app, type BaseWindow, BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import { openExternal } from "./guards.ts";
 import type { Windows } from "./main-window.ts";
 import type { ZoomController } from "./zoom.ts";
@@ -28,7 +28,9 @@ export function menuTemplate({
   platform = process.platform,
 }: Collaborators) {
   const mac = platform === "darwin";
-  const page = () => windows.activeTabView()?.webContents;
+  /** Of the window that the person is in, which a web page may have opened. */
+  const page = (window: BaseWindow | undefined) =>
+    window instanceof BrowserWindow ? window.webContents : (windows.homeView(window) ?? windows.activeTabView())?.webContents;
   const separator: MenuItemConstructorOptions = { type: "separator" };
   const site = (label: string, path: string): MenuItemConstructorOptions => ({
     label,
@@ -44,8 +46,8 @@ export function menuTemplate({
     {
       label: "File",
       submenu: [
-        { label: "Reload", accelerator: "CmdOrCtrl+R", click: () => page()?.reload() },
-        { label: "Hard Reload", accelerator: "CmdOrCtrl+Shift+R", click: () => page()?.reloadIgnoringCache() },
+        { label: "Reload", accelerator: "CmdOrCtrl+R", click: (_item, window) => page(window)?.reload() },
+        { label: "Hard Reload", accelerator: "CmdOrCtrl+Shift+R", click: (_item, window) => page(window)?.reloadIgnoringCache() },
         separator,
         ...phoneItems,
         separator,
@@ -65,8 +67,8 @@ export function menuTemplate({
               ?.webContents.loadURL(uiUrl)
               .catch(() => {}),
         },
-        { label: "Back", accelerator: "CmdOrCtrl+[", click: () => page()?.navigationHistory.goBack() },
-        { label: "Forward", accelerator: "CmdOrCtrl+]", click: () => page()?.navigationHistory.goForward() },
+        { label: "Back", accelerator: "CmdOrCtrl+[", click: (_item, window) => page(window)?.navigationHistory.goBack() },
+        { label: "Forward", accelerator: "CmdOrCtrl+]", click: (_item, window) => page(window)?.navigationHistory.goForward() },
         separator,
         { role: "togglefullscreen" },
         separator,
@@ -80,7 +82,7 @@ export function menuTemplate({
               {
                 label: "Toggle Developer Tools",
                 accelerator: mac ? "Alt+Command+I" : "Ctrl+Shift+I",
-                click: () => page()?.toggleDevTools(),
+                click: (_item: unknown, window: BaseWindow | undefined) => page(window)?.toggleDevTools(),
               },
             ]),
       ],

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
 import { runBeside } from "../../browser/page-connection.ts";
+import { followKeys } from "../../browser/page-keys.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
 import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
 import type { ServerRecord } from "../../remote/server-profile.ts";
@@ -48,6 +49,8 @@ type Collaborators = {
   stagingAction: (window: BaseWindow, action: LiveSiteAction) => void;
   /** Whether a form may be sent again, as a reload does. */
   mayRepeat: (window: BaseWindow) => Promise<boolean>;
+  /** Whether the person agrees to leave a window of a page that says they may lose something. */
+  mayLeave: (window: BaseWindow) => Promise<boolean>;
   openFromPreview: (page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
   tell: (window: BaseWindow, state: LiveSite | null) => void;
@@ -63,6 +66,7 @@ export function createLivePages({
   showsCopy,
   stagingAction,
   mayRepeat,
+  mayLeave,
   tell,
   ...open
 }: Collaborators) {
@@ -123,7 +127,7 @@ export function createLivePages({
       else open.openFromPreview(page, url);
       return { action: "deny" };
     });
-    guardPopups(page, live.popups);
+    guardPopups(page, { popups: live.popups, mayRepeat, mayLeave });
     const keepInside = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
       if (event.isMainFrame === false) return;
       const isMoved = staysInCopy(event.url);
@@ -180,13 +184,13 @@ export function createLivePages({
     pages.delete(window);
     clearTimeout(looksAgain);
     reload.stop();
-    for (const popup of popups) popup.close();
+    for (const popup of popups) popup.destroy();
     takeOff(window, view);
     if (!view.webContents.isDestroyed()) view.webContents.close();
   }
 
   function ended({ view: { webContents: page }, popups }: LivePage) {
-    for (const popup of popups) popup.close();
+    for (const popup of popups) popup.destroy();
     if (page.isDestroyed()) return;
     const gone = new Promise<void>((resolve) => page.once("destroyed", () => resolve()));
     page.close();
@@ -225,6 +229,7 @@ export function createLivePages({
     else window.once("closed", () => close(window));
     pages.set(window, live);
     followForms(view.webContents);
+    followKeys(view.webContents, () => reloadAsked(window, live));
     runBeside(view.webContents, []);
     guard(live);
     // An empty page has nothing to tell, and would take the error away.

@@ -1,7 +1,7 @@
 import { app, session, type WebContents, WebContentsView } from "electron";
 import { browserUserAgent } from "../../browser/addresses.ts";
 import { serverSitePartition } from "../../browser/partitions.ts";
-import { askToRepeat } from "../../browser/persons-steps.ts";
+import { askToLeave, askToRepeat } from "../../browser/persons-steps.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { createKnownSites } from "../../remote/agent-tools/known-sites.ts";
 import type { PreviewPanel } from "../../remote/agent-tools/server-access.ts";
@@ -59,6 +59,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     showsCopy: (page) => showsCopy(staging.get(page.hostId), page),
     stagingAction: (window, action) => void actions.stagingAction(window, action),
     mayRepeat: askToRepeat,
+    mayLeave: askToLeave,
     openFromPreview,
     openOutside: (url) => void (isExternallyOpenable(url) && openExternal(url)),
     tell: (window, state) => windows.sendToStudio(window, "remote:preview", state),

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
 import { runBeside } from "../../browser/page-connection.ts";
+import { followKeys } from "../../browser/page-keys.ts";
 import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
 import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
 import { guardPreview } from "./guard.ts";
@@ -57,6 +58,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     const view = createView(partition);
     view.setBackgroundColor("#ffffff");
     followForms(view.webContents);
+    followKeys(view.webContents, () => reloadPreview(window, true));
     runBeside(view.webContents, []);
     guardPreview(view.webContents, { openFromPreview, failed });
     // Chromium remembers how far it zoomed each site, and forgets it for a new one.
@@ -140,6 +142,27 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     return view && isLaidOver(window, view) ? view.webContents : null;
   }
 
+  /** Loads the page again. After a form was sent, only the person may have that, who is asked first. */
+  async function reloadPreview(window: BaseWindow, isAsked: boolean) {
+    const preview = previews.get(window);
+    if (!preview) return;
+    // A restart asks for both at once: a reload before the new page is there would bring back the one from before.
+    await preview.arrived;
+    const address = preview.view.webContents.getURL();
+    if (await replaceIfHung(window, preview)) return load(preview, address);
+    const page = preview.view.webContents;
+    if (page.isDestroyed() || (answersForm(page) && !isAsked)) return;
+    const hasWorker = await Promise.race([page.executeJavaScript(HAS_WORKER).catch(() => false), pause(HANGS_MS, false)]);
+    if (hasWorker) await forgetWorkers(page, address);
+    // Past the cache: a server may have called styles and scripts good for a year that were mended a moment ago.
+    if (!page.isDestroyed())
+      await reloadForPerson(
+        page,
+        () => mayRepeat(window),
+        () => page.reloadIgnoringCache(),
+      );
+  }
+
   return {
     /**
      * Lays the app over a rectangle of the studio's page; `run` counts the app's starts. With a layout the page has that many
@@ -167,26 +190,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
       const view = previews.get(window)?.view;
       if (view) takeOff(window, view);
     },
-    /** Loads the page again. After a form was sent, only the person may have that, who is asked first. */
-    async reloadPreview(window: BaseWindow, isAsked: boolean) {
-      const preview = previews.get(window);
-      if (!preview) return;
-      // A restart asks for both at once: a reload before the new page is there would bring back the one from before.
-      await preview.arrived;
-      const address = preview.view.webContents.getURL();
-      if (await replaceIfHung(window, preview)) return load(preview, address);
-      const page = preview.view.webContents;
-      if (page.isDestroyed() || (answersForm(page) && !isAsked)) return;
-      const hasWorker = await Promise.race([page.executeJavaScript(HAS_WORKER).catch(() => false), pause(HANGS_MS, false)]);
-      if (hasWorker) await forgetWorkers(page, address);
-      // Past the cache: a server may have called styles and scripts good for a year that were mended a moment ago.
-      if (!page.isDestroyed())
-        await reloadForPerson(
-          page,
-          () => mayRepeat(window),
-          () => page.reloadIgnoringCache(),
-        );
-    },
+    reloadPreview,
     shownPage,
     async picturePreview(window: BaseWindow): Promise<string | null> {
       const taken = shownPage(window)

@@ -176,10 +176,19 @@ test("a page that wants its person to be asked is left with their yes, whoever l
 test("what the person has sent, searched for or taken back themselves is not offered again", async () => {
   const { tabs } = running;
   const url = await open(`<html lang="en"><input type="search" id="search"><textarea id="chat"></textarea>
-    <button id="send" onclick="chat.value = ''">Send</button><textarea id="other"></textarea>`);
+    <button id="send" onclick="chat.value = ''">Send</button><textarea id="other"></textarea>
+    <div id="compose"><textarea id="mail"></textarea><button id="post" onclick="compose.remove()">Send</button></div>`);
   await write("search", "tea");
   await write("chat", "Hello Bob");
   await clickOn("send");
+  await write("chat", "See you at eight");
+  person.agrees = true;
+  expect(await click("Send")).toMatch(
+    /^Clicked .*The user agreed to this once: see what comes of it before you do it again\. Page now/,
+  );
+  expect(asked()).toHaveLength(1);
+  await write("mail", "Dear Bob");
+  await clickOn("post");
   await write("other", "x");
   await read("document.execCommand('delete')");
   await expect.poll(() => read("other.value")).toBe("");
@@ -204,6 +213,13 @@ test("what the agent types over can be had back, also on a page that was still l
   await expect.poll(() => read("letter.value")).toBe("Dear Bob");
 
   const url = await open(html);
+  await write("letter", "Dear Bob");
+  expect(await type("Letter", "At four", { clear: true })).toMatch(/^Typed/);
+  await expect.poll(kept).toBe("kept");
+  tabs.command(TAB, "forgetwritten");
+  await expect.poll(kept).toBe(null);
+  expect(await click("Letter")).toMatch(/^Clicked/);
+  expect(kept()).toBe(null);
   // A frame with a process of its own takes no press before it is drawn.
   const told = () => read("document.title");
   await expect

@@ -22,12 +22,14 @@ export const readKept = (stored: unknown): Kept[] | null =>
 export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
   let kept = file.load() ?? [];
   let saving: NodeJS.Timeout | undefined;
-  /** The documents that are open, with their pages. */
-  const open = new Map<string, WebContents>();
+  /** The pages of this run's documents, and those documents that are open. */
+  const pages = new Map<string, number>();
+  const open = new Set<string>();
   /** The load of each page, which all of its frames share. */
   const loads = new WeakMap<WebContents, string>();
   /** What has no place any more on the page that it was written on. */
-  const homeless = new Set<Kept>();
+  const homeless = new Set<string>();
+  const nameOf = ({ document, id }: Kept) => `${document} ${id}`;
 
   function save() {
     clearTimeout(saving);
@@ -50,13 +52,14 @@ export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
   return {
     /** Forgets which documents of a page are open: another one is there, or none. */
     left(page: WebContents) {
-      const gone = [...open].filter(([, of]) => of === page);
-      for (const [document] of gone) open.delete(document);
+      const gone = [...open].filter((document) => pages.get(document) === page.id);
+      for (const document of gone) open.delete(document);
       loads.delete(page);
       if (gone.length && saving) save();
     },
     hear(page: WebContents, { document, frame, fields }: Told) {
-      open.set(document, page);
+      open.add(document);
+      pages.set(document, page.id);
       const load = loads.get(page) ?? document;
       loads.set(page, load);
       const before = kept.filter((one) => one.document === document);
@@ -70,33 +73,38 @@ export function createKeptWords(file: Pick<JsonFile<Kept[]>, "load" | "save">) {
         });
       set([...kept.filter((one) => one.document !== document), ...now]);
     },
-    /** How much of it stands on a page now. */
-    async standingOn(page: WebContents): Promise<number> {
-      const count = () => kept.filter((one) => one.isThere && open.get(one.document) === page).length;
+    /** How much of what was written on a page, whatever it showed, has gone from there by now. */
+    async lostFrom(page: WebContents): Promise<number> {
+      const own = () => kept.filter(({ document }) => pages.get(document) === page.id);
       // What was done a moment ago may not be told yet.
-      if (count()) await askBeside(page, WORLD, "globalThis.velmoLook?.()", 500).catch(() => {});
-      return count();
+      if (own().length) await askBeside(page, WORLD, "globalThis.velmoLook?.()", 500).catch(() => {});
+      return own().filter(isLost).length;
     },
     /** What the tab says of it. */
     stateFor(page: WebContents): "kept" | "homeless" | null {
       const lost = lostAt(page);
-      return lost.length ? (lost.every((one) => homeless.has(one)) ? "homeless" : "kept") : null;
+      return lost.length ? (lost.every((one) => homeless.has(nameOf(one))) ? "homeless" : "kept") : null;
     },
     async putBack(page: WebContents) {
       const lost = lostAt(page);
-      const answers = await askBeside<number[]>(page, WORLD, `globalThis.velmoPutBack?.(${JSON.stringify(lost)})`, 2_000);
+      const put = `globalThis.velmoPutBack?.(${JSON.stringify(lost)})`;
+      const answers = await askBeside<number[]>(page, WORLD, put, 2_000).catch(() => []);
       const done = answers.flatMap(({ answer }) => answer);
-      for (const [at, one] of lost.entries()) if (!done.includes(at)) homeless.add(one);
-      set(kept.filter((one) => !lost.includes(one) || homeless.has(one)));
+      for (const [at, one] of lost.entries()) if (!done.includes(at)) homeless.add(nameOf(one));
+      const names = lost.map(nameOf);
+      set(kept.filter((one) => !names.includes(nameOf(one)) || homeless.has(nameOf(one))));
     },
     /** All of it as one text. */
     textFor(page: WebContents) {
       const lost = lostAt(page);
       return lost.map(({ label, words }) => (lost.length > 1 && label ? `${label}: ${words}` : words)).join("\n");
     },
-    forget(page: WebContents) {
+    async forget(page: WebContents) {
       const lost = lostAt(page);
-      set(kept.filter((one) => !lost.includes(one)));
+      // The page tells again what it has taken away itself.
+      await askBeside(page, WORLD, "globalThis.velmoForget?.()", 500).catch(() => {});
+      const names = lost.map(nameOf);
+      set(kept.filter((one) => !names.includes(nameOf(one))));
     },
     /** Forgets all but what was written at some addresses. */
     forgetBut(urls: readonly string[]) {

@@ -26,8 +26,8 @@ export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   /** Says in the tab that the agent works there, until `rest`. */
   markDriving: (id: string) => void;
   rest: (id: string) => void;
-  /** In how many of the page's fields the person has left something. */
-  standing: (id: string) => Promise<number>;
+  /** How much of what the person wrote in the tab has gone from its pages. */
+  lost: (id: string) => Promise<number>;
   /** Whether the tab is the agent's to act in, and not the person's; where it isn't, the tab says whose it is from then on. */
   mayAct: (id: string) => boolean;
   /** The agent begins to act in the tab. Tells, at any moment after that, whether the person has left it alone. */

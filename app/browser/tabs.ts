@@ -277,8 +277,7 @@ export function createBrowserTabs(
       if (!page) return;
       if (name === "putback") void words.putBack(page).then(() => changed(id));
       if (name === "copywritten") copy(words.textFor(page));
-      if (name === "forgetwritten") words.forget(page);
-      if (name === "forgetwritten") changed(id);
+      if (name === "forgetwritten") void words.forget(page).then(() => changed(id));
     },
     destroy: () => [...tabs.keys()].forEach(close),
     async unload() {
@@ -317,9 +316,9 @@ export function createBrowserTabs(
     },
     markDriving: (id) => setDriven(id, true),
     rest: (id) => setDriven(id, false),
-    async standing(id) {
+    async lost(id) {
       const tab = alive(id);
-      return tab ? words.standingOn(tab.view.webContents) : 0;
+      return tab ? words.lostFrom(tab.view.webContents) : 0;
     },
     mayAct: (id) => alive(id)?.holder.mayAct() ?? true,
     begin: (id) => alive(id)?.holder.begin() ?? (() => true),

@@ -30,6 +30,6 @@ export const typedWords = (hear: (what: "caret" | Told) => void): Beside => ({
   tells: { name: "velmoWrites", hear: (what) => hear(JSON.parse(what)) },
 });
 
-/** What is written next, or with the next press, is the agent's. */
-export const announceAgent = (page: WebContents, how: "writes" | "presses") =>
+/** What is written next, or with the next press, is the agent's. Where it "sends", the person has agreed to part with their words. */
+export const announceAgent = (page: WebContents, how: "writes" | "presses" | "sends") =>
   askBeside(page, WORLD, `globalThis.velmoAgent?.("${how}")`, 500);

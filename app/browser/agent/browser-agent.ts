@@ -182,8 +182,8 @@ export function createBrowserAgent({
 
   /** Tells, after a deed, whether it took away what the person had written. */
   async function wordsOf({ tabs, id }: ChosenTab) {
-    const before = await tabs.standing(id);
-    return async () => ((await tabs.standing(id)) < before ? ` ${WENT}` : "");
+    const before = await tabs.lost(id);
+    return async () => ((await tabs.lost(id)) > before ? ` ${WENT}` : "");
   }
 
   async function goThrough(tab: ChosenTab, way: "back" | "forward"): Promise<ToolResult> {

@@ -20,7 +20,7 @@ import { siteOf } from "./site-policy.ts";
 import { pictureOf } from "./tab-picture.ts";
 
 const SETTLE_MS = 5_000;
-/** What the person wrote may have been sent, too: nobody can know. */
+/** It may have been sent, too: nobody can know. */
 export const WENT =
   "Something that the user had written on the page is no longer there. Velmo has kept it: if they still need it, tell them that the panel offers to put it back when it shows that page.";
 
@@ -34,6 +34,8 @@ export type Acting = ChosenTab &
     connection: PageConnection;
     frames: PageFrame[];
     seen: (ref: unknown) => Seen;
+    /** The person has agreed that it sends or publishes something. */
+    isSending?: boolean;
     /** What was there before an action that may open or save something. */
     before: Awaited<ReturnType<typeof whatIsThere>> | null;
   };
@@ -90,13 +92,14 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
   }
   refuseIfLost(tab);
   if (tabs.state(id)?.url !== url) refuse(CHANGED);
+  tab.isSending = sends;
 }
 
 /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
 export async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
   let isOver = false;
   let disturbed: unknown = null;
-  await announceAgent(tab.page, "presses");
+  await announceAgent(tab.page, tab.isSending ? "sends" : "presses");
   const sent = asAgent(tab.page, input)
     .catch((error) => {
       if (error instanceof Disturbed) disturbed = error;
@@ -121,7 +124,7 @@ export async function pressKey(tab: Acting, { key, code, vk, text: produced, mod
 
 /** What an action may add to: tabs, windows, files, and questions for one. */
 export const whatIsThere = async ({ tabs, id, connection, page }: Pick<Acting, "tabs" | "id" | "connection" | "page">) => ({
-  standing: await tabs.standing(id),
+  lost: await tabs.lost(id),
   tabs: new Set(tabs.list().map(({ id }) => id)),
   windows: tabs.windows(),
   files: savedBy(page).at(-1),
@@ -143,7 +146,7 @@ export async function report(tab: Acting, done: string, asksForFile = false): Pr
       tabs.windows() > before.windows &&
       "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
     before && saved && saved !== before.files && (await describeSaved(saved)),
-    before && before.standing > (await tabs.standing(id)) && WENT,
+    before && before.lost < (await tabs.lost(id)) && WENT,
     (asksForFile || (before && connection.choosers() > before.choosers)) &&
       "The page waits for a file that only the user can choose. Ask them to choose it there.",
     `Page now: ${describeTab(tabs.state(id))}`,

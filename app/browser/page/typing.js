@@ -4,8 +4,9 @@
   if (world.velmoPutBack) return;
   /** Of this document, which a reload ends. */
   const name = crypto.getRandomValues(new Uint32Array(4)).join("-");
-  const here = location.href.split("#")[0];
-  /** @typedef {{ id: number, at: number, place: string, about: object, old: string, words: string, isThere: boolean }} Entry */
+  const address = () => location.href.split("#")[0];
+  const here = address();
+  /** @typedef {{ id: number, at: number, place: string, about: object, old: string, words: string, isThere: boolean, url: string, isOver?: boolean }} Entry */
   /** What the person has left in fields. @type {Map<any, Entry>} */
   const entries = new Map();
   /** What was in fields until the agent pressed or typed something. @type {Entry[]} */
@@ -18,6 +19,8 @@
   /** When the agent said that it writes next, and whether it was the last to use a key or the pointer. */
   let announced = 0;
   let isAgent = false;
+  /** Whether it is the agent who takes away what goes now, and not the person who had it sent. */
+  let isTaking = false;
   /** Looks at what became of the last presses. @type {ReturnType<typeof setTimeout>[]} */
   const due = [];
 
@@ -35,7 +38,12 @@
   const isLow = (/** @type {any} */ part) => part?.offsetHeight < 8 && getComputedStyle(part).display !== "contents";
   /** Some editors take their text in a field that nobody sees, and show it themselves. @returns {any} */
   function editorOf(/** @type {any} */ field) {
-    if (field.localName !== "textarea" || !(isLow(field) || isLow(field.parentElement) || field.offsetWidth < 8)) return null;
+    if (
+      field.localName !== "textarea" ||
+      !field.getClientRects().length ||
+      !(isLow(field) || isLow(field.parentElement) || field.offsetWidth < 8)
+    )
+      return null;
     let at = field.parentElement;
     while (at?.parentElement && (at.offsetHeight < 24 || at.offsetWidth < 24)) at = at.parentElement;
     return at;
@@ -86,10 +94,11 @@
     if (!isTrusted) return;
     isAgent = Date.now() - announced < 1_000;
     announced = 0;
+    isTaking &&= isAgent;
     // The press has moved the caret once the page has heard of it.
     if (type === "pointerdown" && !isAgent) setTimeout(enter);
     // What the page makes of it may take a moment.
-    due.push(...(entries.size ? [50, 500] : []).map((wait) => setTimeout(look, wait, isAgent)));
+    due.push(...(entries.size ? [50, 500] : []).map((wait) => setTimeout(look, wait, isTaking)));
   }
   const isField = (/** @type {any} */ part) =>
     part?.isContentEditable ||
@@ -151,7 +160,7 @@
     const known = entries.get(field) ?? { id: ++count, place: placeOf(field), old };
     const words = wordsOf(field);
     if (["", known.old].includes(words)) entries.delete(field);
-    else entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words, isThere: true });
+    else entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words, isThere: true, url: address() });
   }
   /** What has become of it all, by the person's own doing or the agent's. */
   function look(/** @type {boolean} */ byAgent) {
@@ -162,15 +171,19 @@
         // The page has drawn it anew.
         entries.delete(field);
         entries.set(heir, entry);
-      } else if (now === entry.words || (now && !field.isConnected)) entry.isThere = field.isConnected;
-      else if (byAgent && !now.includes(entry.words)) {
+      } else if (now === entry.words || (now && !field.isConnected)) {
+        // Mail programs take a letter away with its field once the person sends it. Another address may come without a load.
+        if (entry.isThere && !field.isConnected) entry.isOver = !byAgent && entry.url === address();
+        entry.isThere = field.isConnected;
+      } else if (byAgent && !now.includes(entry.words)) {
         entries.delete(field);
         gone.push({ ...entry, isThere: false });
       } else if (["", entry.old].includes(now)) entries.delete(field);
       // Other lines may have come in sight.
       else if (!isPart(field)) entry.words = now;
     }
-    const fields = [...gone, ...entries.values()].map(({ old, ...entry }) => entry);
+    const left = [...gone, ...entries.values()].filter(({ isThere, isOver }) => isThere || !isOver);
+    const fields = left.map(({ id, at, place, about, words, isThere }) => ({ id, at, place, about, words, isThere }));
     const telling = JSON.stringify({ document: name, frame: here, fields });
     if (telling !== told && (told || fields.length)) world.velmoWrites?.(telling);
     told = telling;
@@ -202,7 +215,7 @@
     // The last moment at which the page can say what is still there.
     addEventListener("beforeunload", world.velmoLook, true);
   }
-  world.velmoLook = () => look(isAgent);
+  world.velmoLook = () => look(isTaking);
   listen();
   // A document that is written anew, as those of some editors are, forgets who listens.
   new MutationObserver(listen).observe(document, { childList: true });
@@ -210,9 +223,10 @@
   world.velmoAgent = (/** @type {string} */ how) => {
     // Whatever happened until now is the doing of whoever acted before.
     for (const timer of due.splice(0)) clearTimeout(timer);
-    look(isAgent);
-    announced = how === "presses" ? Date.now() : 0;
+    look(isTaking);
+    announced = how === "writes" ? 0 : Date.now();
     isAgent = true;
+    isTaking = how !== "sends";
   };
 
   function put(/** @type {any} */ field, /** @type {string} */ words) {
@@ -226,6 +240,12 @@
     getSelection()?.selectAllChildren(field);
     document.execCommand("insertText", false, words);
   }
+  /** Of what was on this page nothing is wanted any more, but for what stands there. */
+  world.velmoForget = () => {
+    gone = [];
+    for (const [field] of [...entries]) if (!field.isConnected) entries.delete(field);
+    look(isTaking);
+  };
   /** Puts what was kept back into its fields, and gives the places in the list of what has found its own. */
   world.velmoPutBack = (/** @type {(Entry & { frame: string, document: string })[]} */ kept) => {
     setTimeout(look);

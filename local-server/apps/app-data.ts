@@ -10,7 +10,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { DataIdentity } from "../../server-api/index.ts";
 import { addedSince, copyStored, lookAtStored } from "./copies.ts";
 
@@ -44,8 +44,11 @@ const TRIAL = "trial-";
 const GONE = "gone-";
 const KEPT = "kept-";
 const BEFORE = "before-";
-/** So many copies of an app's data are kept. */
+const NEXT = "next-";
+const STEP = "step-";
+/** So many copies of an app's data are kept, and fewer where they are large. */
 const MOST_KEPT = 12;
+const MOST_KEPT_BYTES = 300 * 1024 * 1024;
 
 /** Who has an app store something: a person, an agent on request, or the app by itself, as it starts or is opened. */
 export type Doer = "person" | "agent" | "app";
@@ -75,6 +78,11 @@ function stateOf(path: string): string {
   return files.join();
 }
 const says = (file: string, state: string) => existsSync(file) && readFileSync(file, "utf8") === state;
+const sizeOf = (path: string): number =>
+  [SUBFOLDER, THEN]
+    .flatMap((folder) => namesIn(join(path, folder)).map((name) => join(path, folder, name)))
+    .reduce((bytes, file) => bytes + (statSync(file, { throwIfNoEntry: false })?.size ?? 0), 0);
+
 /** Whether something was entered there, by anybody or by a person. */
 function isEntered(path: string, mark: Mark): boolean {
   const state = stateOf(path);
@@ -130,7 +138,13 @@ export function createAppData(folder: string) {
     rmSync(join(root, MOVES), { force: true });
     const kept = namesIn(root).filter((name) => name.startsWith(KEPT));
     kept.sort((one, other) => Number(other.slice(KEPT.length)) - Number(one.slice(KEPT.length)));
-    const gone = [...namesIn(root).filter((name) => name.startsWith(GONE)), ...kept.slice(MOST_KEPT)];
+    let bytes = 0;
+    const isOld = (name: string, index: number) => {
+      bytes += sizeOf(join(root, name));
+      // The last one is there whatever its size.
+      return index >= MOST_KEPT || (index > 0 && bytes > MOST_KEPT_BYTES);
+    };
+    const gone = [...namesIn(root).filter((name) => name.startsWith(GONE)), ...kept.filter(isOld)];
     for (const name of gone) rmSync(join(root, name), { recursive: true, force: true });
   }
 
@@ -139,6 +153,8 @@ export function createAppData(folder: string) {
     nameOf,
     keptAs: (version: number) => `${KEPT}${version}`,
     gone: () => GONE + randomUUID(),
+    /** For a copy that is about to take another place. */
+    next: () => NEXT + randomUUID(),
     has: (app: App, name: string) => existsSync(join(rootOf(app), name)),
 
     /** A chat's app begins with a copy of the accepted app's data. */
@@ -176,7 +192,10 @@ export function createAppData(folder: string) {
       const isPersons = doer === "person";
       if (isPersons && !isGiven) return work();
       const free = isPersons ? [] : MARKS.filter((mark) => !isEntered(own, mark));
-      const followers = doer === "app" ? knowing(branch, stateOf(own)) : [];
+      // Steps of a chat know what people enter, and nothing else.
+      const followers = isPersons
+        ? []
+        : knowing(branch, stateOf(own)).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
       const beside = [...doings].filter((other) => other.own === own);
       const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons) };
       if (isPersons) for (const other of beside) other.isBesidePerson = true;
@@ -216,9 +235,14 @@ export function createAppData(folder: string) {
       if (existsSync(join(from, COPIED))) copyFileSync(join(from, COPIED), join(to, COPIED));
       return digest;
     },
-    /** Whether anybody entered something in the other place since `rememberOther`. */
-    isOtherUsed: (app: App, name: string, other: string): boolean =>
-      !says(join(rootOf(app), name, OTHER), stateOf(join(rootOf(app), other))),
+    /** Whether anybody entered something in the other place since `rememberOther`, or since `keepStep` copied it here. */
+    async isOtherUsed(app: App, name: string, other: string): Promise<boolean> {
+      const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
+      if (says(join(place, OTHER), stateOf(beside))) return false;
+      // The same content may have come back as a copy.
+      const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
+      return (await digestOf(beside)) !== (await lookAtStored(then, `${place}.look`));
+    },
     /** Keeps how the other place is now, and answers what stands for its content. */
     async rememberOther(app: App, name: string, other: string): Promise<string> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
@@ -230,6 +254,20 @@ export function createAppData(folder: string) {
     /** What was written in the other place since. */
     addedToOther: (app: App, name: string, other: string): Promise<string[]> =>
       addedSince(join(rootOf(app), other, SUBFOLDER), join(rootOf(app), name, THEN)),
+    /** A copy of the chat's data from before an answer touches its version of the app: it belongs to that place in the chat. */
+    async keepStep(branch: Branch & { chatId: number }, sequence: number) {
+      const name = `${STEP}${branch.chatId}-${sequence}`;
+      const state = stateOf(folderOf(branch));
+      await this.copy(branch, name);
+      writeFileSync(join(rootOf(branch), name, OTHER), state);
+    },
+    /** Where such copies begin, the earliest first. */
+    steps(branch: Branch & { chatId: number }): { name: string; sequence: number }[] {
+      const prefix = `${STEP}${branch.chatId}-`;
+      const names = namesIn(rootOf(branch)).filter((name) => name.startsWith(prefix));
+      const steps = names.map((name) => ({ name, sequence: Number(name.slice(prefix.length)) }));
+      return steps.sort((one, other) => one.sequence - other.sequence);
+    },
     /** The data at this place is about to be a chat's, beside that accepted data. */
     async standsOn(app: App, name: string, accepted: string) {
       const [place, base] = [join(rootOf(app), name), join(rootOf(app), accepted)];
@@ -288,7 +326,7 @@ export function createAppData(folder: string) {
           finishMoves(app);
           for (const left of namesIn(root)) {
             const isOrphan = left.startsWith(KEPT) && Number(left.slice(KEPT.length)) > versionOf(workspaceId);
-            if (isOrphan || left.startsWith(TRIAL) || /\.(new|look)/.test(left))
+            if (isOrphan || left.startsWith(TRIAL) || left.startsWith(NEXT) || /\.(new|look)/.test(left))
               rmSync(join(root, left), { recursive: true, force: true });
           }
           // An earlier server moved the accepted data aside first.

@@ -42,7 +42,7 @@ export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages and their objects. */
 export function createApps({ processes, data, codeStore, code, brimlos, chats, callConnection }: Collaborators) {
-  data.tidyUp((workspaceId) => codeStore.accepted(workspaceId).version);
+  data.tidyUp(codeStore.newestVersion);
   const bundle = createPageBundles();
   const logs = new Audiences<RpcStub<ConsoleLogListener>>();
 

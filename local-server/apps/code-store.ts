@@ -161,6 +161,9 @@ export function createCodeStore(store: Store) {
   return {
     accepted,
     branch,
+    newestVersion: (workspaceId: string): number =>
+      store.get<{ version: number | null }>("select max(version) as version from code where workspace_id = ?", workspaceId)!
+        .version ?? 0,
 
     /** Makes the update part of the accepted code and answers the new version. `chatId` tells from which chat it came. */
     accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {

@@ -117,6 +117,45 @@ test("undoing accepted changes brings back a working app with its entries, and a
   expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge", entries: { setAside: true } });
 });
 
+test("what is discarded of a chat's version takes its entries along, and gives back those from before", async () => {
+  const { model, workspace } = await begin();
+  const first = guestList("guests", "name");
+  model.say(
+    { calls: [call("createBrimlo", { title: "Guests" }), call("writeFile", { filename: "server.js", content: first })] },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("A guest list", "velmo/pro");
+  await idle(workspace);
+  const add = async (name: string) => void (await (await workspace.getBrimlo(1).connectToBrimlo(chat)).add!(name));
+  await add("Ann");
+  const second = guestList("people", "who", 'this.sql.exec("drop table if exists guests");');
+  const more = async (said: string, ...calls: ReturnType<typeof call>[]) => {
+    model.say({ calls }, { text: "Done." });
+    await workspace.sendChatMessage(chat, said, "velmo/pro");
+    await idle(workspace);
+    return (
+      (await workspace.getChatHistory(chat)).messages.findLast(
+        ({ type, author }) => type === "message" && author.type === "user",
+      )!.sequence + 1
+    );
+  };
+  await more("Read it", call("readFile", { filename: "server.js" }));
+  const renamed = await more("People", call("writeFile", { filename: "server.js", content: second }));
+  await add("Ben");
+  expect(await names(workspace, 1, chat)).toEqual(["Ben"]);
+  await workspace.revertChanges(chat, renamed);
+  expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
+  expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({
+    type: "merge",
+    entries: { ofChat: true, setAside: true },
+  });
+
+  // Another answer enters nothing twice.
+  const answer = await more("Add Cleo", run('await brimlo.add("Cleo")'));
+  await workspace.rewindChat(chat, answer);
+  expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
+});
+
 test("a chat's version shows the newest entries until somebody enters something there, and a visit costs nobody theirs", async () => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
@@ -148,13 +187,17 @@ test("a chat's version shows the newest entries until somebody enters something 
 test("an app that can't start takes nobody's place without a word", async () => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
+  const cleared = await ask(run("await brimlo.clear()"));
   const chat = await ask(
     call("editFile", { filename: "server.js", oldText: "super(ctx, env);", newText: "super(ctx, env); oops();" }),
   );
   await expect(accept(workspace, chat)).rejects.toThrow(/^Doesn’t start: “Guests”: .*oops is not defined/);
-  expect(await names(workspace, app)).toEqual(["Ann"]);
+  expect(await names(workspace, app)).toEqual([]);
   await accept(workspace, chat, { acceptConflicts: true });
   await expect(names(workspace, app)).rejects.toThrow("oops");
+  // Entries come back only to the program that knows them.
+  await expect(undo(workspace, cleared)).rejects.toThrow("works in another way since then");
   await undo(workspace, chat);
+  await undo(workspace, cleared);
   expect(await names(workspace, app)).toEqual(["Ann"]);
 });

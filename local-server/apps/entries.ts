@@ -7,6 +7,8 @@ import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
+import { documentOf, type Files, filesOf, filesOfApp } from "./document.ts";
+import { serverSide } from "./server-modules.ts";
 
 type Collaborators = {
   store: Store;
@@ -62,6 +64,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     return data.keptAs(version);
   }
 
+  /** The apps that running answers have touched in their chats' versions, by their signals. */
+  const steps = new WeakMap<AbortSignal, Set<number>>();
   /** What running answers wrote, by their signals. */
   const answers = new WeakMap<AbortSignal, Map<string, Written>>();
   function noteWritten(workspaceId: string, chatId: number, author: ChatAuthor, written: Written) {
@@ -96,6 +100,26 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     );
   }
 
+  const serverIn = (files: Files, brimloId: number) => serverSide(filesOfApp(files, brimloId)).digest;
+  /** Whether the app's program is still the one that the entries were kept for: another may not know them, and do away with them. */
+  function isSameProgram(workspaceId: string, chatId: number, { sequence, content }: Told): boolean {
+    const { brimloId, ofChat } = content.entries!;
+    const updates = ofChat
+      ? [
+          codeStore.accepted(workspaceId).state,
+          ...codeStore
+            .proposals(workspaceId, chatId)
+            .filter((step) => step.sequence < sequence)
+            .map(({ update }) => update),
+        ]
+      : codeStore
+          .steps(workspaceId, 0)
+          .filter(({ version }) => version <= content.version)
+          .map(({ update }) => update);
+    const now = codeStore.branch(workspaceId, ofChat ? chatId : null);
+    return serverIn(filesOf(documentOf(updates)), brimloId) === serverIn(filesOf(now), brimloId);
+  }
+
   /** Has the entries change places with those that are kept for them. */
   async function swap(
     workspaceId: string,
@@ -107,10 +131,12 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     const branch = branchOf(workspaceId, chatId, entries);
     if (!branch || !brimlos.exists(workspaceId, entries.brimloId))
       throw new Refusal("This version of the app was accepted or discarded since then.");
+    if (!isSameProgram(workspaceId, chatId, { sequence, content }))
+      throw new Refusal(`“${entries.title}” works in another way since then. Undo those changes first, then these entries.`);
     return apps.running.replace([branch], async () => {
       const [place, kept] = [data.nameOf(branch), data.keptAs(content.version)];
       if (!data.has(branch, kept)) throw new Refusal("These entries are too old: they are no longer kept.");
-      if (!agreed?.acceptLoss && isUsedSince(branch, kept)) throw await usedSince(branch, kept, entries.title);
+      if (!agreed?.acceptLoss && (await isUsedSince(branch, kept))) throw await usedSince(branch, kept, entries.title);
       await data.rememberOther(branch, place, kept);
       const { undone, ...rest } = content;
       let next: Merge | null = null;
@@ -131,13 +157,21 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       return next;
     });
   }
-  /** The first thing that was done to each version's entries from the sequence on, and is not undone. */
+  /** The first thing that was done to each accepted app's entries from the sequence on, and is not undone. */
   function firstChanges(workspaceId: string, chatId: number, from: number): Told[] {
     const places = new Set<string>();
     return chats.changedEntries(workspaceId, chatId, from).filter(({ content: { entries, undone, version } }) => {
       const branch = branchOf(workspaceId, chatId, entries!);
       const place = branch && `${branch.brimloId}/${data.nameOf(branch)}`;
-      if (undone || entries!.setAside || !place || places.has(place) || !data.has(branch, data.keptAs(version))) return false;
+      if (
+        undone ||
+        entries!.setAside ||
+        entries!.ofChat ||
+        !place ||
+        places.has(place) ||
+        !data.has(branch, data.keptAs(version))
+      )
+        return false;
       places.add(place);
       return true;
     });
@@ -171,6 +205,43 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         else answer.set(key, written);
       }
     },
+    /** An answer is about to change the chat's version of an app, or what is entered there. */
+    async keepStep({ workspaceId, chatId, signal, read }: Answering & { read: number }, brimloId: number) {
+      const touched = steps.get(signal) ?? new Set<number>();
+      steps.set(signal, touched);
+      const branch = { workspaceId, brimloId, chatId };
+      if (touched.has(brimloId) || !data.has(branch, data.nameOf(branch))) return;
+      touched.add(brimloId);
+      await data.keepStep(branch, read + 1);
+    },
+    /**
+     * The copy of the chat's data that belongs to its code without what was done from the sequence on; null where the data may stay.
+     * Ask before that is discarded, and `isStillRight` afterwards.
+     */
+    stepBefore(workspaceId: string, chatId: number, brimloId: number, from: number) {
+      const branch = { workspaceId, brimloId, chatId };
+      const changes = codeStore
+        .proposals(workspaceId, chatId)
+        .filter(
+          (step) =>
+            step.createdBrimlos.includes(brimloId) || Object.keys(step.files).some((file) => file.startsWith(`${brimloId}/`)),
+        );
+      const asked = chats.askedBefore(workspaceId, chatId, from);
+      const step = data
+        .steps(branch)
+        .find(
+          ({ sequence }) => sequence > asked && !changes.some((change) => change.sequence >= sequence && change.sequence < from),
+        );
+      const program = () => serverIn(filesOf(codeStore.branch(workspaceId, chatId)), brimloId);
+      const before = program();
+      const isWritten = chats
+        .changedEntries(workspaceId, chatId, from)
+        .some(
+          ({ content: { entries, undone } }) =>
+            entries!.brimloId === brimloId && entries!.ofChat && !entries!.setAside && !undone,
+        );
+      return step ? { name: step.name, isStillRight: () => !isWritten && program() === before } : null;
+    },
     /** A step of the answer is over and stands in the chat. */
     tellWritten({ workspaceId, chatId, author, signal }: Answering) {
       for (const written of answers.get(signal)?.values() ?? [])
@@ -195,7 +266,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
         const kept = data.keptAs(content.version);
-        if (isUsedSince(branch, kept)) throw await usedSince(branch, kept, content.entries!.title);
+        if (await isUsedSince(branch, kept)) throw await usedSince(branch, kept, content.entries!.title);
       }
     },
     /**
@@ -203,10 +274,12 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
      * afterwards, so that others' entries can come back.
      */
     async takeBack(workspaceId: string, chatId: number, from: number): Promise<Merge[]> {
-      const told: Merge[] = [];
+      const isKept = ({ entries, version }: Merge) =>
+        entries!.setAside && data.has({ workspaceId, brimloId: entries!.brimloId }, data.keptAs(version));
+      const told = chats.changedEntries(workspaceId, chatId, from).flatMap(({ content }) => (isKept(content) ? [content] : []));
       for (const change of firstChanges(workspaceId, chatId, from)) {
         const branch = branchOf(workspaceId, chatId, change.content.entries!)!;
-        const isUsed = isUsedSince(branch, data.keptAs(change.content.version));
+        const isUsed = await isUsedSince(branch, data.keptAs(change.content.version));
         const next = await swap(workspaceId, chatId, change, { acceptLoss: true });
         if (next && isUsed) told.push({ ...next, entries: { ...next.entries!, setAside: true } });
       }

@@ -76,21 +76,40 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     await apps.running.replace(
       changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
       async () => {
+        const own = data.nameOf({ chatId });
         const entered = changed.filter(({ id }) => data.holdsEntries({ workspaceId, brimloId: id, chatId }));
-        for (const { id } of goesOn ? entered : [])
-          await data.rememberOther({ workspaceId, brimloId: id }, data.nameOf({ chatId }), data.nameOf({ chatId: null }));
+        const steps = new Map(changed.map(({ id }) => [id, entries.stepBefore(workspaceId, chatId, id, from)]));
+        const staying = codeStore.changedBefore(workspaceId, chatId, from);
+        const usedSince = new Set<number>();
+        for (const { id } of goesOn ? entered : []) {
+          const [app, step] = [{ workspaceId, brimloId: id }, staying.has(id) ? steps.get(id) : null];
+          if (step && (await data.isOtherUsed(app, step.name, own))) usedSince.add(id);
+          await data.rememberOther(app, own, step?.name ?? data.nameOf({ chatId: null }));
+        }
         // Looked at again: open calls were finishing.
         refuseLoss(workspaceId, chatId, from, asked);
         entries.together(workspaceId, () => {
           work();
-          const left = changed.filter(
-            ({ id }) => brimlos.exists(workspaceId, id) && !codeStore.isChanging(workspaceId, chatId, id),
-          );
-          const placeFor = ({ id, title }: Workpiece) =>
-            goesOn && entered.some((app) => app.id === id)
-              ? entries.offer(workspaceId, chatId, null, { brimloId: id, title, setAside: true })
-              : data.gone();
-          return new Map(left.map((app) => [app.id, [[data.nameOf({ chatId }), placeFor(app)]]]));
+          const moves = new Map<number, [string, string][]>();
+          for (const { id, title } of changed) {
+            if (!brimlos.exists(workspaceId, id)) continue;
+            const app = { workspaceId, brimloId: id };
+            const aside = (isEntered: boolean, more = {}) =>
+              goesOn && isEntered
+                ? entries.offer(workspaceId, chatId, null, { brimloId: id, title, setAside: true, ...more })
+                : data.gone();
+            const step = steps.get(id);
+            if (!codeStore.isChanging(workspaceId, chatId, id)) {
+              const isEntered = entered.some((other) => other.id === id);
+              const gone = data.steps({ ...app, chatId }).map(({ name }): [string, string] => [name, data.gone()]);
+              moves.set(id, [[own, aside(isEntered)], ...gone]);
+            } else if (step && !step.isStillRight())
+              moves.set(id, [
+                [own, aside(usedSince.has(id), { ofChat: true })],
+                [step.name, own],
+              ]);
+          }
+          return moves;
         });
         for (const { id } of changed) if (!brimlos.exists(workspaceId, id)) data.drop(workspaceId, id);
         settled(workspaceId, chatId);
@@ -180,7 +199,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         for (const { place, isChats, isTwice } of found) {
           if (isChats) continue;
           if (!isTwice && !data.isBehind({ ...place, chatId })) data.passIdentity({ ...place, chatId });
-          copies.set(place.brimloId, data.gone());
+          copies.set(place.brimloId, data.next());
           await data.copy({ ...place, chatId: null }, copies.get(place.brimloId)!);
           if (isTwice) await data.rememberOther(place, own, accepted);
         }
@@ -190,20 +209,17 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           const kept = data.keptAs(code.merge(workspaceId, chatId, author, through, options));
           return new Map(
             found.map(({ app: { id, title }, isChats, isTwice }) => {
+              const steps = data
+                .steps({ workspaceId, brimloId: id, chatId })
+                .map(({ name }): [string, string] => [name, data.gone()]);
               if (isChats) {
-                const moves: [string, string][] = [
-                  [accepted, kept],
-                  [own, accepted],
-                ];
+                const moves: [string, string][] = [[accepted, kept], [own, accepted], ...steps];
                 return [id, moves];
               }
               const aside = isTwice
                 ? entries.offer(workspaceId, chatId, null, { brimloId: id, title, setAside: true })
                 : data.gone();
-              const moves: [string, string][] = [
-                [copies.get(id)!, kept],
-                [own, aside],
-              ];
+              const moves: [string, string][] = [[copies.get(id)!, kept], [own, aside], ...steps];
               return [id, moves];
             }),
           );
@@ -212,8 +228,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       });
     },
     /** Discards what the chat proposes from the sequence on. Without an author, the chat says nothing of it. */
-    revert: (workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, asked: Asked) =>
-      discard(workspaceId, chatId, { from, asked, goesOn: author !== null }, () => {
+    revert: (workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, asked: Asked, goesOn = true) =>
+      discard(workspaceId, chatId, { from, asked, goesOn }, () => {
         code.revert(workspaceId, chatId, author, from);
       }),
     /** Discards what people are writing in the chat's code. */

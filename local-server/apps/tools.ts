@@ -162,7 +162,8 @@ export function createAppTools({
         attached: text("The name of a file that the person attached. Its content is taken as it is, in place of `content`."),
       },
       required: ["filename"],
-      run(turn, { filename, brimlo, content, attached }) {
+      async run(turn, { filename, brimlo, content, attached }) {
+        await entries.keepStep(turn, find(turn, brimlo).id);
         let whole = content === undefined || content === null ? null : String(content);
         if (attached) {
           const file = attachments.named(turn, attached);
@@ -188,8 +189,9 @@ export function createAppTools({
         newText: text("What takes its place."),
       },
       required: ["filename", "oldText", "newText"],
-      run(turn, { filename, brimlo, oldText, newText }) {
+      async run(turn, { filename, brimlo, oldText, newText }) {
         const app = find(turn, brimlo);
+        await entries.keepStep(turn, app.id);
         const file = fileOf(turn, app, filename);
         const old = String(oldText);
         const place = old ? file.text.indexOf(old) : -1;
@@ -212,6 +214,7 @@ export function createAppTools({
         let printed = "";
         await apps.running.refresh(branch);
         await apps.bringUpToDate(branch);
+        await entries.keepStep(turn, id);
         const work = apps.use(branch, "agent", async (process) => {
           // What the app stores as it starts is nothing that the agent entered.
           await process.starts();

@@ -234,15 +234,23 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         content: JSON.parse(body) as Extract<ChatContent, { type: "merge" }>,
       }));
     },
+    /** Where a person wrote last before the sequence, or -1. */
+    askedBefore: (workspaceId: string, chatId: number, sequence: number): number =>
+      store.get<{ asked: number | null }>(
+        `select max(sequence) as asked from messages where workspace_id = ? and chat_id = ? and sequence < ?
+         and json_extract(body, '$.type') = 'message' and json_extract(author, '$.type') = 'user'`,
+        workspaceId,
+        chatId,
+        Math.min(sequence, Number.MAX_SAFE_INTEGER),
+      )!.asked ?? -1,
     /** The apps that came into being since a person wrote last. */
     madeInAnswer(workspaceId: string, chatId: number): number[] {
       const rows = store.all<{ id: number }>(
         `select json_extract(made.value, '$.brimloId') as id from messages, json_each(body, '$.createdBrimlos') as made
-         where workspace_id = ?1 and chat_id = ?2 and sequence > (select coalesce(max(sequence), -1) from messages
-           where workspace_id = ?1 and chat_id = ?2 and json_extract(body, '$.type') = 'message'
-           and json_extract(author, '$.type') = 'user')`,
+         where workspace_id = ? and chat_id = ? and sequence > ?`,
         workspaceId,
         chatId,
+        this.askedBefore(workspaceId, chatId, Number.MAX_SAFE_INTEGER),
       );
       return rows.map(({ id }) => id);
     },

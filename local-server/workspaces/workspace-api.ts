@@ -429,18 +429,18 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     this.#open.chats.rename(this.#id, chatId, title);
   }
   /** Takes back what the chat proposes from the sequence on, before its entries go. */
-  async #takeBack(chatId: number, sequence: number, agreed: AcceptedLoss | undefined) {
+  async #takeBack(chatId: number, sequence: number, agreed: AcceptedLoss | undefined, goesOn: boolean) {
     const { agent, chats, proposedChanges } = this.#open;
     const known = chats.exists(this.#id, chatId);
     if (chats.holdsUndone(this.#id, known, sequence))
       throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
     proposedChanges.refuseLoss(this.#id, known, sequence, this.#asked(agreed));
     await agent.stop(this.#id, known);
-    await proposedChanges.revert(this.#id, known, null, sequence, this.#asked(agreed));
+    await proposedChanges.revert(this.#id, known, null, sequence, this.#asked(agreed), goesOn);
     return { chats, known, proposedChanges };
   }
   async deleteChat(chatId: number, agreed?: AcceptedLoss) {
-    const { chats, known, proposedChanges } = await this.#takeBack(chatId, 0, agreed);
+    const { chats, known, proposedChanges } = await this.#takeBack(chatId, 0, agreed, false);
     // What people are writing outlasts the proposed changes, but not the chat.
     await proposedChanges.dropDraft(this.#id, known, this.#asked({ acceptLoss: true }));
     chats.remove(this.#id, known);
@@ -452,7 +452,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const id = chats.exists(this.#id, chatId);
     proposedChanges.refuseLoss(this.#id, id, from, this.#asked(agreed));
     await entries.refuseLoss(this.#id, id, from, agreed);
-    const { known } = await this.#takeBack(id, from, agreed);
+    const { known } = await this.#takeBack(id, from, agreed, true);
     const told = await entries.takeBack(this.#id, known, from);
     chats.rewind(this.#id, known, from);
     for (const content of told) chats.append(this.#id, known, this.#me, content);

@@ -96,7 +96,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
         >
           {page?.loading ? <X /> : <RefreshCw />}
         </IconButton>
-        <label className="mx-1 flex h-7.5 min-w-24 flex-1 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">
+        <label className="mx-1 flex h-7.5 min-w-8 flex-1 @min-[480px]:min-w-28 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">
           {page?.loading ? <Spinner /> : <PageSign icon={page?.favicon} />}
           {address && !page?.error && <ConnectionSign url={address} />}
           <input
@@ -153,7 +153,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
   );
 }
 
-const PAGE_STATUS: Record<string, [says: string, command: BrowserCommand, label: string]> = {
+const PAGE_STATUS: Record<NonNullable<TabState["agent" | "written"]>, [says: string, command: BrowserCommand, label: string]> = {
   working: ["Velmo Code is working in this tab.", "takeover", "Take over"],
   paused: ["You have taken over this tab. Velmo Code will not act in it.", "handback", "Hand back"],
   kept: ["What you wrote here was kept.", "putback", "Put text back"],
@@ -165,21 +165,21 @@ const PAGE_STATUS: Record<string, [says: string, command: BrowserCommand, label:
  * is about to press something on the page must not find it moved.
  */
 function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
-  const status = PAGE_STATUS[agent ?? written ?? ""];
-  if (!status) return null;
-  const [says, command, label] = status;
-  return (
-    <div role="status" title={says} className="mr-1 flex min-w-0 flex-initial items-center gap-1.5 text-small text-ink-soft">
-      <span
-        aria-hidden="true"
-        className={`size-1.5 flex-none rounded-full ${agent === "working" ? "bg-live" : "bg-ink-faint"}`}
-      />
-      <span className="min-w-0 truncate @max-[480px]:sr-only">{says}</span>
+  const all = [agent, written].flatMap((status) => (status ? [PAGE_STATUS[status]] : []));
+  return all.map(([says, command, label], at) => (
+    <div
+      key={command}
+      role="status"
+      title={says}
+      className="mr-1 flex min-w-0 flex-initial items-center gap-1.5 text-small text-ink-soft"
+    >
+      {/* There is room for one sentence: what can be had back is news, and the button says enough of the other. */}
+      <span className={at === all.length - 1 ? "min-w-0 truncate @max-[480px]:sr-only" : "sr-only"}>{says}</span>
       <Button type="button" size="small" className="flex-none" onClick={() => getBrowserBridge()?.command(id, command)}>
         {label}
       </Button>
     </div>
-  );
+  ));
 }
 
 function ConnectionSign({ url }: { url: string }) {

@@ -79,7 +79,8 @@ export async function pressMainButton(page: HiddenPage, { errors, doubts, setAsi
     noticed,
     problems: errors.slice(earlier).map((error) => error.split(/\s+at __velmoPress/)[0]!),
     failedCalls: isExcused ? [] : pressed.failedCalls,
-    isAnswered: !heldBack.length,
+    // A form that is left to the browser is held back in the page itself.
+    isAnswered: !heldBack.length && !noticed.includes("a form"),
     restless: restless || moving.size > 0,
   } satisfies InteractionReport);
 }

@@ -45,6 +45,7 @@ const GONE = "gone-";
 const KEPT = "kept-";
 const BEFORE = "before-";
 const NEXT = "next-";
+const LOOK = "look";
 const STEP = "step-";
 /** So many copies of an app's data are kept, and fewer where they are large. */
 const MOST_KEPT = 12;
@@ -110,7 +111,7 @@ export function createAppData(folder: string) {
       const file = join(rootOf(app), name, OTHER);
       return says(file, state) ? [file] : [];
     });
-  const digestOf = (path: string) => lookAtStored(join(path, SUBFOLDER), `${path}.look`);
+  const digestOf = (path: string) => lookAtStored(join(path, SUBFOLDER), join(dirname(path), LOOK));
   /** A chat's data as a new copy of the accepted one. */
   async function copyAccepted(branch: Branch, own: string) {
     const accepted = acceptedOf(branch);
@@ -161,7 +162,13 @@ export function createAppData(folder: string) {
     async begin(branch: Branch): Promise<string> {
       const own = folderOf(branch);
       if (branch.chatId === null || existsSync(own) || !existsSync(acceptedOf(branch))) return own;
-      const copy = copying.get(own) ?? copyAccepted(branch, own).finally(() => copying.delete(own));
+      const begun = () => copyAccepted(branch, own);
+      // Other data may just have taken the accepted data's place.
+      const copy =
+        copying.get(own) ??
+        begun()
+          .catch(begun)
+          .finally(() => copying.delete(own));
       copying.set(own, copy);
       await copy;
       return own;
@@ -205,7 +212,7 @@ export function createAppData(folder: string) {
       } finally {
         doings.delete(doing);
         // What came while people did something may be theirs. The data may have gone meanwhile.
-        if (!doing.isBesidePerson && existsSync(own)) {
+        if (!isPersons && !doing.isBesidePerson && existsSync(own)) {
           for (const mark of OTHERS[by()]) if (free.includes(mark)) setMark(own, mark);
           for (const file of followers) if (existsSync(file)) writeFileSync(file, stateOf(own));
         }
@@ -241,7 +248,7 @@ export function createAppData(folder: string) {
       if (says(join(place, OTHER), stateOf(beside))) return false;
       // The same content may have come back as a copy.
       const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
-      return (await digestOf(beside)) !== (await lookAtStored(then, `${place}.look`));
+      return (await digestOf(beside)) !== (await lookAtStored(then, join(rootOf(app), LOOK)));
     },
     /** Keeps how the other place is now, and answers what stands for its content. */
     async rememberOther(app: App, name: string, other: string): Promise<string> {
@@ -326,7 +333,7 @@ export function createAppData(folder: string) {
           finishMoves(app);
           for (const left of namesIn(root)) {
             const isOrphan = left.startsWith(KEPT) && Number(left.slice(KEPT.length)) > versionOf(workspaceId);
-            if (isOrphan || left.startsWith(TRIAL) || left.startsWith(NEXT) || /\.(new|look)/.test(left))
+            if (isOrphan || left.startsWith(TRIAL) || left.startsWith(NEXT) || left.startsWith(LOOK) || left.endsWith(".new"))
               rmSync(join(root, left), { recursive: true, force: true });
           }
           // An earlier server moved the accepted data aside first.

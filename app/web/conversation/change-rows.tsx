@@ -166,6 +166,11 @@ export function Settled({ message, reaches, deeds }: SettledProps) {
       <span className="min-w-0 truncate">
         {entries?.told ?? `${message.author.name} ${accepted ? "accepted" : "discarded"} changes`}
       </span>
+      {entries && deeds.changes.undoable.has(message.sequence) && (
+        <span aria-hidden="true" className="-mx-1 text-ink-faint">
+          ·
+        </span>
+      )}
       {deeds.changes.undoable.has(message.sequence) && (
         <button
           type="button"

@@ -93,6 +93,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     void merge(chatId, point, false, { log: "Agent mode could not accept its changes" });
   }, [working, byItself, chatId, point]);
 
+  const undoing = useRef(false);
   const undoable = useMemo(() => undoables(messages), [messages]);
   return {
     /** Something waits to be accepted or discarded. */
@@ -161,7 +162,9 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       }),
     async undo(sequence: number) {
       const entry = messages.find((item) => item.sequence === sequence);
-      if (entry?.type !== "merge") return;
+      // A second press means what stands there after the first.
+      if (entry?.type !== "merge" || undoing.current) return;
+      undoing.current = true;
       try {
         const restore = (agreed: AcceptedLoss) => overseer.restoreCode(entry.version - 1, entry.version, agreed);
         const entries = entriesTold(entry);
@@ -173,6 +176,8 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
         console.error("Failed to undo accepted changes:", error);
         if (isMissingMethodError(error)) addToast({ title: "Undo isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         else addToast({ title: "Couldn't undo", description: errorMessageOr(error, "Please try again."), variant: "error" });
+      } finally {
+        undoing.current = false;
       }
     },
   };

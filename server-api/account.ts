@@ -222,7 +222,10 @@ export interface AccountApi extends RpcTarget {
   /** Adds a service that needs no sign-in. */
   provisionAmbientAccount(vendorId: string): Answer<void>;
   /** Tells the listener every connected account, then `ready`, then each change, until the subscription is released. */
-  subscribeConnectedAccounts(listener: RpcStub<ConnectedAccountsListener>): Answer<Subscription>;
+  subscribeConnectedAccounts(
+    listener: RpcStub<ConnectedAccountsListener>,
+    options?: { includeForcedAutoProvisionedAccounts?: boolean },
+  ): Answer<Subscription>;
   /** The vendor's page where the person connects an account, for all its resources or those of the patterns. */
   connectAccount(vendorId: string, urlPatterns?: string[]): Answer<OpenedPage>;
   ensureAccountResources(accountId: string, urlPatterns: string[]): Answer<OpenedPage>;

@@ -88,6 +88,8 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await page.getByRole("menuitemradio", { name: "App only" }).click();
   await field.fill("noor");
   await field.press("Enter");
+  // The link goes on letting her edit.
+  await page.getByRole("button", { name: "Change to App only" }).click();
   await page.getByText("noor can already edit this workspace.").waitFor();
   expect(await dialog.getByText("Added noor").count()).toBe(0);
 });

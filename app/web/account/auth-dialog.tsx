@@ -1,4 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
+import { comesByShareLink } from "../foundation/addresses.ts";
 import { sitePage } from "../foundation/downloads.ts";
 import type { AuthMode } from "../foundation/search-values.ts";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
@@ -47,7 +48,9 @@ export function AuthDialog() {
       open={open}
       onOpenChange={(next) => !next && closeAuth()}
       title={useSiteName()}
-      description={authDialogTitle(mode)}
+      description={
+        mode === "login" && comesByShareLink() ? "Sign in to open the workspace that was shared with you" : authDialogTitle(mode)
+      }
       size="small"
       art={<AuthArt />}
     >

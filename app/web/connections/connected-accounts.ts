@@ -63,8 +63,11 @@ type Known = {
 /** What was known last, so that a page opened again shows it at once. */
 const lastKnown = new WeakMap<AccountStub, readonly ConnectedAccount[]>();
 
-/** The person's accounts at outside services, followed for as long as this is shown. */
-export function useConnectedAccounts(api: AccountStub): Known {
+/**
+ * The person's accounts at outside services, followed for as long as this is shown. `withForced` brings those too that the server
+ * makes by itself for everybody.
+ */
+export function useConnectedAccounts(api: AccountStub, { withForced = false } = {}): Known {
   const [known, setKnown] = useState<Omit<Known, "failed">>(() => {
     const accounts = lastKnown.get(api);
     return { accounts: accounts ?? [], ready: accounts !== undefined };
@@ -79,10 +82,11 @@ export function useConnectedAccounts(api: AccountStub): Known {
         setKnown({ accounts, ready: true });
       });
       const listener = new RpcStub(target);
+      const options = withForced ? [{ includeForcedAutoProvisionedAccounts: true }] : [];
       const stop = () => {
         current = false;
       };
-      return { listener, subscription: source.subscribeConnectedAccounts(listener as never), stop };
+      return { listener, subscription: source.subscribeConnectedAccounts(listener as never, ...options), stop };
     },
     "connected accounts",
   );

@@ -43,17 +43,19 @@ export function parseEmailLink(path: string, query: string): EmailLink | null {
   return null;
 }
 
+const RETURN_TO = "velmo:returnTo";
 /** Keeps the address that somebody was sent away from until they are signed in and set up. */
 export function createReturnPath(storage: Pick<SafeStorage, "set" | "take">) {
-  const key = "velmo:returnTo";
   return {
-    saveReturnTo: (address: string) => storage.set(key, address),
+    saveReturnTo: (address: string) => storage.set(RETURN_TO, address),
     /** Once, and only an address of this studio. */
     takeReturnTo(): string | null {
-      const address = storage.take(key);
+      const address = storage.take(RETURN_TO);
       // A browser reads a backslash like a slash, which would lead to another site.
       return address && /^\/(?![/\\])/.test(address) ? address : null;
     },
   };
 }
 export const { saveReturnTo, takeReturnTo } = createReturnPath(tabStore);
+/** Whether a shared workspace waits for the sign-in. */
+export const comesByShareLink = () => /^\/workspace\/.*#share=/.test(tabStore.get(RETURN_TO) ?? "");

@@ -119,7 +119,12 @@ export function AccessRow({
 }) {
   const row = useFocusThatStays(Boolean(removal));
   return (
-    <li ref={row} className={`group -mx-3 rounded-card px-3 py-2 ${removal ? "bg-bad-tint" : touched ? "share-touched" : ""}`}>
+    <li
+      ref={row}
+      data-own-escape={removal ? "" : undefined}
+      onKeyDown={(event) => removal && !confirming && event.key === "Escape" && onCancel?.()}
+      className={`group -mx-3 rounded-card px-3 py-2 ${removal ? "bg-bad-tint" : touched ? "share-touched" : ""}`}
+    >
       <div className="flex min-h-8 items-center gap-3">
         {picture}
         <div className="min-w-0 flex-1">

@@ -7,6 +7,7 @@ import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
 import { AppTabs } from "./pane/app-tabs.tsx";
 import { firstOf } from "./pane/view-mode.ts";
+import { CopyUnsent } from "./session/unsent-words.tsx";
 import { useApp } from "./use-app.ts";
 import { WorkspaceHead } from "./workspace-header.tsx";
 
@@ -15,11 +16,14 @@ export function AppOnlyView({
   overseer,
   metadata,
   apps: all,
+  wasBuilder,
   onWritten,
 }: {
   overseer: WorkspaceStub;
   metadata: BrimloMetadata;
   apps: readonly Workpiece[];
+  /** They worked on the workspace until now. */
+  wasBuilder: boolean;
   onWritten: (isWrittenIn: boolean) => void;
 }) {
   const apps = all.filter((app) => app.chatId === undefined);
@@ -44,6 +48,16 @@ export function AppOnlyView({
           }
         >
           You can work on this workspace now. Opening it drops what isn't saved yet.
+        </Notice>
+      )}
+      {metadata.role === "use" && wasBuilder && (
+        <Notice
+          tone="warn"
+          className="mx-3 mb-2 flex-none"
+          title="Your access was changed to “App only”"
+          action={<CopyUnsent workspaceId={metadata.id} />}
+        >
+          You can use the apps, and no longer edit or chat here. Ask {metadata.owner?.name ?? "the owner"} if you need to.
         </Notice>
       )}
       <div className="min-h-0 flex-1">

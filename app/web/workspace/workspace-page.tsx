@@ -2,7 +2,7 @@ import { useParams } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { announceWorkspaceTitle } from "../studio/workspace-news.ts";
+import { announceWorkspaceDeleted, announceWorkspaceTitle } from "../studio/workspace-news.ts";
 import { Spinner } from "../ui/index.ts";
 import { AppOnlyView } from "./app-only-view.tsx";
 import { OpenErrorScreen } from "./session/open-error-screen.tsx";
@@ -22,13 +22,20 @@ function OpenWorkspace({ id }: { id: string }) {
   const { session, overseer, metadata, error, connectionLost, observerConfig } = useWorkspaceSession(id);
   const apps = useApps(overseer);
   const [isWrittenIn, setWrittenIn] = useState(false);
+  const [wasBuilder, setWasBuilder] = useState(false);
+  if (metadata?.role === "build" && !wasBuilder) setWasBuilder(true);
   const title = metadata?.title;
   useDocumentTitle(title);
   useEffect(() => {
     if (title) announceWorkspaceTitle(id, title);
   }, [id, title]);
 
-  if (error) return <OpenErrorScreen error={error} onRetry={session.retry} />;
+  const isGone = error?.kind === "open" && error.failure === "not-found";
+  useEffect(() => {
+    if (isGone) announceWorkspaceDeleted(id);
+  }, [id, isGone]);
+
+  if (error) return <OpenErrorScreen error={error} workspaceId={id} onRetry={session.retry} />;
   const verification = observerConfig && (
     <VerifyAccessDialog api={authenticatedApi} request={observerConfig} onCancel={session.cancelObserverConfig} />
   );
@@ -46,7 +53,7 @@ function OpenWorkspace({ id }: { id: string }) {
     <>
       {/* Who may build from now on finishes first what they are writing in an app. */}
       {metadata.role === "use" || isWrittenIn ? (
-        <AppOnlyView {...open} onWritten={setWrittenIn} />
+        <AppOnlyView {...open} wasBuilder={wasBuilder} onWritten={setWrittenIn} />
       ) : (
         <WorkspaceLayout {...open} connectionLost={connectionLost} onRename={(next) => session.updateTitle(next)} />
       )}

@@ -56,6 +56,28 @@ for (const [type, names] of [
   for (const name of names) delete type[name];
 }
 
+// The keyboard stays where the person is writing: an app moves the focus once it has it, by a click or by Tab.
+const PRESS_MS = 1_000;
+let pressed = Number.NEGATIVE_INFINITY;
+addEventListener(
+  "pointerdown",
+  ({ isTrusted }) => {
+    if (isTrusted) pressed = performance.now();
+  },
+  true,
+);
+for (const [type, name] of [
+  [HTMLElement, "focus"],
+  [SVGElement, "focus"],
+  [HTMLInputElement, "select"],
+  [HTMLTextAreaElement, "select"],
+]) {
+  const move = type.prototype[name];
+  type.prototype[name] = function (...options) {
+    if (document.hasFocus() || performance.now() - pressed < PRESS_MS) move.apply(this, options);
+  };
+}
+
 // A window opens when a person presses a link, and not when a script does.
 const linkOf = (target) => (target instanceof Element ? target.closest("a[href],area[href]") : null);
 /** A file that nobody gets is told to whoever mends the app. */

@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { Button, CircleAlert, EmptyState, type Icon, LayoutGrid, Lock, Plug } from "../../ui/index.ts";
 import type { OpenFailure, WorkspaceOpenError } from "./open-failures.ts";
+import { CopyUnsent } from "./unsent-words.tsx";
 
 const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: string; Sign: Icon; retryable: boolean }> = {
   "access-denied": {
@@ -26,7 +27,8 @@ const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: strin
 };
 
 /** Why the workspace isn't shown, and what the person can do about it. */
-export function OpenErrorScreen({ error, onRetry }: { error: WorkspaceOpenError; onRetry: () => void }) {
+type Props = { error: WorkspaceOpenError; workspaceId: string; onRetry: () => void };
+export function OpenErrorScreen({ error, workspaceId, onRetry }: Props) {
   useDocumentTitle("");
   const navigate = useNavigate();
   const heading = useRef<HTMLSpanElement>(null);
@@ -51,6 +53,7 @@ export function OpenErrorScreen({ error, onRetry }: { error: WorkspaceOpenError;
         onAction={retryable ? onRetry : toList}
       >
         {retryable && <Button onClick={toList}>Go to workspaces</Button>}
+        {known && known !== WORKSPACE_OPEN_ERRORS.unexpected && <CopyUnsent workspaceId={workspaceId} />}
       </EmptyState>
     </section>
   );

@@ -21,7 +21,7 @@ export function VerifyAccessDialog({
   request: ObserverConfigRequest;
   onCancel: () => void;
 }) {
-  const { accounts, ready, failed } = useConnectedAccounts(api);
+  const { accounts, ready, failed } = useConnectedAccounts(api, { withForced: true });
   const vendors = useGatekeeperVendors(api);
   const addable = useAnswer(addableGatekeepers, api);
   useEffect(() => {

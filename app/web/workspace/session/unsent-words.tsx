@@ -1,0 +1,37 @@
+import * as Y from "yjs";
+import { copyToClipboard } from "../../foundation/clipboard.ts";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
+import { localStore } from "../../foundation/storage.ts";
+import { addToast, Button } from "../../ui/index.ts";
+import { outboxOf } from "../code/outbox.ts";
+
+/** What somebody wrote in a workspace and the server hasn't: begun messages, and letters of its code. */
+function unsentWords(keptAs: string): string {
+  const messages = localStore.keys(`velmo:chat-draft:${keptAs}:`).map((key) => localStore.get(key) ?? "");
+  const code = outboxOf(keptAs)
+    .waiting()
+    .map(({ update }) =>
+      Y.decodeUpdate(update)
+        .structs.map((struct) =>
+          struct instanceof Y.Item && struct.content instanceof Y.ContentString ? struct.content.str : "",
+        )
+        .join(""),
+    );
+  return [...messages, code.join("")].filter((text) => text.trim()).join("\n\n");
+}
+
+/** Lets somebody whose access has changed take along what they hadn't sent. Nothing where there is nothing. */
+export function CopyUnsent({ workspaceId }: { workspaceId: string }) {
+  const { currentUser } = useAuthenticatedApi();
+  const words = unsentWords(`${currentUser?.id}/${workspaceId}`);
+  if (!words) return null;
+  async function copy() {
+    if (await copyToClipboard(words)) addToast({ title: "Copied", variant: "success" });
+    else addToast({ title: "Couldn’t copy it", variant: "error" });
+  }
+  return (
+    <Button size="small" onClick={() => void copy()}>
+      Copy what you hadn’t sent
+    </Button>
+  );
+}

@@ -1,0 +1,143 @@
+import { join } from "node:path";
+import type { RpcStub } from "capnweb";
+import { beforeAll, expect, test } from "vitest";
+import * as Y from "yjs";
+import type { Workspace } from "../server-api/index.ts";
+import { launchForAda, newPerson, signIn } from "./accounts.ts";
+import { type Running, until } from "./launch.ts";
+
+type Person = Awaited<ReturnType<typeof newPerson>>;
+let app: Running;
+let noor: Person;
+let workspace: RpcStub<Workspace>;
+let hers: RpcStub<Workspace>;
+let address: string;
+let root: string;
+/** The accepted code. */
+const code = new Y.Doc();
+beforeAll(async () => {
+  const { person, ...running } = await launchForAda();
+  app = running.app;
+  noor = await newPerson(app, "noor");
+  workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  root = String(await (await workspace.createBrimlo("Bread prices")).getId());
+  code.getMap(root).set("client.js", new Y.Text("start();\n"));
+  await workspace.updateCode(Y.encodeStateAsUpdate(code));
+  await workspace.newChat("Let us write this together", null);
+  await workspace.addCollaborator("noor", "build");
+  const { id } = await workspace.getMetadata();
+  hers = (await noor.account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
+  address = `http://velmo-app.localhost/workspace/${id}`;
+});
+
+/** With VELMO_LOOK naming a folder, screens on the way are kept there as pictures. */
+async function look(name: string) {
+  const folder = process.env.VELMO_LOOK;
+  if (folder) await app.page.screenshot({ path: join(folder, `${name}.png`) });
+}
+
+/** What somebody writes at the beginning of the file. */
+function written(words: string): Uint8Array {
+  const copy = new Y.Doc();
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(code));
+  const before = Y.encodeStateVector(copy);
+  copy.getMap<Y.Text>(root).get("client.js")!.insert(0, words);
+  return Y.encodeStateAsUpdate(copy, before);
+}
+
+test("whoever discards what a colleague is writing hears whose it is, and both have the way back", async () => {
+  const { page } = app;
+  await hers.updateCode(written("// by noor\n"), 0);
+  await page.goto(address);
+  await page.getByRole("tab", { name: "Code" }).click();
+  const text = page.getByRole("textbox", { name: "client.js" });
+  await text.getByText("// by noor").waitFor();
+  const discard = async () => {
+    await page.getByText("Draft changes pending").waitFor();
+    await page.getByRole("button", { name: "Discard", exact: true }).click();
+    const question = page.getByRole("alertdialog", { name: "Discard these changes?" });
+    await question.getByText("So does what noor wrote here.").waitFor();
+    await question.getByRole("button", { name: "Discard changes" }).click();
+    await page.getByText("Changes discarded").waitFor();
+    await until(async () => expect(await text.textContent()).not.toContain("noor"));
+  };
+  await discard();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await text.getByText("// by noor").waitFor();
+  expect(await workspace.listUnsaved()).toEqual([]);
+  await hers.finalizeChatDraft(0);
+  await hers.revertChanges(0, 0, { acceptLoss: true });
+
+  await text.click();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("// by ada\n");
+  await until(async () => expect(await hers.listUnsaved()).toEqual(["ada"]));
+  await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("what ada wrote here");
+  await hers.discardChatDraftChanges(0, { acceptLoss: true });
+  await page.getByText("noor discarded the code that you were writing").waitFor();
+  await page.getByRole("button", { name: "Put it back" }).click();
+  await text.getByText("// by ada").waitFor();
+});
+
+test("an app that moves the focus gets the keyboard by a click, and not while somebody writes elsewhere", async () => {
+  const { page } = app;
+  const made = await workspace.createBrimlo("Live list");
+  const next = new Y.Doc();
+  const list = `document.body.innerHTML = "<input aria-label=Seen>";
+    setInterval(() => document.querySelector("input").focus(), 20);`;
+  next.getMap(String(await made.getId())).set("client.js", new Y.Text(list));
+  await workspace.updateCode(Y.encodeStateAsUpdate(next));
+  await page.goto(`${address}?w=${await made.getId()}`);
+  await page.getByRole("tab", { name: "App", exact: true }).click();
+  const seen = page.frameLocator('iframe[title="App UI"]').getByLabel("Seen");
+  await seen.waitFor();
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.click();
+  await page.keyboard.type("the key is 12345", { delay: 30 });
+  expect([await box.inputValue(), await seen.inputValue()]).toEqual(["the key is 12345", ""]);
+  await seen.click();
+  await page.keyboard.type("mine");
+  expect(await seen.inputValue()).toBe("mine");
+  await box.fill("");
+});
+
+test("deleting a conversation or the workspace names the people, and what they haven't saved", async () => {
+  const { page } = app;
+  await hers.updateCode(written("// also by noor\n"), 0);
+  await page.getByRole("button", { name: "Delete workspace" }).click();
+  const question = page.getByRole("dialog", { name: "Delete workspace?" });
+  await question.getByText("noor can’t open it any more, either. What noor wrote there and hasn’t saved goes with it.").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+});
+
+test("inviting a colleague again takes none of their rights unasked", async () => {
+  const { page } = app;
+  await page.getByRole("button", { name: "Share workspace" }).click();
+  const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
+  const invite = async (answer: string) => {
+    await dialog.getByRole("searchbox", { name: "Username or email" }).fill("noor");
+    await dialog.getByRole("button", { name: "Invite" }).click();
+    const question = page.getByRole("alertdialog", { name: "Change noor’s access?" });
+    await question.getByText("noor has “Workspace” access.").waitFor();
+    await question.getByRole("button", { name: answer }).click();
+  };
+  const role = async () => (await workspace.listCollaborators())[0]!.role;
+  await invite("Cancel");
+  expect(await role()).toBe("build");
+  await invite("Change to App only");
+  await until(async () => expect(await role()).toBe("use"));
+});
+
+test("who may only use the apps from now on is told so, and takes along what they hadn’t sent", async () => {
+  const { page } = app;
+  await workspace.addCollaborator("noor", "build");
+  await signIn(app, noor.token);
+  await page.goto(address);
+  await page.getByRole("combobox", { name: "Message" }).fill("Half a sentence");
+  await workspace.addCollaborator("noor", "use", true);
+  await page.getByText("Your access was changed to “App only”").waitFor();
+  await look("app-only");
+  await page.getByRole("button", { name: "Copy what you hadn’t sent" }).click();
+  await page.getByText("Copied", { exact: true }).waitFor();
+});

@@ -307,9 +307,9 @@ describe.concurrent("a project's run", () => {
     const serving = (page: string, after: number) =>
       `setTimeout(() => { const own = require("node:http").createServer((q, a) => { a.setHeader("content-type", "text/html"); a.end(${page}); }); own.listen(0, () => console.log("http://localhost:" + own.address().port)); }, ${after});`;
     const beside = runnerIn({
-      "package.json": { scripts: { dev: "node data.js & node page.js" } },
+      "package.json": { scripts: { dev: "node node_modules/data.js & node page.js" } },
       "web/index.html": "<title>Tasks</title><h1>Mine</h1>",
-      "data.js": serving('"<title>Data server</title><h1>Congrats!</h1>"', 0),
+      "node_modules/data.js": serving('"<title>Data server</title><h1>Congrats!</h1>"', 0),
       "page.js": serving('require("node:fs").readFileSync("web/index.html")', 4_000),
     });
     expect(await (await fetch((await beside.start()).url!)).text()).toContain("Mine");

@@ -95,7 +95,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     let firstPage = "";
     let httpsSince = 0;
     let pageSince = 0;
-    const own = ownPages(dir, framework);
+    const own = several ? ownPages(dir, framework) : null;
     while (!signal.aborted) {
       const next = pause(LOOK_EVERY_MS, undefined, { signal }).catch(() => {});
       const addresses = await candidates();
@@ -106,13 +106,13 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
         const its = new URL(url).port;
         return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(program.text());
       };
-      const isOwn = (answer: Asked) => worth(answer) === PAGE && own.has(answer.body);
+      const isOwn = (answer: Asked) => worth(answer) === PAGE && own?.has(answer.body) === true;
       const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) ? PAGE : 0) + (isOwn(answer) ? 2 * PAGE : 0);
       const answers = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
       const [best] = answers;
       const page = answers.find((answer) => worth(answer) === PAGE);
       if (page) pageSince ||= Date.now();
-      if (page && several && !isOwn(page) && isEarly(pageSince, own.some)) {
+      if (page && own && !isOwn(page) && isEarly(pageSince, own.some)) {
         await next;
         continue;
       }
@@ -143,7 +143,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
 
   /** Whether the project's own page may still come: a program beside it can be there first, and show a page about itself. */
   const isEarly = (pageSince: number, hasOwnPage: boolean) =>
-    hasOwnPage ? Date.now() - pageSince < LONG_GRACE_MS : Date.now() - lastWord < ALL_QUIET_MS;
+    Date.now() - pageSince < LONG_GRACE_MS && Date.now() - lastWord < (hasOwnPage ? 3 : 1) * ALL_QUIET_MS;
 
   /** The server has ended, while what started it goes on and waits for an edit. */
   function hasCrashed(asked: readonly Answer[]): boolean {

@@ -5,30 +5,32 @@ import { readText } from "../../common/read-text.ts";
 
 const MADE = /^(?:node_modules|dist|build|out|coverage|\..*)$/;
 const DEEPEST = 2;
-const MOST_PAGES = 30;
+const MOST_FILES = 200;
+/** Pages, and what servers make them of. */
+const SOURCE = /\.(?:html|ejs|hbs|handlebars|njk|liquid|[cm]?[jt]sx?)$/;
 /** Those that make their pages themselves, and what they write into each. */
 const FRAMEWORKS = ["next", "nuxt", "astro", "sveltekit", "remix"];
 const MADE_BY_FRAMEWORK = /\/@vite\/client|\/_next\/|\/_nuxt\/|\/_astro\/|<astro-|\bng-version=|__remixContext|\/@react-refresh/;
 
-function pagesIn(dir: string, depth = 0): string[] {
+function sourcesIn(dir: string, depth = 0): string[] {
   let entries: Dirent[] = [];
   try {
     entries = readdirSync(dir, { withFileTypes: true }).filter(({ name }) => !MADE.test(name));
   } catch {
-    // It has no pages that anybody could read.
+    // Nobody can read it.
   }
   return [
-    ...entries.filter((entry) => entry.isFile() && /\.html$/.test(entry.name)).map(({ name }) => join(dir, name)),
+    ...entries.filter((entry) => entry.isFile() && SOURCE.test(entry.name)).map(({ name }) => join(dir, name)),
     ...(depth < DEEPEST ? entries.filter((entry) => entry.isDirectory()) : []).flatMap(({ name }) =>
-      pagesIn(join(dir, name), depth + 1),
+      sourcesIn(join(dir, name), depth + 1),
     ),
   ];
 }
 
-/** Knows a project's pages by the titles and scripts of those that lie in its folder, or by its framework. */
+/** Knows a project's pages by the titles and scripts that its folder holds, or by its framework. */
 export function ownPages(dir: string, framework = "") {
-  const marks = pagesIn(dir)
-    .slice(0, MOST_PAGES)
+  const marks = sourcesIn(dir)
+    .slice(0, MOST_FILES)
     .flatMap((file) => readText(file).match(/<title>[^<]{3,}<\/title>|<script\b[^>]*\bsrc=["'][^"']+["']/gi) ?? [])
     .map((mark) => /\bsrc=.*/.exec(mark)?.[0] ?? mark);
   return {

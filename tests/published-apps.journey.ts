@@ -37,6 +37,9 @@ beforeAll(async () => {
   await app.page.goto(workspaceUrl);
 });
 
+/** The frame that has the key may be gone before it says that it had it: nobody would wait for that. */
+const leavePayment = () => Promise.race([app.page.keyboard.press("Escape"), app.page.waitForTimeout(3_000)]);
+
 test("a domain is bought inside the studio, and the site opens under it", async () => {
   const { page } = app;
   // It may be tried again.
@@ -69,7 +72,7 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await until(async () => expect(await page.evaluate(() => document.activeElement?.localName)).toBe("iframe"));
   // On a busy computer the payment window shows its buttons before it listens.
   await until(async () => {
-    await page.keyboard.press("Escape");
+    await leavePayment();
     await page.locator("iframe[title=Payment]").waitFor({ state: "detached", timeout: 3_000 });
   });
   expect(await shop.getByRole("alert").count()).toBe(0);
@@ -89,7 +92,7 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await page.route(pages, (route) => route.abort("connectionrefused"));
   await pay.click();
   await page.getByRole("alert").getByText("The payment page can’t be reached.").waitFor();
-  await page.keyboard.press("Escape");
+  await leavePayment();
   await shop.getByRole("alert").getByText("The payment page can’t be reached.").waitFor();
   await page.unroute(pages);
 

@@ -162,6 +162,13 @@ test("the coworkers service stands in the agents' page, also when it comes late"
   arrive();
   await page.frameLocator("iframe[title='Velmo Agent']").getByRole("link", { name: "Researcher" }).waitFor();
   await until(async () => expect(await page.getByRole("alert").count()).toBe(0));
+
+  await page.unroute("**/coworkers/**");
+  await page.route("**/coworkers/**", (route) => route.abort());
+  await page.reload();
+  await page.getByRole("alert").getByText("could not reach its server").waitFor();
+  await page.unroute("**/coworkers/**");
+  await page.frameLocator("iframe[title='Velmo Agent']").getByRole("link", { name: "Researcher" }).waitFor();
 });
 
 test("what a guest wrote waits in the message box after the sign-in, but no private key does", async () => {

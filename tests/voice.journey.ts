@@ -43,6 +43,12 @@ async function speak() {
   await button("Voice input").click();
   await button("Stop voice input").waitFor();
 }
+/** In place of the 65 seconds that fit in one. */
+const oneRecordingTakes = (ms: number) =>
+  page.evaluate((ms) => {
+    const { setTimeout } = window;
+    Object.assign(window, { setTimeout: (work: () => void, after: number) => setTimeout(work, after === 65_534 ? ms : after) });
+  }, ms);
 /** The recordings that the model was given, oldest first. */
 const recordings = () =>
   model.requests.flatMap(({ body }) =>
@@ -110,28 +116,33 @@ test("what is said reaches the model as sound, and its words join what is writte
   expect(likeness(loudness(readFileSync(SAID)), loudness(wav!))).toBeGreaterThan(0.85);
 });
 
-test("a message that is sent while its writer speaks goes without these words, which come alone", async () => {
-  model.sayAbout("Hello.", { text: "Hello, Ada." });
+test("a message that is sent while its writer speaks takes all that was said along", async () => {
+  model.sayAbout("Hello. Please add a dark mode.", { text: "Hello, Ada." });
   await box().fill("Hello.");
-  model.say(async () => {
-    await page.getByText("Hello, Ada.").waitFor();
-    return { text: "Please add a dark mode." };
-  });
+  model.say({ text: "Please add a dark mode." });
   await speak();
   await pause(500);
   await box().press("Enter");
   await page.getByText("Hello, Ada.").waitFor();
-  await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "New task" }).click();
+});
+
+test("what couldn't be written down is kept, and joins the rest in its place", async () => {
+  await oneRecordingTakes(1_500);
+  const body = JSON.stringify({ error: { message: "No endpoints found that support input audio" } });
+  model.say({ text: "Please" }, { fails: { status: 400, body } }, { text: "a dark mode." });
+  model.say({ text: "" }, { text: "" }, { text: "" });
+  await speak();
+  await holds("Please a dark mode.");
+  await toast("This model can’t listen to recordings.");
+  await button("Voice input").waitFor();
+  model.reset();
+  model.say({ text: "add" });
+  await button("Try again").click();
   await holds("Please add a dark mode.");
 });
 
 test("whoever speaks for longer than one recording goes on in the next, until nobody speaks", async () => {
-  await page.evaluate(() => {
-    const { setTimeout } = window;
-    Object.assign(window, {
-      setTimeout: (work: () => void, ms: number) => setTimeout(work, ms === 65_534 ? 1_500 : ms),
-    });
-  });
+  await oneRecordingTakes(1_500);
   // The first answer takes longer than the second recording.
   model.say(async () => {
     await pause(2_000);

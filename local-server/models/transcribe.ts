@@ -1,10 +1,13 @@
 import { MAX_VOICE_WAV_BYTES } from "../../app/common/voice-recording.ts";
 import { Refusal } from "../refusal.ts";
 import type { Ai } from "./ai.ts";
-import { askModel } from "./model-stream.ts";
+import { askModel, TooLong } from "./model-stream.ts";
 
 const WRITE_DOWN =
   "Write down what is said in this recording, word for word, in the language that is spoken. Answer with these words alone. If nobody speaks, answer with nothing at all.";
+
+/** Whoever has spoken waits for their words: after this they may try again. */
+const PATIENCE = 60_000;
 
 /** Has a model write down what is said in a WAV file, at the account's cost. */
 export async function transcribe(ai: Ai, accountId: string, model: string | undefined, wav: Uint8Array, signal: AbortSignal) {
@@ -14,6 +17,16 @@ export async function transcribe(ai: Ai, accountId: string, model: string | unde
     { type: "text", text: WRITE_DOWN },
     { type: "input_audio", input_audio: { data, format: "wav" } },
   ];
-  const { said } = await askModel(ai, accountId, { model, messages: [{ role: "user", content }] }, signal);
-  return said.trim();
+  const limit = AbortSignal.timeout(PATIENCE);
+  try {
+    const asked = { model, messages: [{ role: "user", content }] };
+    const { said } = await askModel(ai, accountId, asked, AbortSignal.any([signal, limit]), { busy: () => {} });
+    return said.trim();
+  } catch (error) {
+    if (limit.aborted) throw new Refusal("The model took too long to write this down.");
+    if (error instanceof TooLong) throw new Refusal("The model can’t take a recording this long. Speak in shorter pieces.");
+    if (error instanceof Refusal && /audio/i.test(error.message))
+      throw new Refusal("This model can’t listen to recordings. Type your message instead.");
+    throw error;
+  }
 }

@@ -101,7 +101,8 @@ export function ChatComposer(props: ComposerProps) {
   const fileChooser = useRef<HTMLInputElement>(null);
   const folderChooser = useRef<HTMLInputElement>(null);
 
-  const canSend = !sending && !agent && !disabled && !tray.isWorking() && (text.trim() !== "" || files.ready > 0);
+  const canSend =
+    !sending && !agent && !disabled && !tray.isWorking() && (ownWords(message).text.trim() !== "" || files.ready > 0);
 
   const slash = useSlashCommandMenu({
     inputValue: text,
@@ -131,17 +132,21 @@ export function ChatComposer(props: ComposerProps) {
 
   const [adding, setAdding] = useState(false);
 
-  const writeDown = useRef<ReturnType<typeof createDictated>>(undefined);
+  const dictated = useRef(new WeakMap<object, ReturnType<typeof createDictated>>());
   const transcriber = useMemo(() => api && ((wav: Uint8Array) => api.transcribeSpeech(wav)), [api]);
   const voice = useVoiceInput(
-    (heard) => {
-      writeDown.current ??= createDictated();
+    (heard, dictation) => {
+      const write = dictated.current.get(dictation) ?? createDictated();
+      dictated.current.set(dictation, write);
       box.keepStep("dictating");
-      message.set({ draft: writeDown.current(message.get().draft, heard) });
+      message.set({ draft: write(message.get().draft, heard) });
     },
-    (sentence) => {
+    (sentence, again) => {
       const [title = "", ...more] = sentence.split(/(?<=\.) /);
-      addToast({ title, description: more.join(" ") || undefined, variant: "error" });
+      const description = [...more, again ? "What you said is kept." : ""].join(" ").trim() || undefined;
+      const action = again && { label: "Try again", onClick: again };
+      // What was said can only be had from here.
+      addToast({ title, description, variant: "error", action }, { timeout: again && 0 });
     },
     transcriber,
   );
@@ -149,12 +154,12 @@ export function ChatComposer(props: ComposerProps) {
   async function send() {
     if (message.get().sending || disabled) return;
     if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
-    const { draft: sent } = box.latest();
     const summary = summarizeAttachments(tray.get());
-    if (!sent.text.trim() && !summary.ready) return;
+    if (!ownWords(message, box.latest().draft).text.trim() && !summary.ready) return;
     if (agent) return addToast({ title: "The agent is still working", description: "Send your message when it is done." });
-    voice.stop(true);
     message.set({ sending: true });
+    if (!(await voice.finish())) return message.set({ sending: false });
+    const { draft: sent } = box.latest();
     const sentWords = ownWords(message, sent);
     // The host may lead the person to another page before its answer is here.
     const going = tray.beginSending();
@@ -377,10 +382,7 @@ export function ChatComposer(props: ComposerProps) {
           <VoiceButtons
             voice={voice}
             disabled={disabled}
-            onStart={() => {
-              writeDown.current = undefined;
-              voice.start();
-            }}
+            onStart={voice.start}
             onStop={() => {
               voice.stop();
               textBox.current?.focus();

@@ -8,6 +8,7 @@ import { savePendingHomePrompt } from "../foundation/pending-prompt.ts";
 import type { AuthMode } from "../foundation/search-values.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { loadSidebar } from "../studio/studio-shell.tsx";
+import { addToast } from "../ui/index.ts";
 
 const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
 const StudioHome = lazy(loadStudioHome);
@@ -30,14 +31,18 @@ type SignInLink = { auth?: AuthMode; token?: string; u?: string; prompt?: string
 /** Opens the sign-in that a link asks for. Its text waits until then. */
 export function useSignInLink({ auth, token, u, prompt }: SignInLink) {
   const openAuth = useMaybeAuthModal()?.openAuth;
+  const signedIn = useMaybeAuthenticatedApi() !== null;
   const { history } = useRouter();
   useEffect(() => {
-    if (!auth || !openAuth) return;
-    openAuth(auth, { token, username: u });
-    if (prompt) savePendingHomePrompt(prompt);
+    if (!auth || !(openAuth || signedIn)) return;
+    if (signedIn) {
+      const description = auth === "reset" ? "To set a new password with this link, sign out and open it again." : undefined;
+      addToast({ title: "You are signed in already", description, variant: "info" });
+    } else openAuth?.(auth, { token, username: u });
+    if (prompt && !signedIn) savePendingHomePrompt(prompt);
     // A reload doesn't ask again.
     history.replace(window.location.pathname);
-  }, [auth, token, u, prompt, openAuth, history]);
+  }, [auth, token, u, prompt, openAuth, signedIn, history]);
 }
 
 /** The page of "/". */

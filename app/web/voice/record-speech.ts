@@ -41,52 +41,62 @@ type Dictation = {
   onPhase: (phase: "listening" | "transcribing") => void;
   /** Gets all that was said so far. */
   onTranscript: (text: string) => void;
-  onError: (sentence: string) => void;
+  /** What couldn't be written down is kept: `again` tries it once more, and puts it in its place. */
+  onError: (sentence: string, again?: () => void) => void;
 };
 
 /**
  * Has everything written down that is said until the end. Whoever speaks for longer than one recording goes on in the next, while
- * the one before is written down. Settles when all of it is.
+ * the one before is written down. Settles when all of it was tried, and says whether all of it is there.
  */
-export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onError }: Dictation): Promise<void> {
+export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onError }: Dictation): Promise<boolean> {
   let stream: MediaStream;
   try {
     stream = await navigator.mediaDevices.getUserMedia({ audio: true });
   } catch (error) {
     const missing = error instanceof DOMException && error.name === "NotFoundError";
-    return onError(
-      missing ? NO_MICROPHONE : "Microphone access was blocked. Allow it in your system settings to use voice input.",
-    );
+    onError(missing ? NO_MICROPHONE : "Microphone access was blocked. Allow it in your system settings to use voice input.");
+    return false;
   }
+  /** Of each recording, in their order. */
   const texts: string[] = [];
-  let failed = false;
-  async function writeDown(recorded: Promise<Blob>) {
+  const notWritten = new Map<number, Uint8Array>();
+
+  async function writeDown(wav: Uint8Array, place: number) {
+    texts[place] = "";
     try {
-      const wav = await recordingToWav(await recorded);
-      const text = wav ? await transcribe(wav) : "";
-      if (!text.trim()) return end.abort();
-      texts.push(text);
-      onTranscript(texts.join(" "));
+      texts[place] = (await transcribe(wav)).trim();
+      notWritten.delete(place);
+      if (!texts[place]) return end.abort();
+      onTranscript(texts.filter(Boolean).join(" "));
     } catch (error) {
-      failed = true;
-      end.abort();
-      onError((error instanceof Error && error.message) || "Voice input failed. Try again.");
+      notWritten.set(place, wav);
+      onError((error instanceof Error && error.message) || "Voice input failed. Try again.", again);
     }
   }
+  async function again() {
+    for (const [place, wav] of [...notWritten]) await writeDown(wav, place);
+  }
+
   let written = Promise.resolve();
-  let last: Promise<unknown> | null = null;
+  let last: Promise<Blob> | null = null;
   // The person may have gone on while access was still asked for: then nothing is recorded.
-  while (!end.signal.aborted && stream.active) {
+  for (let place = 0; !end.signal.aborted && stream.active; place++) {
     if (!last) onPhase("listening");
     const { clip, over } = recordStretch(stream, end.signal);
     last = clip;
-    written = written.then(() => writeDown(clip));
+    written = written.then(async () => {
+      const wav = await recordingToWav(await clip);
+      if (wav) await writeDown(wav, place);
+      else end.abort();
+    });
     await over;
   }
   await last;
   for (const track of stream.getTracks()) track.stop();
-  if (!last) return;
+  if (!last) return true;
   onPhase("transcribing");
   await written;
-  if (!texts.length && !failed) onError(NO_SPEECH);
+  if (!texts.some(Boolean) && !notWritten.size) onError(NO_SPEECH);
+  return !notWritten.size;
 }

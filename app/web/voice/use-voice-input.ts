@@ -18,20 +18,20 @@ const FAILURES: Record<string, string> = {
 /**
  * Writes down what the person says. A browser that recognises speech does it by itself; elsewhere the transcriber gets recordings,
  * and another one after each reconnect: keep it the same function until then. `onTranscript` gets all that was said since `start`,
- * also when the words come after the view has gone.
+ * also when the words come after the view has gone; the same `dictation` comes with all words of one start.
  */
 export function useVoiceInput(
-  onTranscript: (text: string) => void,
-  onError: (sentence: string) => void,
+  onTranscript: (text: string, dictation: object) => void,
+  onError: (sentence: string, again?: () => void) => void,
   transcriber?: Transcriber,
 ) {
-  const [phase, setPhase] = useState<"idle" | "listening" | "transcribing">("idle");
+  const [phase, setPhase] = useState<"idle" | "asking" | "listening" | "transcribing">("idle");
   const told = useRef({ onTranscript, onError });
   told.current = { onTranscript, onError };
-  const running = useRef<{ stop: (sent: boolean) => void } | null>(null);
+  const running = useRef<{ stop: (sent: boolean) => void; done?: Promise<boolean> } | null>(null);
   const transcribe = useNewestTranscriber(transcriber);
 
-  const stop = useCallback((sent = false) => running.current?.stop(sent), []);
+  const stop = useCallback(() => running.current?.stop(false), []);
   useEffect(() => () => running.current?.stop(false), []);
 
   function recognize() {
@@ -41,7 +41,8 @@ export function useVoiceInput(
       running.current = null;
       setPhase("idle");
     };
-    recognizer.onresult = ({ results }) => told.current.onTranscript(joinTranscripts(results));
+    const dictation = {};
+    recognizer.onresult = ({ results }) => told.current.onTranscript(joinTranscripts(results), dictation);
     recognizer.onerror = ({ error }) => {
       const sentence = FAILURES[error] ?? "Voice input stopped unexpectedly.";
       if (sentence) told.current.onError(sentence);
@@ -60,15 +61,17 @@ export function useVoiceInput(
 
   async function record() {
     const end = new AbortController();
-    running.current = { stop: () => end.abort() };
+    setPhase("asking");
+    const done = recordSpeech({
+      end,
+      transcribe,
+      onPhase: setPhase,
+      onTranscript: (text) => told.current.onTranscript(text, end),
+      onError: (sentence, again) => told.current.onError(sentence, again),
+    });
+    running.current = { stop: () => end.abort(), done };
     try {
-      await recordSpeech({
-        end,
-        transcribe,
-        onPhase: setPhase,
-        onTranscript: (text) => told.current.onTranscript(text),
-        onError: (sentence) => told.current.onError(sentence),
-      });
+      await done;
     } finally {
       running.current = null;
       setPhase("idle");
@@ -77,6 +80,8 @@ export function useVoiceInput(
 
   return {
     supported: canRecognize() || (transcriber !== undefined && canRecord()),
+    /** The person has pressed the microphone; access may still be asked for. */
+    on: phase === "asking" || phase === "listening",
     listening: phase === "listening",
     transcribing: phase === "transcribing",
     start() {
@@ -84,8 +89,13 @@ export function useVoiceInput(
       if (canRecognize()) recognize();
       else void record();
     },
-    /** `sent` when the message has gone: what was heard until then is in it. */
     stop,
+    /** Ends it for a message that is to go: settles when all that was said is in the text, or says that something isn't. */
+    async finish() {
+      const { current } = running;
+      current?.stop(true);
+      return (await current?.done) ?? true;
+    },
   };
 }
 

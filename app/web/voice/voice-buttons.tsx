@@ -14,20 +14,20 @@ type Props = {
 
 /** The ways to talk in a message box; each is away where the person's browser can't do it. */
 export function VoiceButtons({ voice, disabled, onStart, onStop, onStartLive }: Props) {
-  const { supported, listening, transcribing } = voice;
-  const name = listening ? "Stop voice input" : "Voice input";
+  const { supported, on, transcribing } = voice;
+  const name = on ? "Stop voice input" : "Voice input";
   return (
     <span className="me-1.5 flex gap-0.5 empty:hidden">
       {supported && (
         <IconButton
           label={transcribing ? "Writing down what you said…" : name}
           aria-label={transcribing ? "Transcribing voice input" : name}
-          aria-pressed={listening}
+          aria-pressed={on}
           // Blue means that the person is heard.
           className="rounded-full aria-pressed:bg-(--live-tint) aria-pressed:text-live aria-pressed:ring-4 aria-pressed:ring-live/8"
           busy={transcribing}
-          disabled={disabled && !listening}
-          onClick={listening ? onStop : onStart}
+          disabled={disabled && !on}
+          onClick={on ? onStop : onStart}
         >
           <Mic />
         </IconButton>

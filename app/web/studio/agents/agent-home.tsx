@@ -9,6 +9,8 @@ import { useAuthenticatedApi } from "../../foundation/session/session-context.ts
 import { addToast, Button, Plus } from "../../ui/index.ts";
 import { StudioKindComposer } from "../home/kind-composer.tsx";
 import { useHomeSeed } from "../home/studio-home.tsx";
+import { useChoices, useTaskInHand } from "../home/task-in-hand.ts";
+import { useStudio } from "../studio-context.tsx";
 import { StudioTopBar } from "../top-bar.tsx";
 import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
 import { coworkersPage, useCoworkersUrl } from "./coworkers.ts";
@@ -21,14 +23,17 @@ export function AgentHome({ prompt }: { prompt?: string }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const seed = useHomeSeed(prompt);
   const { value: agents, failed, reload } = useAnswer(agentList, api);
-  const [boundId, bind] = useState<string | null>(null);
-  const bound = agents?.find(({ id }) => id === boundId);
+  // Chosen for what is being written, it stays with that.
+  const task = useTaskInHand({ api, modelId: useStudio().selectedModel });
+  const { agentId } = useChoices(task);
+  const bind = (id?: string) => task.choose({ agentId: id });
+  const bound = agents?.find(({ id }) => id === agentId);
   const [creating, setCreating] = useState(false);
   const coworkers = useCoworkersUrl();
   const navigate = useNavigate();
 
   function pick({ id }: Agent) {
-    if (!coworkers) bind(id === boundId ? null : id);
+    if (!coworkers) bind(id === agentId ? undefined : id);
     else if (isDesktop()) void navigate({ to: "/agent", search: { agent: id } });
     else window.open(coworkersPage(coworkers, id), "_blank", "noopener,noreferrer");
   }
@@ -64,7 +69,7 @@ export function AgentHome({ prompt }: { prompt?: string }) {
           agents={agents}
           bound={bound}
           onPick={pick}
-          onUnbind={() => bind(null)}
+          onUnbind={() => bind()}
           action={
             <Button variant="quiet" size="small" onClick={() => setCreating(true)}>
               <Plus />

@@ -7,11 +7,14 @@ const COWORKERS_FRAME_TIMEOUT_MS = 20_000;
 export function CoworkersFrame({ src, title }: { src: string; title: string }) {
   const [attempt, setAttempt] = useState(0);
   const [state, setState] = useState<"loading" | "ready" | "late">("loading");
+  const isAway = useIsAway(src);
   useEffect(() => {
+    if (isAway) return;
     setState("loading");
     const timer = setTimeout(() => setState((now) => (now === "loading" ? "late" : now)), COWORKERS_FRAME_TIMEOUT_MS);
     return () => clearTimeout(timer);
-  }, [src, attempt]);
+  }, [src, attempt, isAway]);
+  if (isAway) return <CoworkersWaiting failed />;
   return (
     <CoworkersGround>
       <iframe
@@ -34,7 +37,31 @@ export function CoworkersFrame({ src, title }: { src: string; title: string }) {
   );
 }
 
-/** Before it is known where the service lies. */
+/** A frame shows the browser's own page for a server that doesn't answer, and says that it has loaded. So the server is asked beside it, until it answers. */
+function useIsAway(src: string): boolean {
+  const [isAway, setIsAway] = useState(false);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const over = new AbortController();
+    const ask = () =>
+      fetch(src, { mode: "no-cors", signal: over.signal }).then(
+        () => setIsAway(false),
+        () => {
+          if (over.signal.aborted) return;
+          setIsAway(true);
+          timer = setTimeout(ask, 3_000);
+        },
+      );
+    void ask();
+    return () => {
+      over.abort();
+      clearTimeout(timer);
+    };
+  }, [src]);
+  return isAway;
+}
+
+/** Before it is known where the service lies, or while it can't be reached. */
 export function CoworkersWaiting({ failed }: { failed: boolean }) {
   return (
     <CoworkersGround>

@@ -4,7 +4,8 @@ import { useAuthModal } from "../../account/auth-modal.tsx";
 import { hasInsetChrome } from "../../foundation/desktop.ts";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
 import { savePendingHomePrompt } from "../../foundation/pending-prompt.ts";
-import { ArrowUp, Button, IconButton } from "../../ui/index.ts";
+import { containsPrivateKey } from "../../foundation/secrets/private-keys.ts";
+import { ArrowUp, addToast, Button, IconButton } from "../../ui/index.ts";
 import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
 
 /** The same home while nobody is signed in: what is written there waits in the message box after the sign-in. */
@@ -19,6 +20,10 @@ export function GuestAgentHome({ prompt }: { prompt?: string }) {
     event.preventDefault();
     if (!text.trim()) return;
     savePendingHomePrompt(text.trim());
+    if (containsPrivateKey(text)) {
+      const title = "What you wrote holds a private key, so it isn’t kept";
+      addToast({ title, description: "Write it again after you have signed in.", variant: "info" }, { timeout: 0 });
+    }
     // What the person made of a link's text counts, not what the link said.
     history.replace(window.location.pathname);
     openAuth("login");

@@ -14,6 +14,8 @@ export type Choices = {
   mode: AgentMode;
   /** The address of the page that it is written on: a kind's, a project's or the home. */
   page: string;
+  /** As whom a channel runs; missing for none of the person's own agents. */
+  agentId?: string;
 };
 /** `files`: the names of those that were attached. `at`: in milliseconds since 1970. */
 export type KeptTask = { text: string; files: string[]; chosen: Choices; at: number };

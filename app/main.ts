@@ -4,11 +4,12 @@
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { app, protocol, safeStorage, session } from "electron";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { type Endings, endInOrder, giveUpStart } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
-import { startTestServer } from "./test-flavor/test-server.ts";
+import { startTestServer, type TestServer } from "./test-flavor/test-server.ts";
 import { serveBundledUi, signInCoworkersPages } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
 
@@ -54,10 +55,13 @@ async function start(endings: Endings) {
   );
   const partition = session.fromPartition("persist:velmo");
   signInCoworkersPages(partition, { appUrl, readToken: async () => sessionStore.get() });
-  const testServer = flavor.localServerPort ? startTestServer(flavor.localServerPort) : null;
+  let testServer: TestServer | null = null;
   if (uiUrl === BUNDLED_UI_URL) {
-    serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl, mayRun: testServer?.isUp });
+    serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl, mayRun: async () => (await testServer?.isUp) ?? true });
   }
+  // The host starts its browser in this pause: nothing takes longer until the first page, so nothing goes before it.
+  await setImmediate();
+  if (flavor.localServerPort) testServer = startTestServer(flavor.localServerPort);
   const { startApplication } = await import("./application.ts");
   await startApplication({ folder: here, flavor, appUrl, uiUrl, devEnv, sessionStore, testServer, endings });
 }

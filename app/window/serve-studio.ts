@@ -7,7 +7,7 @@ import { BUNDLED_UI_SCHEME, createStudioHandler, forwardedServerHeaders } from "
 /** Serves the built-in studio in one partition; its server requests leave through a partition of their own. */
 export function serveBundledUi(
   partition: Session,
-  { uiUrl, ...studio }: { folder: string; uiUrl: string; appUrl: string; mayRun?: Promise<boolean> },
+  { uiUrl, ...studio }: { folder: string; uiUrl: string; appUrl: string; mayRun?: () => Promise<boolean> },
 ) {
   const forwarding = session.fromPartition("velmo-server-forward");
   // Set on the way out: on the request itself, the header would make the host check the answer as a foreign one.

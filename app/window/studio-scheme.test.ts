@@ -68,7 +68,12 @@ test("a page comes before the server is up, its scripts after it, and none witho
     const mayRun = new Promise<boolean>((resolve) => {
       say = resolve;
     });
-    const handle = createStudioHandler({ folder, appUrl: "https://server.example", mayRun, forward: async () => new Response() });
+    const handle = createStudioHandler({
+      folder,
+      appUrl: "https://server.example",
+      mayRun: () => mayRun,
+      forward: async () => new Response(),
+    });
     let script: Response | undefined;
     const asked = handle(new Request("velmo://app/a.js")).then((response) => {
       script = response;

@@ -29,7 +29,7 @@ type Collaborators = {
   folder: string;
   appUrl: string;
   /** Scripts wait for this, and don't come after a no: the page is drawn before the server that they need is up. */
-  mayRun?: Promise<boolean>;
+  mayRun?: () => Promise<boolean>;
   /** Sends a request to the server; a redirect is an answer like any other. */
   forward: (request: Request, url: string) => Promise<Response>;
 };
@@ -58,7 +58,7 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
     if (isServerPath(pathname)) return forward(request, appUrl + pathname + search);
     const file = fileFor(decodeURIComponent(pathname));
     const type = mediaTypeOf(file);
-    if (type.startsWith("text/javascript") && (await mayRun) === false) return new Response(null, { status: 503 });
+    if (type.startsWith("text/javascript") && (await mayRun?.()) === false) return new Response(null, { status: 503 });
     const bytes = readFileSync(file);
     const headers: Record<string, string> = { "content-type": type, "x-content-type-options": "nosniff" };
     if (type.startsWith("text/html")) headers["content-security-policy"] = policyFor(file, bytes.toString("utf8"));

@@ -21,8 +21,10 @@
   let isAgent = false;
   /** Whether it is the agent who takes away what goes now, and not the person who had it sent. */
   let isTaking = false;
-  /** Looks at what became of the last presses. @type {ReturnType<typeof setTimeout>[]} */
-  const due = [];
+  /** Looks at what became of the last press. @type {ReturnType<typeof setTimeout>[]} */
+  let due = [];
+  /** The fields that the person types in now, with what stood there before. @type {Map<any, string>} */
+  const typed = new Map();
 
   /** The field that the person was last in, with the caret of an editor. @type {{ field: any, caret: Range | null } | null} */
   let own = null;
@@ -30,7 +32,8 @@
   /** What people look for and sign in with is soon typed again. */
   const SOON_AGAIN =
     ":is(search, [role=search]) *, [type=search], [role=searchbox], [enterkeyhint=search], [autocomplete~=username], form:has([autocomplete=current-password]) *";
-  const CHOICE = "select, [type=checkbox], [type=radio], [type=range], [type=color], [type=date], [type=time]";
+  const CHOICE =
+    "select, [type=checkbox], [type=radio], [type=range], [type=color], [type^=date], [type=time], [type=month], [type=week]";
 
   /** Editors leave signs in themselves that nobody sees. Those that join letters and pictures are the person's. */
   const plain = (/** @type {string} */ text) => text.replace(/[\u200b\u2060\ufeff]/g, "").trim();
@@ -92,13 +95,15 @@
 
   function act(/** @type {Event} */ { isTrusted, type }) {
     if (!isTrusted) return;
+    for (const timer of due) clearTimeout(timer);
+    if (isTaking) look(true);
     isAgent = Date.now() - announced < 1_000;
     announced = 0;
     isTaking &&= isAgent;
     // The press has moved the caret once the page has heard of it.
     if (type === "pointerdown" && !isAgent) setTimeout(enter);
     // What the page makes of it may take a moment.
-    due.push(...(entries.size ? [50, 500] : []).map((wait) => setTimeout(look, wait, isTaking)));
+    due = (entries.size ? [50, 500] : []).map((wait) => setTimeout(look, wait, isTaking));
   }
   const isField = (/** @type {any} */ part) =>
     part?.isContentEditable ||
@@ -142,16 +147,17 @@
       world.velmoWrites?.('"caret"');
     }
     const isBegun = isFreeLine(field);
-    const old = wordsOf(field);
+    if (!isAgent && !typed.size) setTimeout(look, 100);
+    if (!isAgent && !typed.has(field)) typed.set(field, wordsOf(field));
     setTimeout(() => {
       noteEnd(field, isBegun);
-      if (!isAgent) keep(field, old);
-      look(isAgent);
+      if (isAgent) look(true);
     });
   }
   function choose(/** @type {Event} */ event) {
     const field = /** @type {any} */ (event.composedPath()[0]);
     if (!event.isTrusted || !field.matches?.(CHOICE)) return;
+    look(isTaking);
     if (!isAgent) keep(field, first(field));
     look(isAgent);
   }
@@ -163,7 +169,9 @@
     else entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words, isThere: true, url: address() });
   }
   /** What has become of it all, by the person's own doing or the agent's. */
-  function look(/** @type {boolean} */ byAgent) {
+  function look(byAgent = false) {
+    for (const [field, old] of typed) keep(field, old);
+    typed.clear();
     for (const [field, entry] of [...entries]) {
       const heir = field.isConnected ? null : fieldAt(entry.place);
       const now = wordsOf(field);
@@ -222,7 +230,7 @@
 
   world.velmoAgent = (/** @type {string} */ how) => {
     // Whatever happened until now is the doing of whoever acted before.
-    for (const timer of due.splice(0)) clearTimeout(timer);
+    for (const timer of due) clearTimeout(timer);
     look(isTaking);
     announced = how === "writes" ? 0 : Date.now();
     isAgent = true;

@@ -21,15 +21,14 @@ type Given = {
 /** Asks now and then how the answer was that has just been given, where somebody reads what people say. */
 export function AnswerFeedback({ chatId, working, answer }: Given) {
   const analytics = useStudioAnalytics();
-  /** The agent works or has worked here, and its answer isn't counted yet: that may come after the agent's end. */
-  const isDue = useRef(working);
   const [asked, setAsked] = useState<string | null>(null);
   const key = answer && `${chatId}:${answer.sequence}`;
+  /** What was there already is no news. A quick answer comes without the agent being seen at work. */
+  const known = useRef(key);
   useEffect(() => {
-    isDue.current ||= working;
-    if (working || !isDue.current || !analytics || !key) return;
-    isDue.current = false;
-    if (shouldAskForFeedback(key)) setAsked(key);
+    if (working || key === known.current) return;
+    known.current = key;
+    if (key && analytics && shouldAskForFeedback(key)) setAsked(key);
   }, [working, key]);
   if (!analytics || !answer || working || asked === null || asked !== key) return null;
   return <AnswerFeedbackPrompt key={key} answer={key} model={answer.model} analytics={analytics} onDone={() => setAsked(null)} />;

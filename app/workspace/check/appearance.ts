@@ -42,7 +42,7 @@ export const missingValue = (said: string) =>
 function flawsOf({ stuck, noValue, covered }: Look): string[] {
   const flaws = [
     covered &&
-      `"${covered.control}" can't be pressed: ${covered.layer} lies over it, although nobody sees it there. Hide it with display: none, or give it pointer-events: none.`,
+      `"${covered.control}" can't be pressed: ${covered.layer} lies over it, although nobody sees it there.\nHide that layer with display: none, or give it pointer-events: none.`,
     noValue && missingValue(noValue),
     stuck && `A part of the page never gets further than "${stuck}".`,
   ];

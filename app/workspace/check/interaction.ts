@@ -53,7 +53,9 @@ export function interpretInteraction(value: unknown): Interaction {
   if (failedCalls.length) {
     findings.push({ kind: "rpc", text: `${pressing} made a call to the app's backend fail: ${failedCalls.join(" | ")}` });
   }
-  if (problems.length) findings.push({ kind: "error", text: `${pressing} raised errors in the page: ${problems.join(" | ")}` });
+  const isSeen = problems.every((problem) => problem.startsWith("The page shows "));
+  const wrong = isSeen ? "went wrong" : "raised errors in the page";
+  if (problems.length) findings.push({ kind: "error", text: `${pressing} ${wrong}: ${problems.join(" | ")}` });
   const changed = noticed.length > 0;
   if (findings.length) return { ok: false, skipped: false, label, changed, findings };
   if (!changed && restless) {

@@ -84,8 +84,14 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   const { page } = app;
   const made = await workspace.createBrimlo("Live list");
   const next = new Y.Doc();
-  const list = `document.body.innerHTML = "<input aria-label=Seen>";
-    setInterval(() => document.querySelector("input").focus(), 20);`;
+  const list = `document.body.innerHTML = "<input aria-label=Seen><dialog><input></dialog>";
+    const dialog = document.querySelector("dialog");
+    setInterval(() => {
+      document.querySelector("input").focus();
+      if (document.hasFocus()) return;
+      dialog.showModal();
+      dialog.close();
+    }, 20);`;
   next.getMap(String(await made.getId())).set("client.js", new Y.Text(list));
   await workspace.updateCode(Y.encodeStateAsUpdate(next));
   await page.goto(`${address}?w=${await made.getId()}`);

@@ -66,6 +66,7 @@ addEventListener(
   },
   true,
 );
+const mayMove = () => document.hasFocus() || performance.now() - pressed < PRESS_MS;
 for (const [type, name] of [
   [HTMLElement, "focus"],
   [SVGElement, "focus"],
@@ -74,7 +75,22 @@ for (const [type, name] of [
 ]) {
   const move = type.prototype[name];
   type.prototype[name] = function (...options) {
-    if (document.hasFocus() || performance.now() - pressed < PRESS_MS) move.apply(this, options);
+    if (mayMove()) move.apply(this, options);
+  };
+}
+
+const focusWindow = window.focus;
+window.focus = () => {
+  if (mayMove()) focusWindow.call(window);
+};
+for (const name of ["show", "showModal"]) {
+  const open = HTMLDialogElement.prototype[name];
+  HTMLDialogElement.prototype[name] = function () {
+    // A dialog puts the focus on what stands in it, unless that is out of reach while it opens.
+    const wasInert = this.inert;
+    this.inert ||= !mayMove();
+    open.call(this);
+    this.inert = wasInert;
   };
 }
 

@@ -9,23 +9,10 @@ addEventListener("error", ({ error, message }) => note(`Uncaught ${error?.messag
 addEventListener("unhandledrejection", ({ reason }) => note(reason?.message ?? reason));
 
 // Nobody sees this page: the focus stays with whoever is typing elsewhere, and the app hears what it waits for.
-window.focus = () => {};
 for (const type of [HTMLElement, SVGElement]) {
   type.prototype.focus = function () {
     for (const name of ["focus", "focusin"])
       this.dispatchEvent(new FocusEvent(name, { bubbles: name === "focusin", composed: true }));
-  };
-}
-// To select a field's text focuses it.
-for (const type of [HTMLInputElement, HTMLTextAreaElement]) type.prototype.select = () => {};
-for (const name of ["show", "showModal"]) {
-  const open = HTMLDialogElement.prototype[name];
-  HTMLDialogElement.prototype[name] = function () {
-    // A dialog puts the focus on what stands in it, unless that is out of reach while it opens.
-    const wasInert = this.inert;
-    this.inert = true;
-    open.call(this);
-    this.inert = wasInert;
   };
 }
 

@@ -140,6 +140,9 @@ export class ChatStore {
   #actions: ReadonlyMap<number, ActionRecord> = new Map();
   #generation: number | null = null;
   #newest: Date | null = null;
+  /** What the server told by itself, by its place in the order of that: an answer that was on its way then is older. */
+  #told = new Map<string, number>();
+  #tellings = 0;
   #release = () => {};
   #frame = oncePerFrame(() => {
     this.#version++;
@@ -198,9 +201,17 @@ export class ChatStore {
     this.#frame.cancel();
   }
 
+  #hear(what: string) {
+    this.#told.set(what, ++this.#tellings);
+  }
+  #wasToldSince(asked: number, what: string) {
+    return (this.#told.get(what) ?? 0) > asked;
+  }
+
   async loadList() {
     const { overseer } = this;
     if (!overseer) return;
+    const asked = this.#tellings;
     const before = new Set(this.chats.keys());
     this.listFailed = false;
     try {
@@ -209,7 +220,7 @@ export class ChatStore {
       const there = new Set(list.map(({ id }) => id));
       // Deleted while nobody listened.
       for (const id of before) if (!there.has(id)) this.#delete(id);
-      for (const metadata of list) this.#metadata(metadata);
+      for (const metadata of list) if (!this.#wasToldSince(asked, `${metadata.id}`)) this.#metadata(metadata);
       this.listed = true;
     } catch (error) {
       if (overseer !== this.overseer) return;
@@ -224,8 +235,9 @@ export class ChatStore {
   async open(id: number) {
     const chat = this.chat(id);
     if (chat.loaded || !this.overseer) return;
+    const asked = this.#tellings;
     const page = await this.overseer.getChatHistory(id);
-    this.#merge(chat, page);
+    this.#merge(chat, page, asked);
     chat.loaded = true;
     const last = page.messages.at(-1)?.timestamp;
     if (last && (!this.#newest || last > this.#newest)) this.#newest = last;
@@ -242,8 +254,9 @@ export class ChatStore {
     if (chat.loadingEarlier || !this.overseer || !this.hasEarlier(chat)) return;
     chat.loadingEarlier = true;
     this.#changed();
+    const asked = this.#tellings;
     try {
-      this.#merge(chat, await this.overseer.getChatHistory(id, ChatStore.earliest(chat)));
+      this.#merge(chat, await this.overseer.getChatHistory(id, ChatStore.earliest(chat)), asked);
     } catch (error) {
       console.error("Failed to load earlier messages:", error);
       if (!isConnectionError(error)) addToast({ title: "Failed to load earlier messages", variant: "error" });
@@ -254,19 +267,22 @@ export class ChatStore {
     }
   }
   async #reload(id: number) {
+    const asked = this.#tellings;
     try {
       const page = await this.overseer?.getChatHistory(id);
       const chat = this.chats.get(id);
       if (!page || !chat) return;
-      this.#merge(chat, page);
+      this.#merge(chat, page, asked);
       this.#changed(chat);
     } catch {
       // What is shown stays; the next session brings it up to date.
     }
   }
-  #merge(chat: Chat, { messages, compacted }: ChatHistoryPage) {
+  #merge(chat: Chat, { messages, compacted }: ChatHistoryPage, asked: number) {
     chat.messages ??= new Map();
-    for (const message of messages) chat.messages.set(message.sequence, message);
+    for (const message of messages) {
+      if (!this.#wasToldSince(asked, `${message.chatId}/${message.sequence}`)) chat.messages.set(message.sequence, message);
+    }
     if (!compacted) return;
     const others = chat.compactions.filter(({ to }) => to !== compacted.to);
     chat.compactions = [...others, compacted].sort((a, b) => a.to - b.to);
@@ -349,8 +365,14 @@ export class ChatStore {
       }
       this.#generation = generation;
     },
-    metadata: (next) => this.#metadata(next),
-    deleted: (id) => this.#delete(id),
+    metadata: (next) => {
+      this.#hear(`${next.id}`);
+      this.#metadata(next);
+    },
+    deleted: (id) => {
+      this.#hear(`${id}`);
+      this.#delete(id);
+    },
     draftUpdate: (id, timestamp, author, update) => {
       const chat = this.chat(id);
       const others = chat.drafts.filter((entry) => entry.timestamp.getTime() !== timestamp.getTime());
@@ -363,7 +385,10 @@ export class ChatStore {
       this.chat(id).drafts = [];
       this.#changed();
     },
-    message: (message) => this.#message(message),
+    message: (message) => {
+      this.#hear(`${message.chatId}/${message.sequence}`);
+      this.#message(message);
+    },
     stream: (id, event) => this.#stream(id, event),
   } as ChatListener;
 

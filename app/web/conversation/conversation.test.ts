@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import type { ActionRecord, AgentToolCall, ChatMessage } from "../../../server-api/index.ts";
+import type { ActionRecord, AgentToolCall, ChatListener, ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { ChatStore } from "./chat-store.ts";
 import { buildTimeline, nextPrompts, turnApps, turnEnds } from "./timeline.ts";
@@ -110,9 +111,8 @@ test("a summary stands where the agent's memory was cut", () => {
   expect(rows.map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-1", "compacted-2", "msg-0-2", "msg-0-3"]);
 });
 
-test("what was decided elsewhere waits in no chat any more, and never again", () => {
-  vi.stubGlobal("requestAnimationFrame", () => 0);
-  const store = new ChatStore(() => ({
+const unheardStore = () =>
+  new ChatStore(() => ({
     deleted() {},
     discarded() {},
     code() {},
@@ -120,6 +120,10 @@ test("what was decided elsewhere waits in no chat any more, and never again", ()
     appsWorkedOn() {},
     verify() {},
   }));
+
+test("what was decided elsewhere waits in no chat any more, and never again", () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  const store = unheardStore();
   const chat = store.chat(0);
   const action = (id: number, state: ActionRecord["state"]): ActionRecord => ({
     id,
@@ -139,4 +143,29 @@ test("what was decided elsewhere waits in no chat any more, and never again", ()
   expect(blockedReason(store.messagesOf(chat))).not.toBe("");
   store.showActions([action(0, "rejected"), action(1, "pending")]);
   expect(blockedReason(store.messagesOf(chat))).toBe("");
+});
+
+test("a list of chats that was on its way brings back nothing that is over by now", async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  vi.stubGlobal("cancelAnimationFrame", () => {});
+  const store = unheardStore();
+  const { promise: list, resolve } = Promise.withResolvers<ChatMetadata[]>();
+  let listener: ChatListener | undefined;
+  const overseer = {
+    listChats: () => list,
+    async subscribeToChat(told: ChatListener) {
+      listener = told;
+      return { [Symbol.dispose]() {} };
+    },
+  };
+  store.follow(overseer as unknown as WorkspaceStub);
+  const chat = { id: 0, title: "Rolls", lastActive: new Date(0) };
+  await listener?.metadata(chat);
+  resolve([
+    { ...chat, activeAgent: { id: "pro" } },
+    { ...chat, id: 1 },
+  ]);
+  await vi.waitFor(() => expect(store.listed).toBe(true));
+  expect([...store.chats.values()].map(({ metadata }) => metadata)).toEqual([chat, { ...chat, id: 1 }]);
+  store.close();
 });

@@ -60,6 +60,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     connections,
     tunnels,
     approve: (id, dir) => void store.approveWorkspace(id, dir),
+    ask: person,
     working: () => [working.task],
   });
   const tools = createRemoteTools({

@@ -351,6 +351,18 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   const inCopy = (path: string) => readFileSync(join(entry().paths.dir, path), "utf8");
   site.staged("view.html", "new");
   expect([await look(), inCopy("data/visits.json")]).toEqual(["new", "1+"]);
+  // Nor by a page's own programs, or what it is told to do by the live site's own path.
+  site.staged(
+    "public/writes.php",
+    `<?php $live = "${root}"; @file_put_contents("$live/view.html", "page"); shell_exec("echo program > $live/view.html; rm -r $live/data");
+      echo shell_exec("mount -o remount,bind,rw $live 2>&1; unshare -rm umount $live 2>&1; touch $live/made 2>&1; cat $live/view.html; id -un");`,
+  );
+  const wrote = await (await fetch(new URL("writes.php", started.url))).text();
+  expect([wrote, readdirSync(root).sort()]).toEqual([
+    expect.stringMatching(/Read-only file system\noldwords\n$/),
+    ["data", "plugin", "public", "storage", "view.html"],
+  ]);
+  rmSync(join(entry().paths.dir, "public/writes.php"));
   // What somebody else put where a link leads must not run as this account.
   writeFileSync(join(root, "../theirs.php"), "<?php echo 'ran';");
   symlinkSync(join(root, "../theirs.php"), join(entry().paths.dir, "public/link.php"));
@@ -375,6 +387,25 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   await fetch(again.url);
   expect(inCopy("data/visits.json")).toBe("12+");
   expect(await staging.changed(host)).toMatchObject({ ok: true, files: [], left: [] });
+});
+
+test("where a server can't keep pages from the live site, the person decides once whether they run", async () => {
+  const site = liveSite("unguarded", { "index.php": "<?php echo 'ran';" });
+  const { staging, host, root, person } = site;
+  const giveBack = takeAway(["unshare"]);
+  onTestFinished(giveBack);
+  person.mockResolvedValueOnce("no");
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({
+    previewError: expect.stringContaining("so they are not run"),
+  });
+  expect(await staging.resume(host)).toMatchObject({ ok: false });
+  expect(person.mock.calls).toEqual([[{ kind: "copy", host, liveDir: root }]]);
+  // Who presses "Try again" is asked again, and then no more.
+  const shown = await staging.resume(host, { asked: true });
+  expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("ran");
+  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({ url: expect.any(String) });
+  expect(person).toHaveBeenCalledTimes(2);
 });
 
 test("a text that names other files comes and goes with them, whatever its kind", async () => {

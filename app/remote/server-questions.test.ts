@@ -62,6 +62,11 @@ test("a setting is on only when it is true, and an answer says what holds", () =
 const place = "Shop (me@shop.example:2222), staging";
 test.each<[ServerQuestion, string, string]>([
   [{ kind: "tunnel", host, port: 80 }, "Open a tunnel to port 80 on Shop?", `${place}\n\nVelmo will make port 80`],
+  [
+    { kind: "copy", host, liveDir: "/srv" },
+    "Run the pages of the copy on Shop?",
+    "Shop can’t keep the copy’s pages from writing",
+  ],
   [{ kind: "folder", host, cwd: "/srv" }, "Let Velmo Code work in /srv on Shop?", `${place}\n\nIt will be able`],
   [
     { kind: "file", deed: "read", host, file: "/srv/.env", reason: "It may hold secrets." },

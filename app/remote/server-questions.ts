@@ -16,6 +16,7 @@ export type ServerQuestion =
   | { kind: "connect"; host: ConnectCandidate; folder?: string | null }
   | { kind: "preview"; host: ServerRecord; url: string }
   | { kind: "tunnel"; host: ServerRecord; port: number }
+  | { kind: "copy"; host: ServerRecord; liveDir: string }
   | { kind: "folder"; host: ServerRecord; cwd: string }
   | { kind: "file"; deed: "read" | "change" | "delete"; host: ServerRecord; file: string; reason: string; detail?: string }
   | { kind: "put-back"; host: ServerRecord; file: string; detail: string }
@@ -172,6 +173,24 @@ function describe(question: ServerQuestion): QuestionOptions {
           details: [["Server", where]],
         },
       };
+    case "copy": {
+      const risk = `${host.name} can’t keep the copy’s pages from writing into the live site. Most only show something, but one that saves or sends something could change what visitors see.`;
+      return {
+        ...refusable("Show the copy", "Don’t show"),
+        message: `Run the pages of the copy on ${host.name}?`,
+        detail: inParagraphs(risk, question.liveDir, "You are asked once for this site, until you stop staging."),
+        view: {
+          about: "site",
+          where: "Once for this site, until you stop staging",
+          agreed: [{ kind: "words", text: risk }],
+          wayBack: { gone: "Velmo keeps no copy of what pages change." },
+          details: [
+            ["Live site", question.liveDir],
+            ["Server", where],
+          ],
+        },
+      };
+    }
     case "folder":
       return {
         ...refusable("Allow", "Don’t allow"),

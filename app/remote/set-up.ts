@@ -117,6 +117,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     connections: sessions,
     tunnels,
     approve: (id, folder) => void store.approveWorkspace(id, folder),
+    ask: askAboutRemote,
     working: engine.feed.turns.working,
   });
 

@@ -257,7 +257,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
 
   /** Has another try at showing a copy that could not be shown, at the same page. */
   async function showAgain(host: ServerRecord, { url }: LiveSite, window: BaseWindow) {
-    const copy = await staging.resume(host);
+    const copy = await staging.resume(host, { asked: true });
     const now = pages.state(window);
     // Another page was opened meanwhile, or none is wanted any more.
     if (now?.hostId !== host.id || now.url !== url) return;

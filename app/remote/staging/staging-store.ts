@@ -28,6 +28,8 @@ export type StagingEntry = {
   ended?: boolean;
   /** The person asked for copies, on a server where changes are live otherwise. */
   always?: boolean;
+  /** Whether its pages run although the server can't keep them from changing the live site, once the person was asked. */
+  unguarded?: "yes" | "no" | undefined;
 };
 export type Staged = StagingEntry & { paths: ReturnType<typeof stagingPaths> };
 

@@ -12,6 +12,7 @@ import { homeFolder } from "../agent-tools/shell-files.ts";
 import { hasShell, runScript, type ScriptRun } from "../agent-tools/shell-script.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
+import type { ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { Tunnels } from "../ssh/tunnels.ts";
 import { after, bytesOf, plainNames, recordsOf } from "./script-records.ts";
@@ -76,6 +77,8 @@ type Collaborators = {
   tunnels: Pick<Tunnels, "open" | "close">;
   /** The agent may work in the copy of a folder that it may work in. */
   approve: (hostId: string, folder: string) => void;
+  /** Asks the person. */
+  ask: (question: Extract<ServerQuestion, { kind: "copy" }>) => Promise<"yes" | "no">;
   /** The tasks that the agent works on now. */
   working: () => readonly string[];
   randomPort?: () => number;
@@ -117,7 +120,7 @@ const ENDINGS: Record<string, (name: string) => string> = {
   unknown: (name) => `The connection ended before the deploy did, and ${name} does not answer how far it came.`,
 };
 
-export function createStaging({ store, connections, tunnels, approve, working, ...more }: Collaborators) {
+export function createStaging({ store, connections, tunnels, approve, ask, working, ...more }: Collaborators) {
   const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
   const inTurn = createKeyedQueue();
   /** The tasks that have worked on each server. */
@@ -147,13 +150,19 @@ export function createStaging({ store, connections, tunnels, approve, working, .
     });
   }
 
+  /** Changes what is known of the copy in use. */
+  function note(hostId: string, more: Partial<StagingEntry>) {
+    const { paths: _paths, ...now } = store.get(hostId)!;
+    store.set(hostId, { ...now, ...more });
+  }
+
   /** Has the copy served, and leads a port of this computer there. */
   async function show(host: ServerRecord): Promise<Result<Shown>> {
-    const entry = store.get(host.id);
-    if (!entry) return OFF;
     for (let tries = 0; tries < MOST_SERVE_TRIES; tries++) {
+      const entry = store.get(host.id);
+      if (!entry) return OFF;
       const wanted = (tries === 0 && entry.port) || randomPort();
-      const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE];
+      const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE, entry.unguarded ?? ""];
       const ran = await run(host, SERVE, entry, { args, timeoutMs: 30_000 });
       const [said = ""] = recordsOf(ran.bytes);
       if (said === "no-server") return refuse(`${host.name} has neither php, python3 nor node to serve the copy with.`);
@@ -167,11 +176,16 @@ export function createStaging({ store, connections, tunnels, approve, working, .
           `Velmo is signed in to ${host.name} as root, and the copy’s pages would run with all rights there. Sign in with another account to see them.`,
         );
       }
+      if (said === "unguarded") {
+        const answer = entry.unguarded ?? (await ask({ kind: "copy", host, liveDir: entry.liveDir }));
+        note(host.id, { unguarded: answer });
+        if (answer === "yes") continue;
+        return refuse(`${host.name} can’t keep the copy’s pages from changing the live site, so they are not run.`);
+      }
       if (ran.code === 6) return refuse(wordsOf(ran));
       const port = Number(/^port (\d+)$/.exec(said)?.[1]);
       if (!port) continue;
-      const { paths: _paths, ...now } = store.get(host.id) ?? entry;
-      if (now.port !== port) store.set(host.id, { ...now, port });
+      if (entry.port !== port) note(host.id, { port });
       const tunnel = await tunnels.open(host, port);
       return tunnel.ok ? { ok: true, url: tunnel.url, remotePort: port } : tunnel;
     }
@@ -230,6 +244,7 @@ export function createStaging({ store, connections, tunnels, approve, working, .
       lastDeploy: isSame ? before.lastDeploy : null,
       realDir: after(records, "real")[0] ?? liveDir,
       always: always ?? before?.always ?? false,
+      ...(isSame && before.unguarded && { unguarded: before.unguarded }),
     };
     store.set(host.id, entry);
     const [wordpress, closed] = ["wordpress", "closed"].map((word) => records.includes(word)) as [boolean, boolean];
@@ -314,8 +329,12 @@ export function createStaging({ store, connections, tunnels, approve, working, .
     /** Makes the copy, or takes up an earlier one that holds edits. From then on the agent's changes go there. */
     start: (host: ServerRecord, wanted: Wanted = {}) => step(host, () => begin(host, wanted)),
 
-    /** Shows the copy again, after a restart of the application or of the server. */
-    resume: (host: ServerRecord) => step(host, () => show(host)),
+    /** Shows the copy again, after a restart of the application or of the server. With `asked`, the person wants to see it after all. */
+    resume: (host: ServerRecord, { asked = false } = {}) =>
+      step(host, async () => {
+        if (asked && store.get(host.id)?.unguarded === "no") note(host.id, { unguarded: undefined });
+        return show(host);
+      }),
 
     /** Takes over into the copy what has changed on the live site, and nobody touched in the copy. */
     catchUp: (host: ServerRecord) =>

@@ -1,7 +1,8 @@
 # Serves the copy on the port $3 of the server's own address, unless it is served already. $4, $5 and $6 are what PHP, Python and
-# Node run for it. Every account of the server can ask there, so a file is handed out only when all of them may read it, or when it is
-# part of a page and the web server may read it through its group; and never one that no web server should hand out. Where the live site
-# lies in a folder that is closed to others, they may read nothing of it, and get only what is part of a page.
+# Node run for it, and $7 is "yes" where the person lets pages run that could change the live site. Every account of the server can ask
+# there, so a file is handed out only when all of them may read it, or when it is part of a page and the web server may read it through
+# its group; and never one that no web server should hand out. Where the live site lies in a folder that is closed to others, they may
+# read nothing of it, and get only what is part of a page.
 port=$3
 # A site may have its pages in a folder of their own, and its address leads there.
 for pages in . public web htdocs dist build .; do [ -z "$(ls -- "$copy/$pages"/index.{php,html,htm} 2> /dev/null)" ] || break; done
@@ -14,6 +15,15 @@ while [ "$up" ]; do
 done
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
+# Runs a program that can't write in the folder $1, nor take that back: it has no rights over what was mounted before it.
+READ_ONLY='live=$1 user=$2 group=$3
+shift 3
+mount --rbind -- "$live" "$live" || exit 1
+while read -r _ _ _ _ place options _; do
+  place=$(printf %b "$place")
+  [[ $place/ != "$live"/* ]] || mount -o "remount,bind,ro${options#r?}" -- "$place" || exit 1
+done < <(cat /proc/self/mountinfo)
+[ ! -w "$live" ] && exec unshare --user --map-user="$user" --map-group="$group" "$@"'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 # One that was started earlier may hand out more, or other pages.
 if pid=$(server); then
@@ -31,9 +41,14 @@ if [ "$EUID" = 0 ] && [ -n "$(find . -name '*.php' -print -quit)" ]; then
   # Whoever could ask there, or has ever got into the site, would do as root does.
   say as-root; exit 0
 elif command -v php > /dev/null; then
+  # Pages do as they like, and programs that they start: for them the live folder can only be read, whatever path leads there.
+  apart=(unshare --user --map-root-user --mount bash -c "$READ_ONLY" velmo-staging "$(realpath -- "$live")" "$EUID" "$(id -g)")
+  # There, a page can't tell root's connections from those of others, and some servers make all of them as root.
+  if grep -q "^Uid:[[:space:]]*0[[:space:]]" "/proc/$PPID/status" || ! "${apart[@]}" true; then apart=(); fi 2> /dev/null
+  if [ ${#apart[@]} = 0 ] && [ -n "$(find . -name '*.php' -print -quit)" ] && [ "$7" != yes ]; then say unguarded; exit 0; fi
   printf %s "$4" > "$root/router.php"
   # It would go on with the old version of a page for some seconds after a change.
-  start php -d opcache.enable=0 -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php"
+  start "${apart[@]}" php -d opcache.enable=0 -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php"
 elif [ -n "$(find . -name '*.php' -print -quit)" ]; then
   # Any other server would hand out their source, passwords included, to every account here.
   say no-php; exit 0

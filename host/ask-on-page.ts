@@ -6,6 +6,9 @@ import { session } from "./session.ts";
 type Asking = {
   width: number;
   height: number;
+  /** Its place on the screen; else it opens in the middle of the window. */
+  left?: number;
+  top?: number;
   signal?: AbortSignal;
   /** Whether it goes away, as a menu does, when the person turns to the window behind it; else it comes back to the front. */
   passing?: boolean;

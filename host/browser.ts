@@ -32,6 +32,7 @@ export interface PageOwner {
   gone(): void;
 }
 export type OpenedPage = Page & { url: string; frameName: string; features: string[] };
+type PageArea = { width: number; height: number; left?: number; top?: number };
 type Opening = { opener: PageOwner; url: string; frameName: string; features: string[]; at: number };
 type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
 
@@ -181,7 +182,7 @@ export class Browser {
   }
 
   /** Opens one of the host's own pages, such as a dialog. No page that just asked for a window may take it for that one. */
-  async openHostPage(path: string, size: { width: number; height: number }): Promise<string> {
+  async openHostPage(path: string, size: PageArea): Promise<string> {
     const { targetId, sessionId } = await this.#hostPage(path, size);
     await this.#letRun(sessionId);
     return targetId;
@@ -192,7 +193,7 @@ export class Browser {
     await this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId);
     return sessionId;
   }
-  async #hostPage(path: string, size: { width: number; height: number }): Promise<Page> {
+  async #hostPage(path: string, size: PageArea): Promise<Page> {
     this.#asking++;
     try {
       const url = HOST_PAGES + path;

@@ -8,6 +8,9 @@ export type ContextMenuParams = {
   editFlags: Record<"canUndo" | "canRedo" | "canCut" | "canCopy" | "canPaste", boolean>;
 };
 
+/** Where on the screen the click was that the shell is hearing of right now. */
+export const clicked: { place: { left: number; top: number } | null } = { place: null };
+
 /** Finds that out for a place of the page it runs in. */
 export const whatLiesAt = `(x, y) => {
   const element = document.elementFromPoint(x, y);

@@ -52,8 +52,8 @@ export class FrontWindow {
     return page;
   }
 
-  /** A window in the middle of this one; null when its page can't open one. */
-  async open({ url, width = 480, height = 320 }: Protocol.Target.CreateTargetRequest): Promise<Page | null> {
+  /** A window, in the middle of this one where it has no place of its own; null when its page can't open one. */
+  async open({ url, width = 480, height = 320, ...place }: Protocol.Target.CreateTargetRequest): Promise<Page | null> {
     if (!this.#page) return null;
     const { targetId, sessionId } = this.#page;
     const name = randomUUID();
@@ -61,8 +61,8 @@ export class FrontWindow {
       this.#chromium.send("Browser.getWindowForTarget", { targetId }),
       this.#world(this.#page),
     ]);
-    const left = Math.round((bounds.left ?? 0) + ((bounds.width ?? width) - width) / 2);
-    const top = Math.round((bounds.top ?? 0) + ((bounds.height ?? height) - height) / 2);
+    const left = place.left ?? Math.round((bounds.left ?? 0) + ((bounds.width ?? width) - width) / 2);
+    const top = place.top ?? Math.round((bounds.top ?? 0) + ((bounds.height ?? height) - height) / 2);
     const features = `popup,noopener,left=${left},top=${top},width=${width},height=${height}`;
     const came = new Promise<Page>((resolve) => this.#wanted.set(name, resolve));
     const expression = `void window.open(${JSON.stringify(url)},${JSON.stringify(name)},${JSON.stringify(features)})`;

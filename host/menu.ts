@@ -1,5 +1,6 @@
 import { app } from "./app.ts";
 import { askOnPage } from "./ask-on-page.ts";
+import { clicked } from "./clicked-place.ts";
 import { menuKeys, normalKeys } from "./keys.ts";
 import { edit } from "./page-clipboards.ts";
 import { escapeHtml, pageHtml } from "./pages.ts";
@@ -97,8 +98,9 @@ export class Menu {
     this.items = items;
   }
 
+  /** At the place of the right click that it answers. */
   popup(_options?: object) {
-    void openMenu(this);
+    void openMenu(this, clicked.place);
   }
 
   static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
@@ -133,11 +135,12 @@ menuKeys.press = (keys, home) => {
 
 let open: AbortController | null = null;
 /** Shows a menu as a small page until something is chosen. Asked for again, it goes away, as a menu does. */
-async function openMenu(menu: Menu) {
+async function openMenu(menu: Menu, place: typeof clicked.place = null) {
   if (open) return open.abort();
   open = new AbortController();
   try {
-    const form = await askOnPage(menuHtml(menu), { width: 800, height: 440, passing: true, signal: open.signal });
+    const area = place ? { ...place, width: 240, height: heightOf(menu) } : { width: 800, height: 440 };
+    const form = await askOnPage(menuHtml(menu, place !== null), { ...area, passing: true, signal: open.signal });
     const item = everyItem(menu)[Number(form?.get("item") ?? Number.NaN)];
     if (item?.enabled) item.click();
   } finally {
@@ -148,7 +151,12 @@ async function openMenu(menu: Menu) {
 /** As people read keys: `CmdOrCtrl+Shift+R` is "Ctrl+Shift+R" here. */
 const keyLabel = (accelerator = "") => accelerator.replace(/\b(CmdOrCtrl|CommandOrControl|Control)\b/i, "Ctrl");
 
-function menuHtml(menu: Menu): string {
+/** As its page is laid out. */
+const heightOf = ({ items }: Menu) =>
+  items.reduce((all, { visible, type }) => all + (!visible ? 0 : type === "separator" ? 9 : 30), 12);
+
+/** The application's menu shows all of its menus side by side; one for a place is a single list. */
+function menuHtml(menu: Menu, isForPlace: boolean): string {
   const items = everyItem(menu);
   const row = (item: MenuItem): string => {
     if (!item.visible) return "";
@@ -164,6 +172,6 @@ function menuHtml(menu: Menu): string {
   };
   return pageHtml(
     "Menu",
-    `<main><form><menu role="menubar" aria-label="Application menu">${menu.items.map(row).join("")}</menu></form></main>`,
+    `<main><form><menu ${isForPlace ? 'role="menu" aria-label="Menu"' : 'role="menubar" aria-label="Application menu"'}>${menu.items.map(row).join("")}</menu></form></main>`,
   );
 }

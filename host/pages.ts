@@ -57,6 +57,7 @@ menu{list-style:none;margin:0;padding:0}menu menu{margin:0 0 10px}menu strong,me
 menu button{width:100%;height:30px;display:flex;align-items:center;justify-content:space-between;border:0;background:none;font-weight:400;text-align:left}
 kbd{font:inherit;font-size:12px;color:light-dark(#6a6963,#94938d)}hr{border:0;border-top:1px solid light-dark(#1717171a,#ffffff17);margin:4px 10px}
 form>menu[role=menubar]{flex:1;margin:-26px -12px -18px;columns:3;column-gap:20px}menu[role=menubar]>li{break-inside:avoid}
+form>menu[role=menu]{flex:1;margin:-34px -18px -14px}menu>li:last-child:has(>hr){display:none}
 body::after{content:"";position:fixed;inset:0;border:1px solid light-dark(#17171740,#ffffff38);pointer-events:none}
 .places{flex:1 0 100%;height:220px;overflow:auto;border:1px solid light-dark(#1717171a,#ffffff17);border-radius:8px;background:light-dark(#fff,#1e1e1c);margin-bottom:10px;padding:4px;box-sizing:border-box}`;
 
@@ -65,7 +66,7 @@ document.addEventListener("submit",async(event)=>{event.preventDefault();const s
   if(sent.status!==200)return;document.querySelector("main").replaceWith(new DOMParser().parseFromString(await sent.text(),"text/html").querySelector("main"));fit()});
 document.addEventListener("keydown",(event)=>{if(event.key!=="Escape")return;const cancel=document.querySelector("[data-cancel]");if(cancel)cancel.click();else fetch(location.href,{method:"POST"})});
 function fit(){const field=document.querySelector("[autofocus]");field?.focus();if(field?.value)field.setSelectionRange?.(field.value.length,field.value.length);
-  const more=Math.min(document.body.offsetHeight,screen.availHeight-80)-innerHeight;if(more){resizeBy(0,more);moveBy(0,-Math.round(more/2))}}
+  const more=Math.min(document.body.offsetHeight,screen.availHeight-80)-innerHeight;if(more){resizeBy(0,more);if(!document.querySelector("form>menu[role=menu]"))moveBy(0,-Math.round(more/2))}}
 document.fonts.ready.then(fit)`;
 
 const ICON = `data:image/svg+xml,${encodeURIComponent(

@@ -157,7 +157,8 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     // A zoomed page counts in pixels of its own.
     const zoom = view.webContents.getZoomFactor();
     const [width, height] = [bounds.width / zoom, bounds.height / zoom];
-    if (type === "mouseReleased" && button === 2) void view.webContents.askForMenu(x * width, y * height);
+    if (type === "mouseReleased" && button === 2)
+      void view.webContents.askForMenu(x * width, y * height, { left: more.screenX, top: more.screenY });
     const held = BUTTONS.find((_name, at) => more.buttons & [1, 4, 2, 8, 16][at]!) ?? "none";
     void view.webContents
       .cdp("Input.dispatchMouseEvent", {

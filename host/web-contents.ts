@@ -5,7 +5,7 @@ import { fromChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
 import { type Browser, FOLLOW_FRAMES, type OpenedPage, type PageOwner } from "./browser.ts";
 import { browserOf } from "./browsers.ts";
-import { whatLiesAt } from "./clicked-place.ts";
+import { clicked, whatLiesAt } from "./clicked-place.ts";
 import { copying } from "./clipboard.ts";
 import { Debugger } from "./debugger.ts";
 import type { Answer, Command, DevToolsEvent, Page, Params } from "./devtools.ts";
@@ -481,11 +481,13 @@ export class WebContents extends EventEmitter implements PageOwner {
     if (icons.length) this.emit("page-favicon-updated", new Preventable(), icons);
   }
 
-  /** What lies under a right click, for a menu of the shell's own. */
-  async askForMenu(x: number, y: number) {
+  /** What lies under a right click, for a menu of the shell's own, which opens at that place of the screen. */
+  async askForMenu(x: number, y: number, place: { left: number; top: number }) {
     if (!this.listenerCount("context-menu")) return;
     const found = await this.runIn(WORLD, `(${whatLiesAt})(${x},${y})`).catch(() => null);
+    clicked.place = place;
     if (found) this.emit("context-menu", new Preventable(), { x, y, pageURL: this.getURL(), frame: this.mainFrame, ...found });
+    clicked.place = null;
   }
 
   /** Chromium shows a page's own title on its window; the shell's windows have a title of their own. */

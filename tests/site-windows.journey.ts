@@ -129,3 +129,33 @@ test("keys mean the page that they are pressed in, and a letter in a site's own 
   await panel().getByRole("tab", { name: "Mail 3" }).waitFor();
   expect(await page.evaluate("globalThis.isAsBefore")).toBe(true);
 });
+
+test("the menu of a right click is one list at that place, and its choice is done", async () => {
+  const { page } = app;
+  await visit(
+    server.page(
+      `<title>Note</title><body style="margin:0"><textarea style="width:400px;height:300px" oninput="document.title = value">One</textarea>`,
+    ),
+    "Note",
+  );
+  const picture = pictureIn(page);
+  const place = (await picture.boundingBox())!;
+  await picture.click({ position: { x: 100, y: 60 }, button: "right" });
+  const menu = await until(() => {
+    const found = page
+      .context()
+      .pages()
+      .find((item) => item.url().startsWith("http://velmo-host.localhost/"));
+    if (!found) throw new Error("The menu did not open.");
+    return found;
+  });
+  await menu.getByRole("menuitem", { name: "Reload" }).waitFor();
+  const [left, top] = (await page.evaluate("[screenX, screenY]")) as [number, number];
+  expect(await menu.evaluate("[screenX, screenY]")).toEqual([left + place.x + 100, top + place.y + 60].map(Math.round));
+  const lefts = await menu.getByRole("menuitem").evaluateAll((items) => items.map((item) => item.getBoundingClientRect().left));
+  expect(new Set(lefts).size).toBe(1);
+  await menu.getByRole("menuitem", { name: "Select All" }).click();
+  await until(() => expect(menu.isClosed()).toBe(true));
+  await page.keyboard.type("Two");
+  await panel().getByRole("tab", { name: /^Two/ }).waitFor();
+});

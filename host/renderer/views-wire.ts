@@ -13,6 +13,9 @@ export type ViewInput =
       type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel";
       x: number;
       y: number;
+      /** Where that is on the screen. */
+      screenX: number;
+      screenY: number;
       button: number;
       buttons: number;
       clickCount: number;

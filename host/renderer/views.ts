@@ -35,7 +35,7 @@ function make(id: number): Drawn {
       Object.assign(field.style, { left: `${event.clientX}px`, top: `${event.clientY}px` });
       field.focus({ preventScroll: true });
     }
-    const { offsetX, offsetY, button, buttons, detail } = event;
+    const { offsetX, offsetY, screenX, screenY, button, buttons, detail } = event;
     const [deltaX, deltaY] = event instanceof WheelEvent ? [event.deltaX, event.deltaY] : [0, 0];
     tell({
       id,
@@ -43,6 +43,8 @@ function make(id: number): Drawn {
       type,
       x: offsetX / canvas.clientWidth,
       y: offsetY / canvas.clientHeight,
+      screenX,
+      screenY,
       button,
       buttons,
       clickCount: type === "mouseMoved" ? 0 : detail || 1,

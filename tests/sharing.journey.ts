@@ -78,6 +78,11 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await dialog.getByText("Joined through “Bakers”").waitFor();
   await dialog.getByRole("button", { name: "Revoke Bakers" }).click();
   await dialog.getByText("1 person loses access through this link. Keep anyone?").waitFor();
+  // Only the question goes.
+  await page.keyboard.press("Escape");
+  await focused("Revoke Bakers");
+  await page.keyboard.press("Enter");
+  await dialog.getByText("1 person loses access through this link. Keep anyone?").waitFor();
   await dialog.getByRole("button", { name: "Revoke", exact: true }).click();
   await page.getByText("Share link revoked.").waitFor();
   await until(async () => expect(await url.count()).toBe(0));
@@ -115,6 +120,9 @@ test("a share link lets a new person in, in an ordinary browser too", async () =
   const { key } = await workspace.createShareLink("build");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());
+  const stranger = await browser.newPage();
+  await stranger.goto(`${app.server}/workspace/${id}#share=${key}`);
+  await stranger.getByText("Sign in to open the workspace that was shared with you").waitFor();
   const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
   await page.addInitScript((token) => localStorage.setItem("authToken", token), people[3]!.token);
   await page.goto(`${app.server}/workspace/${id}#share=${key}`);

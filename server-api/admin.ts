@@ -179,8 +179,8 @@ export interface AdminApi extends RpcTarget {
 
   /** All without a status. The count is of those that wait, whatever is asked for. */
   listStartupRegistrations(status?: StartupStatus): Answer<StartupRegistrationList>;
-  /** There is one decision, and it stays. */
-  approveStartupRegistration(username: string): Answer<StartupRegistration>;
-  rejectStartupRegistration(username: string, reason: string): Answer<StartupRegistration>;
+  /** There is one decision, and it stays. It is refused when the founder has changed the application since `updatedAt`, as it was read. */
+  approveStartupRegistration(username: string, updatedAt?: number): Answer<StartupRegistration>;
+  rejectStartupRegistration(username: string, reason: string, updatedAt?: number): Answer<StartupRegistration>;
   resendStartupRegistrationEmail(username: string): Answer<StartupRegistration>;
 }

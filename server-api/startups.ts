@@ -29,6 +29,8 @@ export type StartupRegistration = StartupApplication & {
   username: string;
   /** Where the decision is sent. */
   email: string;
+  /** The founder has shown that the address is theirs. Missing where the server doesn't say. */
+  emailVerified?: boolean;
   submittedAt: number;
   /** The same until the founder edits it. */
   updatedAt: number;

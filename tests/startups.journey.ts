@@ -135,7 +135,21 @@ test("an application names what is missing, survives a reload and a broken line,
   await page.locator("#apply-industry").fill("Rockets");
   await page.getByRole("link", { name: "Cancel" }).click();
   await page.getByRole("link", { name: "Edit application" }).click();
-  await until(async () => expect(await page.locator("#apply-industry").inputValue()).toBe(KETTLE.industry));
+  const industry = page.locator("#apply-industry");
+  await until(async () => expect(await industry.inputValue()).toBe(KETTLE.industry));
+
+  const token = await page.evaluate(() => velmoDesktop.auth.get());
+  meera = { token: token!, ...(await connectAs(app, token!)) };
+  await industry.fill("Rockets");
+  await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Food courts" });
+  await button("Save changes").click();
+  await page.getByText("This application was saved somewhere else").waitFor();
+  await page.reload();
+  await until(async () => expect(await industry.inputValue()).toBe("Rockets"));
+  await button("Show the saved answers").click();
+  expect(await industry.inputValue()).toBe("Food courts");
+  await button("Save changes").click();
+  await page.getByText("Changes saved successfully").waitFor();
 });
 
 /** The window belongs to somebody else from now on. */
@@ -145,8 +159,6 @@ async function become(token: string, address: string) {
 }
 
 test("a reviewer decides about what the founder says now, and the founder reads why", async () => {
-  const token = await page.evaluate(() => velmoDesktop.auth.get());
-  meera = { token: token!, ...(await connectAs(app, token!)) };
   // Ravi's address needs no confirming.
   setUpServer({});
   const ravi = await newPerson(app, "ravi");
@@ -160,11 +172,15 @@ test("a reviewer decides about what the founder says now, and the founder reads 
   await page.getByRole("tab", { name: "Pending (2)" }).waitFor();
   await button("View Kettle").click();
   const dialog = page.getByRole("dialog");
-  await dialog.getByRole("button", { name: "Accept" }).click();
+  await dialog.getByRole("button", { name: "Reject" }).click();
+  await page.getByLabel("Rejection reason").fill("We have no use for food courts.");
   await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Vending machines" });
-  await button("Yes, Accept").click();
+  await button("Yes, Reject").click();
   await dialog.getByText("The founder changed this application after you read it.").waitFor();
   expect(await dialog.locator("mark").allTextContents()).toEqual(["Vending machines"]);
+  await dialog.getByRole("button", { name: "Reject" }).click();
+  expect(await page.getByLabel("Rejection reason").inputValue()).toBe("We have no use for food courts.");
+  await button("No, Cancel").click();
   await dialog.getByRole("button", { name: "Accept" }).click();
   await button("Yes, Accept").click();
   await page.getByText("Kettle was accepted. The founder can now open their dashboard.").waitFor();
@@ -186,6 +202,9 @@ test("an accepted founder's key is shown once, answers the sample as it stands, 
   await become(meera.token, "/startups/dashboard?tab=api");
   await button("Generate API key").click();
   const secret = (await page.getByText(/^velmo-live-/).textContent())!;
+  await page.getByRole("link", { name: "Program", exact: true }).click();
+  await page.getByRole("link", { name: "API", exact: true }).click();
+  await page.getByText(secret).waitFor();
   const sample = async (language: string) => {
     await page.getByRole("tab", { name: language }).click();
     return (await page.getByRole("tabpanel", { name: language }).textContent())!;

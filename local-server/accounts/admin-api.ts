@@ -126,11 +126,11 @@ export class AdminTarget extends PageTarget implements AdminApi {
   listStartupRegistrations(status?: string) {
     return this.#open.startups.list(status);
   }
-  approveStartupRegistration(username: string) {
-    return this.#open.startups.decide(username, { status: "approved", by: this.#name });
+  approveStartupRegistration(username: string, updatedAt?: number) {
+    return this.#open.startups.decide(username, { status: "approved", by: this.#name, updatedAt });
   }
-  rejectStartupRegistration(username: string, reason: string) {
-    return this.#open.startups.decide(username, { status: "rejected", by: this.#name, reason });
+  rejectStartupRegistration(username: string, reason: string, updatedAt?: number) {
+    return this.#open.startups.decide(username, { status: "rejected", by: this.#name, reason, updatedAt });
   }
   resendStartupRegistrationEmail(username: string) {
     return this.#open.startups.writeAgain(username);

@@ -45,7 +45,9 @@ test("an application can be changed until the one decision, whose reason the fou
 
   expect(await admin.listStartupRegistrations("approved")).toEqual({ registrations: [], pendingCount: 1 });
   await expect(admin.rejectStartupRegistration("Meera", "  ")).rejects.toThrow("Give the founder a reason.");
-  await admin.rejectStartupRegistration("Meera", " Too early. ");
+  await expect(admin.approveStartupRegistration("Meera", first.updatedAt)).rejects.toThrow("changed this application");
+  const { updatedAt } = (await api.getStartupRegistration())!;
+  await admin.rejectStartupRegistration("Meera", " Too early. ", updatedAt);
   await expect(admin.approveStartupRegistration("Meera")).rejects.toThrow("already been rejected by testadmin");
   await expect(api.submitStartupRegistration(KETTLE)).rejects.toThrow("This application has already been rejected");
   expect(await api.getStartupRegistration()).toMatchObject({

@@ -20,11 +20,12 @@ type Row = {
   username: string | null;
   email: string | null;
   outside_id: string | null;
+  verified: number;
 };
-type Decision = { status: "approved" | "rejected"; by: string; reason?: unknown };
+type Decision = { status: "approved" | "rejected"; by: string; reason?: unknown; updatedAt: unknown };
 
 const DECIDED = { approved: "accepted", rejected: "rejected" };
-const FOUND = `select startup_registrations.*, username, email, outside_id from startup_registrations
+const FOUND = `select startup_registrations.*, username, email, outside_id, verified from startup_registrations
   join accounts on accounts.id = account_id`;
 
 /** The answers alone, whatever else was sent. */
@@ -82,6 +83,7 @@ export function createStartups(store: Store) {
       status,
       username: row.username ?? row.account_id,
       email: addressOf(row),
+      emailVerified: row.verified === 1,
       submittedAt: row.submitted,
       updatedAt: row.updated,
       ...(reviewed !== null && { reviewedAt: reviewed, reviewedBy: reviewer ?? "" }),
@@ -131,7 +133,8 @@ export function createStartups(store: Store) {
       store.run(
         "update startup_registrations set application = ?, updated = ? where account_id = ?",
         application,
-        now,
+        // It tells the versions apart, however fast they come.
+        Math.max(now, known.updated + 1),
         accountId,
       );
     },
@@ -143,10 +146,12 @@ export function createStartups(store: Store) {
         pendingCount: rows.filter((row) => row.status === "pending").length,
       };
     },
-    decide(username: unknown, { status, by, reason }: Decision): StartupRegistration {
+    decide(username: unknown, { status, by, reason, updatedAt }: Decision): StartupRegistration {
       const row = named(username);
       if (row.status !== "pending")
         throw new Refusal(`This application has already been ${DECIDED[row.status]} by ${row.reviewer}.`);
+      if (updatedAt !== undefined && updatedAt !== row.updated)
+        throw new Refusal("The founder changed this application after you read it. Nothing was decided yet.");
       const why = status === "rejected" ? String(reason ?? "").trim() : null;
       if (why === "") throw new Refusal("Give the founder a reason.");
       if (why && why.length > STARTUP_REJECTION_REASON_MAX_LENGTH)

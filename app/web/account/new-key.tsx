@@ -1,3 +1,5 @@
+import { useSyncExternalStore } from "react";
+import { whenForgotten } from "../foundation/answers.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { useBriefly } from "../foundation/use-briefly.ts";
 import { Button, type ButtonProps, CircleAlert } from "../ui/index.ts";
@@ -15,6 +17,25 @@ export function CopyPill({ text, label, variant = "quiet" }: { text: string; lab
       {copied ? "Copied" : "Copy"}
     </Button>
   );
+}
+
+/** New keys that nobody has said to have saved. No server shows them again, so they outlast the page that made them. */
+const unsaved = new Map<string, string>();
+const listeners = new Set<() => void>();
+whenForgotten(() => unsaved.clear());
+function subscribe(listener: () => void) {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+/** The new key of this kind, until null is set: that is, until the person says that they have it. */
+export function useNewKey(kind: "startup" | "own") {
+  const secret = useSyncExternalStore(subscribe, () => unsaved.get(kind));
+  function set(next: string | null) {
+    if (next) unsaved.set(kind, next);
+    else unsaved.delete(kind);
+    for (const listener of listeners) listener();
+  }
+  return [secret, set] as const;
 }
 
 /** An API key, the one time that it can be seen. */

@@ -1,7 +1,7 @@
 import { type SyntheticEvent, useState } from "react";
 import type { ApiKey } from "../../../server-api/index.ts";
 import { API_KEY_LIMIT, API_KEY_NAME_MAX_LENGTH } from "../../common/api-keys.ts";
-import { NewKey } from "../account/new-key.tsx";
+import { NewKey, useNewKey } from "../account/new-key.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -16,7 +16,7 @@ const apiKeys = defineAnswer((api: AccountStub): PromiseLike<ApiKey[]> => api.li
 export function ApiKeySection() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: keys, failed, reload } = useAnswer(apiKeys, api);
-  const [secret, setSecret] = useState<string | null>(null);
+  const [secret, setSecret] = useNewKey("own");
   const [revoked, setRevoked] = useState<{ key: ApiKey; open: boolean } | null>(null);
 
   async function revoke({ id, name }: ApiKey) {

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { useState } from "react";
 import type { StartupApiAccess } from "../../../server-api/index.ts";
 import { STARTUP_KEY_PREFIX } from "../../common/startup-registration.ts";
-import { CopyPill, NewKey } from "../account/new-key.tsx";
+import { CopyPill, NewKey, useNewKey } from "../account/new-key.tsx";
 import { formatTokenCount } from "../foundation/amounts.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
@@ -179,7 +179,7 @@ const UNSEEN = "A new key was made, but the connection dropped before it could b
 /** Makes the key, shows it this once, and replaces it. */
 function KeyCard({ access: { key }, checking }: { access: StartupApiAccess; checking: boolean }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const [secret, setSecret] = useState<string | null>(null);
+  const [secret, setSecret] = useNewKey("startup");
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const [asks, setAsks] = useState(false);

@@ -36,7 +36,7 @@ function pick(from: Record<string, unknown>): ApplicationFormValues {
   });
   return Object.fromEntries(found);
 }
-export const toApplicationFormValues = (registration: StartupRegistration): ApplicationFormValues => pick(registration);
+const toApplicationFormValues = (registration: StartupRegistration): ApplicationFormValues => pick(registration);
 export const toStartupApplication = (values: ApplicationFormValues): StartupApplication => ({
   ...values,
   foundedYear: values.foundedYear.trim() ? Number(values.foundedYear) : Number.NaN,
@@ -90,14 +90,42 @@ export function progressOf(
 export const firstProblem = (problems: StartupProblems): Field | undefined =>
   APPLY_SECTIONS.flatMap(({ keys }): readonly Field[] => keys).find((key) => problems[key]);
 
-const DRAFT = "velmo.startupApplyDraft";
-/** What somebody typed and hasn't sent. The window outlasts a sign-out, so another account's draft counts for nothing. */
-export function readApplyDraft(account: string): ApplicationFormValues | null {
-  const kept = tabStore.read(DRAFT) as { account?: unknown; values?: Record<string, unknown> } | null;
-  return kept?.account === account && kept.values ? pick(kept.values) : null;
+/** What somebody types and hasn't sent. */
+export type ApplyDraft = {
+  /** `updatedAt` of the application that it changes; 0 for a first one. */
+  began: number;
+  values: ApplicationFormValues;
+  /** What was typed before the application became another one elsewhere. It waits here until one of the two is sent. */
+  older?: ApplicationFormValues;
+  showsOlder?: boolean;
+};
+export const shownValues = ({ values, older, showsOlder }: ApplyDraft) => (showsOlder && older) || values;
+export const withShownValues = (draft: ApplyDraft, shown: ApplicationFormValues): ApplyDraft =>
+  draft.showsOlder ? { ...draft, older: shown } : { ...draft, values: shown };
+
+/** The draft beside the application as it is stored now. Where that is newer, its answers come first, and the draft's are kept. */
+export function besideStored(draft: ApplyDraft | null, stored: StartupRegistration | null): ApplyDraft {
+  const began = stored?.updatedAt ?? 0;
+  if (draft && began <= draft.began) return draft;
+  const values = stored ? toApplicationFormValues(stored) : EMPTY_APPLICATION_FORM;
+  const older = draft && shownValues(draft);
+  return { began, values, ...(older && JSON.stringify(older) !== JSON.stringify(values) && { older }) };
 }
-export function writeApplyDraft(account: string, values: ApplicationFormValues | null): void {
-  if (values) tabStore.set(DRAFT, JSON.stringify({ account, values }));
+
+const DRAFT = "velmo.startupApplyDraft";
+/** The window outlasts a sign-out, so another account's draft counts for nothing. */
+export function readApplyDraft(account: string): ApplyDraft | null {
+  const kept = tabStore.read(DRAFT) as { [Name in keyof ApplyDraft | "account"]?: unknown } | null;
+  if (kept?.account !== account || !kept.values) return null;
+  const { began, values, older, showsOlder } = kept;
+  return {
+    began: Number(began) || 0,
+    values: pick(values as Record<string, unknown>),
+    ...(older ? { older: pick(older as Record<string, unknown>), showsOlder: showsOlder === true } : {}),
+  };
+}
+export function writeApplyDraft(account: string, draft: ApplyDraft | null): void {
+  if (draft) tabStore.set(DRAFT, JSON.stringify({ account, ...draft }));
   else tabStore.remove(DRAFT);
 }
 

@@ -17,14 +17,16 @@ import { Button, Card, Checkbox, Field, Notice, Pill, Select, TextArea, TextInpu
 import {
   APPLY_SECTIONS,
   type ApplicationFormValues,
+  type ApplyDraft,
   type ApplySection,
-  EMPTY_APPLICATION_FORM,
+  besideStored,
   firstProblem,
   progressOf,
   readApplyDraft,
+  shownValues,
   submitErrorMessage,
-  toApplicationFormValues,
   toStartupApplication,
+  withShownValues,
   writeApplyDraft,
 } from "./application.ts";
 import { dashboardData, setStartupsFlash } from "./dashboard-data.ts";
@@ -98,8 +100,11 @@ function useCurrentApplySection(): ApplySection["id"] {
 
 type Message = { text: string; waits?: true };
 
-/** Sends an application, and once more when the connection broke on the way: then as soon as there is another session. */
-function useSending(send: (api: AccountStub) => Promise<void>) {
+/**
+ * Sends an application, and once more when the connection broke on the way: then as soon as there is another session. `send` says
+ * whether it went out.
+ */
+function useSending(send: (api: AccountStub) => Promise<boolean>) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const reconnecting = useConnectionLost();
   const [busy, setBusy] = useState(false);
@@ -111,7 +116,7 @@ function useSending(send: (api: AccountStub) => Promise<void>) {
     setBusy(true);
     if (!isLast) setMessage(null);
     try {
-      await send(api);
+      if (!(await send(api))) setBusy(false);
     } catch (error) {
       if (!isLast && isConnectionError(error)) {
         const text = "The connection to Velmo dropped. Reconnecting to send your application again…";
@@ -138,27 +143,35 @@ function useSending(send: (api: AccountStub) => Promise<void>) {
 }
 
 function StartupApplicationForm({ application, account }: { application: StartupRegistration | null; account: string }) {
-  const [values, setValues] = useState(
-    () => readApplyDraft(account) ?? (application ? toApplicationFormValues(application) : EMPTY_APPLICATION_FORM),
-  );
+  const [draft, setDraft] = useState(() => besideStored(readApplyDraft(account), application));
+  const values = shownValues(draft);
   const [showsProblems, setShowsProblems] = useState(false);
   const current = useCurrentApplySection();
   const navigate = useNavigate();
   const problems = validateStartupRegistration(toStartupApplication(values));
 
   const { busy, reconnecting, message, setMessage, submit } = useSending(async (api) => {
+    // Another window or computer may have sent newer answers since: they are replaced knowingly, or not at all.
+    const found = besideStored(draft, await api.getStartupRegistration());
+    if (found !== draft && found.older) {
+      keep({ ...found, showsOlder: true });
+      return false;
+    }
     await api.submitStartupRegistration(toStartupApplication(values));
     writeApplyDraft(account, null);
     setStartupsFlash(application ? "saved" : "submitted");
     // The dashboard opens on what was just sent.
     await dashboardData.load(api, []);
     await navigate({ to: "/startups/dashboard" });
+    return true;
   });
 
+  function keep(next: ApplyDraft) {
+    setDraft(next);
+    writeApplyDraft(account, next);
+  }
   function change(next: Partial<ApplicationFormValues>) {
-    const changed = { ...values, ...next };
-    setValues(changed);
-    writeApplyDraft(account, changed);
+    keep(withShownValues(draft, { ...values, ...next }));
     setMessage(null);
   }
   function check() {
@@ -209,6 +222,22 @@ function StartupApplicationForm({ application, account }: { application: Startup
           if (!busy && !reconnecting) check();
         }}
       >
+        {draft.older && (
+          <Notice
+            tone="warn"
+            className="sticky top-3 z-10"
+            title="This application was saved somewhere else after you began to write here"
+            action={
+              <Button size="small" disabled={busy} onClick={() => keep({ ...draft, showsOlder: !draft.showsOlder })}>
+                {draft.showsOlder ? "Show the saved answers" : "Show my draft"}
+              </Button>
+            }
+          >
+            {draft.showsOlder
+              ? "You see your draft. Sending it replaces the saved answers."
+              : "You see the saved answers. Your draft is kept until you send one of the two."}
+          </Notice>
+        )}
         <fieldset disabled={busy} className="grid min-w-0 gap-3">
           <Sections values={values} change={change} problems={problems} shows={showsProblems} current={current} />
         </fieldset>

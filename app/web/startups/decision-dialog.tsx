@@ -12,6 +12,8 @@ export function RegistrationDecisionDialog({
   admin,
   decision,
   registration,
+  reason,
+  onReason,
   onClose,
   onChangedMeanwhile,
   onDecided,
@@ -19,14 +21,15 @@ export function RegistrationDecisionDialog({
   admin: DeskStub;
   decision: Decision;
   registration: StartupRegistration;
+  reason: string;
+  onReason: (reason: string) => void;
   onClose: () => void;
   onChangedMeanwhile: (now: StartupRegistration) => void;
   onDecided: (record: StartupRegistration) => void;
 }) {
-  const [reason, setReason] = useState("");
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
-  const { companyName, email, username } = registration;
+  const { companyName, email, emailVerified, username, updatedAt } = registration;
   const accepts = decision === "approve";
 
   async function confirm() {
@@ -37,9 +40,11 @@ export function RegistrationDecisionDialog({
     try {
       const { registrations } = await admin.listStartupRegistrations();
       const now = registrations.find((record) => record.username === username);
-      if (now && (now.status !== "pending" || now.updatedAt !== registration.updatedAt)) return onChangedMeanwhile(now);
+      if (now && (now.status !== "pending" || now.updatedAt !== updatedAt)) return onChangedMeanwhile(now);
       onDecided(
-        accepts ? await admin.approveStartupRegistration(username) : await admin.rejectStartupRegistration(username, why),
+        accepts
+          ? await admin.approveStartupRegistration(username, updatedAt)
+          : await admin.rejectStartupRegistration(username, why, updatedAt),
       );
     } catch (failure) {
       setError(errorMessageOr(failure, "The decision did not go through."));
@@ -51,14 +56,14 @@ export function RegistrationDecisionDialog({
       open
       onOpenChange={onClose}
       dismissable={!busy}
-      unsaved={reason.trim() !== ""}
       title={accepts ? "Accept Startup Application?" : "Reject Startup Application?"}
       description={
         <>
           {accepts
             ? "Are you sure you want to accept this startup into Velmo for Startups?"
             : "Are you sure you want to reject this startup application?"}{" "}
-          <strong className="text-ink">{companyName}</strong> ({email}) will be emailed.
+          <strong className="text-ink">{companyName}</strong> ({email}
+          {emailVerified === false && ", not confirmed"}) will be emailed.
         </>
       }
       footer={
@@ -82,7 +87,7 @@ export function RegistrationDecisionDialog({
             disabled={busy}
             onChange={(event) => {
               setError("");
-              setReason(event.target.value);
+              onReason(event.target.value);
             }}
           />
         </Field>

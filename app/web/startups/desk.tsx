@@ -83,6 +83,9 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
   const [viewed, setViewed] = useState<{ now: StartupRegistration; before?: StartupRegistration } | null>(null);
   const [decided, setDecided] = useState<{ decision: Decision; about: StartupRegistration } | null>(null);
 
+  /** Why each application is rejected, as far as it was typed: closing the question loses nothing. */
+  const [reasons, setReasons] = useState<Record<string, string>>({});
+
   function replace(record: StartupRegistration) {
     registrations.update([tab], (held) => ({
       ...held,
@@ -167,21 +170,20 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
               onDecide={(decision) => setDecided({ decision, about: row })}
             />
           ))}
-          {!page.total && (
-            <tr>
-              <td colSpan={7} className="py-10! text-center text-ink-soft">
-                {loading && !known
-                  ? "Loading…"
-                  : known?.registrations.length
-                    ? "No applications match your search."
-                    : tab === "all"
-                      ? "No applications yet."
-                      : `No ${tab} applications.`}
-              </td>
-            </tr>
-          )}
         </tbody>
       </table>
+      {!page.total && (
+        // Not a row: one across all columns would bring back those that a small window hides.
+        <p role="status" className="border-b border-line py-10 text-center text-ink-soft">
+          {loading && !known
+            ? "Loading…"
+            : known?.registrations.length
+              ? "No applications match your search."
+              : tab === "all"
+                ? "No applications yet."
+                : `No ${tab} applications.`}
+        </p>
+      )}
       {page.pageCount > 1 && (
         <div className="mt-4 flex items-center justify-between text-small text-ink-soft">
           Showing {page.first}–{page.last} of {page.total}
@@ -206,6 +208,8 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
           admin={admin}
           decision={decided.decision}
           registration={decided.about}
+          reason={reasons[decided.about.username] ?? ""}
+          onReason={(reason) => setReasons({ ...reasons, [decided.about.username]: reason })}
           onClose={() => setDecided(null)}
           onChangedMeanwhile={(now) => {
             setDecided(null);
@@ -228,6 +232,13 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
   );
 }
 
+const Address = ({ of: { email, emailVerified } }: { of: StartupRegistration }) => (
+  <>
+    <span className="block truncate">{email}</span>
+    {emailVerified === false && <span className="block text-small text-warn">Not confirmed</span>}
+  </>
+);
+
 function RegistrationRow({
   row,
   onView,
@@ -237,7 +248,7 @@ function RegistrationRow({
   onView: () => void;
   onDecide: (decision: Decision) => void;
 }) {
-  const { companyName, username, founderName, email, industry, submittedAt, status } = row;
+  const { companyName, username, founderName, industry, submittedAt, status } = row;
   const closed = status === "pending" ? null : `Already ${status === "approved" ? "accepted" : "rejected"}`;
   return (
     <tr>
@@ -248,9 +259,13 @@ function RegistrationRow({
       </th>
       <td>
         <span className="block truncate">{founderName}</span>
-        <span className="hidden truncate text-small text-ink-soft max-[1000px]:block">{email}</span>
+        <span className="hidden text-small text-ink-soft max-[1000px]:block">
+          <Address of={row} />
+        </span>
       </td>
-      <td className="truncate text-ink-soft max-[1000px]:hidden">{email}</td>
+      <td className="text-ink-soft max-[1000px]:hidden">
+        <Address of={row} />
+      </td>
       <td className="truncate text-ink-soft max-[860px]:hidden">{industry}</td>
       <td className="text-ink-soft max-[700px]:hidden">{formatDay(submittedAt)}</td>
       <td>

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
-import { Button, Dialog, Notice } from "../ui/index.ts";
+import { Button, Dialog, Notice, Pill } from "../ui/index.ts";
 import type { Decision } from "./decision-dialog.tsx";
 import { RegistrationBadge } from "./desk.tsx";
 import type { DeskStub } from "./desk-page.tsx";
@@ -27,6 +27,13 @@ function describeEmail({ emailDelivery }: StartupRegistration): string | undefin
   return `${about} email ${outcome} · ${formatMoment(at)}`;
 }
 
+const UnconfirmedAddress = ({ email }: { email: string }) => (
+  <span className="flex flex-wrap items-center gap-2">
+    {email}
+    <Pill tone="warn">Not confirmed</Pill>
+  </span>
+);
+
 type Field = keyof StartupRegistration;
 type Answer = [name: string, field: Field, shown?: ReactNode];
 const sectionsOf = (record: StartupRegistration): [title: string, answers: Answer[]][] => [
@@ -35,7 +42,7 @@ const sectionsOf = (record: StartupRegistration): [title: string, answers: Answe
     [
       ["Name", "founderName"],
       ["Role", "founderRole"],
-      ["Email", "email"],
+      ["Email", "email", record.emailVerified === false && <UnconfirmedAddress email={record.email} />],
       ["Contact", "contact"],
     ],
   ],
@@ -153,7 +160,7 @@ export function RegistrationDetailsDialog({
       )}
       {sectionsOf(registration).map(([title, answers]) => {
         const rows = answers.map(([name, field, shown]): Line => {
-          const value = shown ?? (registration[field] as ReactNode);
+          const value = shown || (registration[field] as ReactNode);
           return { name, value: isNew(field) && value ? <mark className="startups-new">{value}</mark> : value };
         });
         return (

@@ -1,5 +1,15 @@
 import { expect, test, vi } from "vitest";
-import { EMPTY_APPLICATION_FORM, readApplyDraft, submitErrorMessage, writeApplyDraft } from "./application.ts";
+import type { StartupRegistration } from "../../../server-api/index.ts";
+import {
+  type ApplyDraft,
+  besideStored,
+  EMPTY_APPLICATION_FORM,
+  readApplyDraft,
+  shownValues,
+  submitErrorMessage,
+  withShownValues,
+  writeApplyDraft,
+} from "./application.ts";
 import { supportMail } from "./support-draft.ts";
 
 test("a draft is there for whoever wrote it, and for nobody who signs in after them", () => {
@@ -11,10 +21,24 @@ test("a draft is there for whoever wrote it, and for nobody who signs in after t
   };
   vi.stubGlobal("window", { sessionStorage });
   const values = { ...EMPTY_APPLICATION_FORM, problem: "Nobody leaves their desk", acceptedTerms: true };
-  writeApplyDraft("meera", values);
+  const draft = { began: 5, values, older: EMPTY_APPLICATION_FORM, showsOlder: true };
+  writeApplyDraft("meera", draft);
   expect(readApplyDraft("ravi")).toBeNull();
-  expect(readApplyDraft("meera")).toEqual(values);
+  expect(readApplyDraft("meera")).toEqual(draft);
   vi.unstubAllGlobals();
+});
+
+test("an old draft never stands in place of newer answers, and neither of the two is lost", () => {
+  const answers = (problem: string) => ({ ...EMPTY_APPLICATION_FORM, problem });
+  const stored = (updatedAt: number, problem: string) => ({ ...answers(problem), updatedAt }) as unknown as StartupRegistration;
+  const draft: ApplyDraft = { began: 1, values: answers("Draft") };
+  expect(besideStored(draft, stored(1, "First"))).toBe(draft);
+  // What was sent, and its answer got lost.
+  expect(besideStored(draft, stored(2, "Draft"))).toEqual({ began: 2, values: answers("Draft") });
+
+  const both = withShownValues(besideStored(draft, stored(2, "Newer")), answers("Newer, and edited"));
+  expect(shownValues(both).problem).toBe("Newer, and edited");
+  expect(shownValues({ ...both, showsOlder: true }).problem).toBe("Draft");
 });
 
 test.each([

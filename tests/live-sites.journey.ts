@@ -139,9 +139,11 @@ test("where no copy can be kept, each change of a live site is asked about, and 
   expect(read("index.html")).toBe(null);
   const { backupId } = records().at(-1) as { backupId: string };
   expect([await undo(backupId), read("index.html")]).toEqual([{ ok: true }, "Closed"]);
-  // A whole folder could not come back, and so stays.
-  expect((await call("delete", { ...on, path: join(root, "old"), recursive: true })).text).toContain("nothing was deleted");
-  expect(read("old/a.txt")).toBe("a");
+  // So does a whole folder.
+  expect((await call("delete", { ...on, path: join(root, "old"), recursive: true })).isError).toBeUndefined();
+  expect(read("old/a.txt")).toBe(null);
+  const folder = records().at(-1) as { backupId: string };
+  expect([await undo(folder.backupId), read("old/a.txt")]).toEqual([{ ok: true }, "a"]);
 });
 
 test("each task sees the site's changes in a copy, which ends once they are live and begins anew with what is live by then", async () => {

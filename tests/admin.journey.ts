@@ -49,7 +49,21 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await part("Banner").getByRole("textbox").fill("Closed on **Friday**");
   await part("Banner").getByRole("button", { name: "Save" }).click();
   await page.getByText("Banner saved").waitFor();
-  expect(await part("Agent instructions").getByRole("textbox").inputValue()).toBe("Prices are in rupees.");
+
+  // What isn't saved outlasts the page too, and replaces nobody else's words unseen.
+  const admin = (await boss.account.getAdminApi()) as unknown as RpcStub<AdminApi>;
+  await page.reload();
+  await tab("General");
+  const instructions = part("Agent instructions");
+  await instructions.getByRole("button", { name: "Reset" }).waitFor();
+  expect(await instructions.getByRole("textbox").inputValue()).toBe("Prices are in rupees.");
+  await admin.setInstanceInstructions("Write to Ann first.");
+  await instructions.getByRole("button", { name: "Save" }).click();
+  await instructions.getByText("Write to Ann first.").waitFor();
+  expect((await admin.getSettings()).instanceInstructions).toBe("Write to Ann first.");
+  await instructions.getByRole("button", { name: "Save" }).click();
+  await page.getByText("System prompt instructions saved").waitFor();
+  expect((await admin.getSettings()).instanceInstructions).toBe("Prices are in rupees.");
 
   const logo = part("Logo").getByLabel("Logo file");
   const svg = (content: string) => ({
@@ -89,6 +103,10 @@ test("a plan is changed for one account, and never to an end that has passed", a
   expect(await apply.isDisabled()).toBe(true);
   await dialog.getByRole("combobox", { name: "Ends" }).click();
   await page.getByRole("option", { name: "No end date" }).click();
+  const admin = (await boss.account.getAdminApi()) as unknown as RpcStub<AdminApi>;
+  await admin.setUserBillingPlan("ann@example.com", "pro", "ann", { kind: "grant", endsAt: null });
+  await apply.click();
+  await dialog.getByText("It is now Pro · Complimentary · no end date.").waitFor();
   await apply.click();
   await page.getByText("ann@example.com is now Studio with no end date, complimentary, on ann (password).").waitFor();
   await page.getByRole("row", { name: /ann .*Studio Complimentary · no end date/ }).waitFor();

@@ -29,6 +29,8 @@ export function renewalLine({ plan, renewal }: AdminUser): string | null {
   return until ? `${name} · until ${until}` : name;
 }
 
+export const planInWords = (user: AdminUser) => [user.plan, renewalLine(user)].filter(Boolean).join(" · ");
+
 const PAYMENTS: Record<string, Omit<Line, "title">> = {
   paid: { text: "Paid", tone: "good" },
   paid_not_granted: { text: "Paid, nothing granted", tone: "warn" },

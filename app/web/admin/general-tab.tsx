@@ -11,7 +11,7 @@ import { prepareSiteLogo } from "../foundation/look/prepare-site-logo.ts";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { DEFAULT_ACCENT_COLOR } from "../foundation/look/theme.ts";
 import { cacheBustUrl } from "../foundation/server-config.tsx";
-import { addToast, Button, TextArea, TextInput } from "../ui/index.ts";
+import { addToast, Button, Notice, TextArea, TextInput } from "../ui/index.ts";
 import { type AdminStub, keepSettings } from "./use-admin.ts";
 import type { Section, TextSections } from "./use-texts.ts";
 
@@ -156,10 +156,13 @@ function Sheet({ title, help, children }: { title: string; help: ReactNode; chil
 
 type Ids = { "aria-label": string; "aria-describedby"?: string; "aria-invalid"?: true };
 
-function Part<Value>({
+const wordsOf = (value: string | { text: string; color: string }) =>
+  typeof value === "string" ? value : value.text && `${value.text} (${value.color})`;
+
+function Part<Value extends string | { text: string; color: string }>({
   title,
   help,
-  section: { changed, saving, reset, save },
+  section: { changed, theirs, saving, reset, save },
   length = 0,
   limit = Number.POSITIVE_INFINITY,
   counted,
@@ -183,6 +186,14 @@ function Part<Value>({
   return (
     <Sheet title={title} help={help}>
       {children(ids)}
+      {theirs !== undefined && (
+        <Notice tone="warn" title="Somebody else changed this meanwhile">
+          <p className="my-1 max-h-40 overflow-y-auto whitespace-pre-wrap wrap-anywhere">
+            {wordsOf(theirs) || "It is the default now."}
+          </p>
+          Save puts yours in its place, Reset keeps theirs.
+        </Notice>
+      )}
       <div className="flex min-h-8 items-center gap-2">
         {/* Filled only where there is something to save: one thing to do next. */}
         <Button variant={changed ? "primary" : "secondary"} busy={saving} disabled={!changed || excess > 0} onClick={save}>

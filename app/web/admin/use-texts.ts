@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { AdminSettings } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { applySiteAccentColor, previewAccentColor } from "../foundation/look/theme.ts";
+import { defineSetting } from "../foundation/setting.ts";
 import { addToast } from "../ui/index.ts";
 import { type AdminStub, keepSettings } from "./use-admin.ts";
 
@@ -46,10 +47,19 @@ const EMPTY: Texts = {
 };
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
+/** What is written, and what the server had when that began. */
+type Draft<Value> = { value: Value; from: Value };
+type Drafts = { [Each in Name]?: Draft<Texts[Each]> };
+const unsavedTexts = defineSetting<Drafts>("velmo:admin-texts", (stored) => (stored ? JSON.parse(stored) : {}), {
+  forAccount: true,
+});
+
 export type Section<Value> = {
   value: Value;
   /** It isn't what the server has. */
   changed: boolean;
+  /** What somebody else has saved since this one was begun; undefined for nothing. */
+  theirs: Value | undefined;
   saving: boolean;
   set: (value: Value) => void;
   reset: () => void;
@@ -59,21 +69,33 @@ export type TextSections = { [Each in Name]: Section<Texts[Each]> };
 
 /** The texts as the server has them, with what was changed here and isn't saved. */
 export function useTexts(admin: AdminStub | null, settings: Texts = EMPTY): TextSections {
-  const [drafts, setDrafts] = useState<Partial<Texts>>({});
+  const [drafts, setDrafts] = useState(unsavedTexts.get);
   const [saving, setSaving] = useState<readonly Name[]>([]);
+  useEffect(() => {
+    // A colour is only tried: that ends with the page.
+    const { accentColor: _, ...texts } = drafts;
+    unsavedTexts.set(texts);
+  }, [drafts]);
 
   function section<Each extends Name>(name: Each): Section<Texts[Each]> {
-    const value: Texts[Each] = drafts[name] ?? settings[name];
+    const saved: Texts[Each] = settings[name];
+    const draft = drafts[name] as Draft<Texts[Each]> | undefined;
+    const value = draft ? draft.value : saved;
+    const changed = !same(value, saved);
     const { send, done, failure } = SAVING[name] as Saving<Texts[Each]>;
-    const set = (next: Texts[Each] | undefined) => setDrafts((now) => ({ ...now, [name]: next }));
+    const keep = (next: Draft<Texts[Each]> | undefined) => setDrafts((now) => ({ ...now, [name]: next }));
     async function save() {
       if (!admin) return;
       setSaving((now) => [...now, name]);
       try {
+        const now = (await admin.getSettings())[name] as Texts[Each];
+        keepSettings((held) => ({ ...held, [name]: now }));
+        // Somebody else's text is shown first, and replaced when this is saved again.
+        if (!same(now, saved) && !same(now, value)) return;
         await send(admin, value);
         keepSettings((now) => ({ ...now, [name]: value }));
         // What was typed meanwhile stays.
-        setDrafts((now) => (same(now[name], value) ? { ...now, [name]: undefined } : now));
+        setDrafts((now) => (same(now[name]?.value, value) ? { ...now, [name]: undefined } : now));
         addToast({ title: done, variant: "success" });
       } catch (error) {
         console.error(`${failure}:`, error);
@@ -84,10 +106,11 @@ export function useTexts(admin: AdminStub | null, settings: Texts = EMPTY): Text
     }
     return {
       value,
-      changed: !same(value, settings[name]),
+      changed,
+      theirs: changed && draft && !same(draft.from, saved) ? saved : undefined,
       saving: saving.includes(name),
-      set,
-      reset: () => set(undefined),
+      set: (next) => keep(same(next, saved) ? undefined : { value: next, from: draft ? draft.from : saved }),
+      reset: () => keep(undefined),
       save,
     };
   }

@@ -7,6 +7,7 @@ import { DEFAULT_PAGE_SIZE } from "../foundation/list.ts";
 import { useList } from "../foundation/use-list.ts";
 import { Button, Notice, Pager, RefreshCw, Search, Select, Spinner, TextInput } from "../ui/index.ts";
 import { BillingHealth } from "./billing-health.tsx";
+import { planInWords } from "./billing-words.ts";
 import { ChangePlanDialog } from "./change-plan-dialog.tsx";
 import { planChangeMessage } from "./plan-change.ts";
 import type { AdminStub } from "./use-admin.ts";
@@ -53,7 +54,16 @@ export function UsersPanel({ admin }: { admin: AdminStub }) {
   const [shown, setShown] = useState<AdminUser | null>(null);
   const users = known?.users ?? NOBODY;
 
-  async function changePlan({ email, username, id }: AdminUser, plan: PlanId, change: PlanChange) {
+  async function changePlan(before: AdminUser, plan: PlanId, change: PlanChange) {
+    const { email, username, id } = before;
+    // Somebody else may have changed it since the list was read: that is replaced knowingly, or not at all.
+    const list = (await admin.listUsers()) as UserList;
+    const now = list.users.find((user) => (id ? user.id === id : user.username === username));
+    listOfUsers.update([], () => list);
+    if (now && planInWords(now) !== planInWords(before)) {
+      setShown(now);
+      throw new Error(`This plan was changed meanwhile. It is now ${planInWords(now)}. Apply again to replace that.`);
+    }
     const result = await admin.setUserBillingPlan(email, plan, username, { ...change, ...(id && { id }) });
     setShown(null);
     setOutcome({ tone: "good", text: planChangeMessage(result) });

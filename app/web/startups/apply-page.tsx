@@ -223,20 +223,22 @@ function StartupApplicationForm({ application, account }: { application: Startup
         }}
       >
         {draft.older && (
-          <Notice
-            tone="warn"
-            className="sticky top-3 z-10"
-            title="This application was saved somewhere else after you began to write here"
-            action={
-              <Button size="small" disabled={busy} onClick={() => keep({ ...draft, showsOlder: !draft.showsOlder })}>
-                {draft.showsOlder ? "Show the saved answers" : "Show my draft"}
-              </Button>
-            }
-          >
-            {draft.showsOlder
-              ? "You see your draft. Sending it replaces the saved answers."
-              : "You see the saved answers. Your draft is kept until you send one of the two."}
-          </Notice>
+          // In sight wherever somebody reads or sends.
+          <div className="sticky top-3 z-10 rounded-control bg-raised shadow-float">
+            <Notice
+              tone="warn"
+              title="This application was saved somewhere else after you began to write here"
+              action={
+                <Button size="small" disabled={busy} onClick={() => keep({ ...draft, showsOlder: !draft.showsOlder })}>
+                  {draft.showsOlder ? "Show the saved answers" : "Show my draft"}
+                </Button>
+              }
+            >
+              {draft.showsOlder
+                ? "You see your draft. Sending it replaces the saved answers."
+                : "You see the saved answers. Your draft is kept until you send one of the two."}
+            </Notice>
+          </div>
         )}
         <fieldset disabled={busy} className="grid min-w-0 gap-3">
           <Sections values={values} change={change} problems={problems} shows={showsProblems} current={current} />

@@ -92,7 +92,7 @@ export function Dialog({
             <div className={scrolls ? "ui-dialog-scrolls" : "grid gap-4 p-6"}>
               {tile}
               {icon && <span className="ui-tile">{icon}</span>}
-              <div className={`grid gap-1 wrap-anywhere ${art ? "text-center" : "pr-8"}`}>
+              <div className={`grid gap-1 wrap-anywhere ${art ? "text-center" : scrolls ? "pr-14" : "pr-8"}`}>
                 <Primitive.Title className={art ? "text-title" : "text-[16px] leading-6"}>{title}</Primitive.Title>
                 {description && <Primitive.Description className="text-ink-soft">{description}</Primitive.Description>}
               </div>

@@ -52,18 +52,23 @@ function made(color: string) {
   };
 }
 
-/** The deployment's accent keeps its colour in the light and moves to a readable lightness in the dark. */
-export function siteAccentVariables(color: string): Record<string, string> {
+/**
+ * The deployment's accent keeps its colour in the light, as long as buttons and words in it stand out from the page, and moves to
+ * a readable lightness in the dark.
+ */
+export function siteAccentVariables(chosen: string): Record<string, string> {
+  const color = `oklch(from ${chosen} min(l, 0.75) c h)`;
+  const words = `oklch(from ${chosen} min(l, 0.64) c h)`;
   const from = made(color);
   return {
     "--accent": pair(color, from(0.45)),
     "--accent-hover": pair(from("- 0.06"), from(0.38)),
     "--color-accent-100": pair(color, from(0.45)),
     "--color-accent-200": pair(from("+ 0.08"), from(0.76)),
-    "--accent-text": pair(color, from(0.76)),
-    "--link": pair(color, from(0.76)),
+    "--accent-text": pair(words, from(0.76)),
+    "--link": pair(words, from(0.76)),
     "--color-selection-bg": pair(from(0.94, 0.35), from(0.28, 0.45)),
-    "--color-selection-text": pair(from("- 0.06"), SELECTED_TEXT_IN_DARK),
+    "--color-selection-text": pair(made(words)("- 0.06"), SELECTED_TEXT_IN_DARK),
   };
 }
 

@@ -2,7 +2,7 @@ import { execFileSync, spawn } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
-import { app, BrowserWindow, type WebContents } from "electron";
+import { app, BrowserWindow, dialog, type WebContents } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
 import { createSupervisedEngine } from "../app/engine/supervised-engine.ts";
@@ -35,6 +35,7 @@ class CallToolResult:
 
 const home = newHome();
 let mode: ApprovalMode = "ask";
+let isOn = true;
 let server: PhoneServer;
 /** How many questions have reached the server, shown or not. */
 let waiting = 0;
@@ -50,6 +51,7 @@ beforeAll(async () => {
   writeFileSync(join(String(packages).trim(), "mcp/types.py"), MCP_TYPES);
   server = await startPhoneServer({
     getMode: () => mode,
+    isOn: () => isOn,
     decide: askInWindow,
     judge(facts) {
       if (facts.screenshot) waiting++;
@@ -289,6 +291,17 @@ test("a runtime that the guard can't watch gets no phone, unless the person want
   writeFileSync(file, known);
 });
 
+test("once mobile automation is off, no step happens, whatever was agreed to before", async () => {
+  show("com.whatsapp", SEND);
+  const task = start();
+  mode = "uninterrupted";
+  expect(await task.step(onSend)).toBe("done");
+  isOn = false;
+  expect(await task.step(onSend)).toMatch(/turned mobile automation off/);
+  [mode, isOn] = ["ask", true];
+  expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual(["click [875, 925]"]);
+});
+
 test("each token opens its own door", async () => {
   const call = async (url: string, token: string, body?: object) => {
     const request = body && { method: "POST", body: JSON.stringify(body) };
@@ -343,7 +356,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
 
   const model = await startModelServer();
   const folder = join(data, "project");
-  const { host } = createSupervisedEngine({
+  const { host, feed } = createSupervisedEngine({
     dataFolder: data,
     routes: { code: model.url, phone: model.url },
     modelOverride: null,
@@ -357,8 +370,8 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     note: createEngineNote(join(data, "code-server.json")),
   });
   const ask = vi.fn(async () => ({ response: 1, checkboxChecked: false }));
-  setUpPhone({
-    engine: host,
+  const phone = setUpPhone({
+    engine: { ...host, feed },
     windows: { primaryWindow: () => null },
     questions: { askOneAtATime: ask },
     workspace: { resolveToolDir: () => Promise.reject(new Error("not chosen")) },
@@ -385,4 +398,23 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     expect.stringMatching(/The user does not want \/etc\/passwd on the phone/),
   ]);
   expect(ask).toHaveBeenCalledOnce();
+
+  // Beside the engine's own, a check starts the runtime once more and says what it lacks.
+  const said: string[] = [];
+  const answer = vi.spyOn(dialog, "showMessageBox").mockImplementation(async (...given) => {
+    const { message, detail } = given.at(-1) as Electron.MessageBoxOptions;
+    said.push(message, detail ?? "");
+    return { response: message === "Mobile automation" ? 0 : 1, checkboxChecked: false };
+  });
+  atEnd(() => answer.mockRestore());
+  const check = async () => {
+    said.length = 0;
+    phone.menuItems()[0]!.click!({} as never, undefined, {} as never);
+    await until(() => expect(said).toHaveLength(4));
+    return said.slice(2);
+  };
+  expect(await check()).toEqual(["One thing left", expect.any(String)]);
+  writeFileSync(join(home, "mcp_server.py"), "import nothing_of_this_name");
+  const reason = expect.stringMatching(/No module named 'nothing_of_this_name'/);
+  expect(await check()).toEqual(["That folder cannot drive a device", reason]);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { androidTools, runtimeArchive, runtimeRepository } from "./downloads.ts";
+import { androidTools, fetchManifest, runtimeArchive, runtimeRepository } from "./downloads.ts";
 
 const COMMIT = "0123456789abcdef0123456789abcdef01234567";
 const ARCHIVE = `https://codeload.github.com/velmo/runtime/tar.gz/${COMMIT}`;
@@ -29,4 +29,13 @@ test("each computer gets its own tools, from Google alone, and Git takes no addr
   const git = "https://example.com/runtime.git";
   expect(runtimeRepository({ url: git, ref: "v1;x" })).toEqual({ url: git, ref: null });
   expect(() => runtimeRepository({ url: "--upload-pack=x.git" })).toThrow("not an https git address");
+});
+
+test.each<[string, () => Response | Promise<Response>, string]>([
+  ["no line", () => Promise.reject(new TypeError("fetch failed")), "velmo.example can't be reached. Try again later."],
+  ["a network's sign-in page", () => new Response("<!doctype html>"), "If your network asks you to sign in"],
+  ["a way without encryption", () => Response.redirect("http://velmo.example/list.json"), "without encryption"],
+])("the list of downloads doesn't come over %s, and the person reads why", async (_what, answer, words) => {
+  const fetched = fetchManifest("https://velmo.example", { fetch: async () => answer(), signal: new AbortController().signal });
+  await expect(fetched).rejects.toThrow(words);
 });

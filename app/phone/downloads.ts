@@ -1,7 +1,7 @@
 /** Where the pieces of a set-up come from: the product's server names them, and each address is checked before it is used. */
-import { chmod, mkdir, rm } from "node:fs/promises";
+import { chmod, mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { digestOfFile, fetchFile, RefusedDownload } from "../builds/toolchains/download.ts";
+import { digestOfFile, fetchFile, fetchSafely, RefusedDownload } from "../builds/toolchains/download.ts";
 import { unpack } from "../builds/toolchains/unpack.ts";
 import { isInsideFolder } from "../common/inside-folder.ts";
 import { isRecord } from "../common/is-record.ts";
@@ -35,9 +35,12 @@ export type Downloads = {
 };
 
 export async function fetchManifest(appUrl: string, { fetch, signal }: Pick<Downloads, "fetch" | "signal">): Promise<Manifest> {
-  const answer = await fetch(appUrl + MANIFEST_PATH, { signal });
+  const answer = await fetchSafely(appUrl + MANIFEST_PATH, { fetch, signal });
   if (!answer.ok) throw new Error(`Velmo could not tell this app where to get the mobile tools (${answer.status}).`);
-  const manifest: unknown = await answer.json();
+  const manifest: unknown = await answer.json().catch(() => {
+    const wayOn = "If your network asks you to sign in, do so in a browser, then try again.";
+    throw new Error(`Velmo's list of the mobile tools did not arrive whole. ${wayOn}`);
+  });
   return isRecord(manifest) ? manifest : {};
 }
 
@@ -113,11 +116,18 @@ export async function ensureTool(name: "uv" | "jdk", given: Downloads): Promise<
   progress.step(`Downloading ${name}…`);
   const format = entry.url.endsWith(".zip") ? "zip" : "tar";
   const archive = join(tools, `${name}-download${format === "zip" ? ".zip" : ".tar.gz"}`);
-  await downloadTo(archive, entry, name, given);
-  await rm(folder, { recursive: true, force: true });
-  await unpack(archive, folder, { format, layout: {}, signal });
-  await rm(archive, { force: true });
-  if (!isFile(program)) throw new Error(`${name} unpacked without ${entry.bin}.`);
-  await chmod(program, 0o755);
+  // Whatever lies in its own folder is whole.
+  const fresh = `${folder}-unpacked`;
+  try {
+    await downloadTo(archive, entry, name, given);
+    await rm(fresh, { recursive: true, force: true });
+    await unpack(archive, fresh, { format, layout: {}, signal });
+    if (!isFile(join(fresh, entry.bin))) throw new Error(`${name} unpacked without ${entry.bin}.`);
+    await chmod(join(fresh, entry.bin), 0o755);
+    await rm(folder, { recursive: true, force: true });
+    await rename(fresh, folder);
+  } finally {
+    await Promise.all([fresh, archive].map((left) => rm(left, { recursive: true, force: true })));
+  }
   return program;
 }

@@ -10,6 +10,8 @@ import { findProgram } from "../programs/invocation.ts";
 import { createAgentPhone } from "./device/phone.ts";
 import { agentSdk } from "./device/sdk.ts";
 import { createMobileAutomation } from "./mobile-automation.ts";
+import { putBackRuntime } from "./runtime/install-runtime.ts";
+import { inspectRuntimeHome } from "./runtime/runtime-folder.ts";
 import { phoneSettings } from "./settings.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "velmo-mobile's own "));
@@ -37,6 +39,7 @@ const UV = `#!/bin/bash
 ${PERSONS_UV}`;
 const EMULATOR = `#!/bin/bash
 [ "$1" = -list-avds ] && { ls "$ANDROID_AVD_HOME" | sed 's/.avd$//'; exit; }
+[ -e "$ANDROID_HOME/crashes" ] && kill -SEGV $$
 echo "$*" > "$ANDROID_HOME/started"
 `;
 const ADB = `#!/bin/bash
@@ -55,7 +58,14 @@ echo "Installed \${*:2}"
 `;
 const AVDMANAGER = `#!/bin/bash
 phone="\${ANDROID_USER_HOME:-$HOME/.android}/avd/Velmo_Agent_Phone.avd"
-mkdir -p "$phone" && printf 'hw.keyboard = no\\r\\ntag.id=google_apis_playstore\\r\\nhw.keyboard=no\\r\\n\\r\\n' > "$phone/config.ini"
+mkdir -p "$phone"; [ -e "$ANDROID_HOME/broken" ] && { echo "No space left on device" >&2; exit 1; }
+printf 'hw.keyboard = no\\r\\ntag.id=google_apis_playstore\\r\\nhw.keyboard=no\\r\\n\\r\\n' > "$phone/config.ini"
+`;
+
+/** A tar that finds no room for all of the program. */
+const FULL_DISK = `#!/bin/bash
+mkdir "$4/uv-1"; echo half > "$4/uv-1/uv"
+echo "tar: uv: Wrote only 5 of 10240 bytes" >&2; exit 2
 `;
 
 const COMMIT = "0123456789abcdef".repeat(3).slice(0, 40);
@@ -66,7 +76,7 @@ const sha256 = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest(
 
 /** A Mac whose person presses the named buttons, one after the other. */
 function mac({
-  answers = [] as string[],
+  answers = [] as (string | Promise<string>)[],
   platform = "darwin" as NodeJS.Platform,
   data = mkdtempSync(join(folder, "data ")),
 } = {}) {
@@ -86,14 +96,26 @@ function mac({
   const said: string[] = [];
   const sdk = agentSdk(data, "arm64");
   const settings = phoneSettings(join(data, "mobile-runtime.json"));
-  const spies = { show: vi.fn(), restartEngine: vi.fn(async () => {}), askAgain: vi.fn(), refreshMenu: vi.fn() };
+  const spies = {
+    show: vi.fn(),
+    restartEngine: vi.fn(async () => {}),
+    lacksTools: vi.fn(() => false),
+    runningTasks: vi.fn(() => 0),
+    askAgain: vi.fn(),
+    refreshMenu: vi.fn(),
+    isOpen: vi.fn(async () => false),
+    tryRuntime: vi.fn(async (home: string) => {
+      const checked = inspectRuntimeHome(home);
+      return checked.ok ? null : checked.reason;
+    }),
+  };
   const automation = createMobileAutomation({
     ...spies,
     data,
     appUrl: "https://velmo.example",
     settings,
     sdk,
-    phone: createAgentPhone(sdk),
+    phone: { ...createAgentPhone(sdk), isOpen: spies.isOpen },
     computer: { platform, arch: "arm64" },
     signal: new AbortController().signal,
     async fetch(url) {
@@ -106,7 +128,7 @@ function mac({
       events.push(`${message}`);
       said.push(`${detail}`);
       if (buttons.length === 1) return { response: 0, checkboxChecked: false };
-      const answer = answers.shift() ?? "nothing";
+      const answer = (await answers.shift()) ?? "nothing";
       expect(buttons).toContain(answer);
       return { response: buttons.indexOf(answer), checkboxChecked: true };
     },
@@ -139,6 +161,7 @@ test("from nothing to a phone of the agent's own, with nothing from Google befor
     "Unpack the mobile runtime…",
     "Set up Python 3.12…",
     "Install its dependencies…",
+    "Start it for the first time…",
     "Done. The runtime is installed.",
     "One thing left",
     "Set up a phone for your agent (beta)",
@@ -150,7 +173,7 @@ test("from nothing to a phone of the agent's own, with nothing from Google befor
   events.length = 0;
   answers.push("Check my device", ...offer.slice(1), "I accept", "Restart");
   await automation.setUp(null);
-  expect(events.slice(3)).toEqual([
+  expect(events.slice(5)).toEqual([
     "Do you accept Google's Android SDK licence?",
     "Setting up the agent's phone",
     "Asking Velmo where the Android tools come from…",
@@ -209,15 +232,54 @@ test("what isn't what it should be is never run, and a working runtime outlasts 
   expect(readdirSync(home).sort()).toEqual([".venv", "mcp_server.py", "mine"]);
   expect(readdirSync(data).filter((name) => name.startsWith("mobile-runtime"))).toEqual(["mobile-runtime"]);
 
-  // What a broken set-up left behind is no runtime, whatever the person answers.
+  // One that doesn't start is no runtime, whatever the person answers, and there is a way on from it.
+  files[RUNTIME] = tarOf({ "runtime-1/mcp_server.py": "" }, join(folder, "packing"));
   rmSync(join(home, "mcp_server.py"));
-  answers.push("Download it", "Use it");
+  answers.push("Download it", "Use it", "Cancel");
   await automation.setUp(null);
   expect([events.at(-1), said.at(-1)]).toEqual([
     "That folder cannot drive a device",
     expect.stringMatching(/^mobile-runtime does not look like a mobile runtime folder: no mcp_server in it\./),
   ]);
   expect(settings.home()).toBeNull();
+  settings.setHome(home);
+  answers.push("Check my device", "Download it", "Later", "Later");
+  await automation.setUp(null);
+  expect(readdirSync(home).sort()).toEqual([".venv", "mcp_server.py"]);
+});
+
+test("what broke off on the way never counts as there, and leaves nothing behind", async () => {
+  const { automation, answers, events, said, data, sdk, settings } = mac({ answers: ["Download it"] });
+  writeFileSync(join(folder, "bin/tar"), FULL_DISK, { mode: 0o755 });
+  await automation.setUp(null);
+  expect(said.at(-1)).toBe("The disk is full. Free some space, then try again.");
+  expect([readdirSync(data), readdirSync(join(data, "tools"))]).toEqual([["tools"], []]);
+
+  // As a run leaves it that is cut off while it unpacks.
+  rmSync(join(folder, "bin/tar"));
+  mkdirSync(join(data, "mobile-runtime.unpacked/runtime-0"), { recursive: true });
+  mkdirSync(join(data, "mobile-runtime/.venv"), { recursive: true });
+  mkdirSync(join(data, "mobile-runtime.before"));
+  await putBackRuntime(join(data, "mobile-runtime"));
+  mkdirSync(sdk.root);
+  writeFileSync(join(sdk.root, "broken"), "");
+  const make = ["Set up the agent's phone", "Download and set up", "I accept"];
+  answers.push("Download it", ...make, "Later");
+  await automation.setUp(null);
+  expect(settings.home()).toBe(join(data, "mobile-runtime"));
+  expect(readdirSync(data).sort()).toEqual(["android-sdk", "mobile-runtime", "mobile-runtime.json", "tools"]);
+
+  // The phone's folder is there, and no phone in it.
+  expect(events.slice(-2)).toEqual(["The agent's phone could not be set up", "Restart the coding engine now?"]);
+  rmSync(join(sdk.root, "broken"));
+  writeFileSync(join(sdk.root, "crashes"), "");
+  answers.push("Check my device", ...make, "Later");
+  await automation.setUp(null);
+  expect(events.slice(-3)).toEqual([
+    "The phone is ready.",
+    "The agent's phone would not start",
+    "Restart the coding engine now?",
+  ]);
 });
 
 test("a server that names no archive has Git bring the one version that it means", async () => {
@@ -246,15 +308,50 @@ test("a server that names no archive has Git bring the one version that it means
   expect(readdirSync(join(data, "mobile-runtime")).sort()).toEqual([".git", ".venv", "mcp_server.py"]);
 });
 
-test("there is one set-up at a time: who wants a second one sees the first", async () => {
-  const { automation, events, show, answers } = mac({ answers: ["Download it"] });
+test("there is one set-up at a time, with all of its questions: a phone that was made stays as it is", async () => {
+  const { automation, events, show, answers, sdk, isOpen, said } = mac({ answers: ["Download it"] });
   const first = automation.setUp(null);
   await vi.waitFor(() => expect(events).toContain("Setting up mobile automation"));
   await automation.setUp(null);
   expect(show).toHaveBeenCalledOnce();
-  answers.push("Later", "Later");
+
+  let accept = (_answer: string) => {};
+  answers.push("Set up the agent's phone", "Download and set up", new Promise((resolve) => (accept = resolve)), "Later");
+  await vi.waitFor(() => expect(events.at(-1)).toBe("Do you accept Google's Android SDK licence?"), 20_000);
+  const second = automation.setUp(null);
+  accept("I accept");
   await first;
-  expect(events.filter((event) => event.startsWith("Setting up"))).toHaveLength(1);
+  const mine = join(sdk.avds, "Velmo_Agent_Phone.avd/mine");
+  writeFileSync(mine, "");
+  answers.push("I accept", "Later");
+  await second;
+  expect(events.filter((event) => /^(Setting up|Create the phone)/.test(event))).toHaveLength(3);
+  expect(existsSync(mine)).toBe(true);
+
+  // While it boots there is nothing to start.
+  rmSync(join(sdk.root, "started"));
+  isOpen.mockResolvedValue(true);
+  answers.splice(0, 2, "Check my device");
+  await automation.setUp(null);
+  expect([events.at(-1), said.at(-1)]).toEqual(["The agent's phone is still starting", expect.stringMatching(/takes a minute/)]);
+});
+
+test("a restart says which tasks it stops, and asks again when others began or the tools didn't come", async () => {
+  const { automation, answers, said, settings, runningTasks, restartEngine, lacksTools } = mac();
+  settings.setHome("/somewhere");
+  runningTasks.mockReturnValueOnce(1).mockReturnValueOnce(2).mockReturnValue(2);
+  answers.push("Turn off", "Restart", "Restart");
+  await automation.setUp(null);
+  expect(said.slice(1)).toEqual([
+    "Mobile automation is off.\n\n1 running task would be stopped.",
+    "Mobile automation is off.\n\n2 running tasks would be stopped.",
+  ]);
+  expect(restartEngine).toHaveBeenCalledOnce();
+  runningTasks.mockReturnValue(0);
+  lacksTools.mockReturnValue(true);
+  answers.push("Download it", "Later", "Restart", "Later");
+  await automation.setUp(null);
+  expect(said.at(-1)).toMatch(/did not start in time/);
 });
 
 test("a phone without a store is made anew with one, once the person agrees", async () => {
@@ -276,7 +373,7 @@ test("a phone without a store is made anew with one, once the person agrees", as
   settings.setHome(home);
   answers.push("Check my device", "Keep it as it is", "Later", "Check my device", "Upgrade the phone");
   await automation.setUp(null);
-  expect(events).toEqual(["Mobile automation", "Add the Play Store to the agent's phone?", "One thing left"]);
+  expect(events.slice(-2)).toEqual(["Add the Play Store to the agent's phone?", "One thing left"]);
   await automation.setUp(null);
   expect(events.slice(-2)).toEqual(["The phone now has the Play Store.", "The agent's phone is starting"]);
   expect(sdk.needsUpgrade()).toBe(false);
@@ -294,4 +391,16 @@ test("the agent goes on asking until the person has agreed to the other", async 
   expect([settings.home(), settings.approvalMode()]).toEqual([null, "uninterrupted"]);
   await automation.setApprovalMode("ask", null);
   expect([settings.approvalMode(), askAgain.mock.calls.length, events.length]).toEqual(["ask", 1, 2]);
+
+  // On a full disk the choice holds as long as Velmo runs, and the person hears of it.
+  answers.push("Turn on uninterrupted mode");
+  await automation.setApprovalMode("uninterrupted", null);
+  mkdirSync(join(data, `mobile-runtime.json.${process.pid}.tmp`));
+  await automation.setApprovalMode("ask", null);
+  expect([settings.approvalMode(), askAgain.mock.calls.length, events.at(-1)]).toEqual([
+    "ask",
+    2,
+    "Your choice could not be saved",
+  ]);
+  expect(phoneSettings(join(data, "mobile-runtime.json")).approvalMode()).toBe("uninterrupted");
 });

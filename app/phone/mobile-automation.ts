@@ -3,6 +3,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, MessageBoxOptions } from "electron";
+import { sayFailure } from "../common/disk-full.ts";
+import { howMany } from "../common/how-many.ts";
 import { findJava } from "./device/java.ts";
 import type { AgentPhone } from "./device/phone.ts";
 import { installAndroidTools, makePhone, removeRetiredImage } from "./device/provision.ts";
@@ -19,6 +21,8 @@ const ACCEPTS = "I accept Google's Android SDK licence";
 const APP_RULES =
   "Some apps, Instagram and WhatsApp among them, do not allow automated use and can restrict accounts that use it. Only sign in to accounts you are prepared to put at that risk.";
 const NEW_TOOLS = "Tasks on this computer gain five mobile tools once its coding engine restarts.";
+const TOO_LATE =
+  "The agent has no mobile tools yet: the mobile runtime did not start in time. Close other programs, then restart once more.";
 /** So that the last words can be read. */
 const LINGERS = 1_200;
 
@@ -35,7 +39,14 @@ type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
   chooseFolder: (window: Window, options: { title: string; message: string; defaultPath?: string }) => Promise<string | null>;
   openProgress: (window: Window, title: string) => Progress;
   openExternal: (url: string) => Promise<unknown>;
-  restartEngine: () => Promise<void>;
+  /** Starts a runtime once and says why that fails; null when it works. */
+  tryRuntime: (home: string) => Promise<string | null>;
+  /** How many tasks work now: the engine's end stops them. */
+  runningTasks: () => number;
+  /** Ends the engine and starts it again. */
+  restartEngine: (window: Window) => Promise<unknown>;
+  /** Whether the engine runs without the phone's tools. */
+  lacksTools: () => boolean;
   /** The person wants to be asked again, also by tasks that run. */
   askAgain: () => void;
   /** The menu shows the saved mode. */
@@ -45,10 +56,10 @@ type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
 export function createMobileAutomation(collaborators: Collaborators) {
-  const { data, appUrl, settings, sdk, phone, ask, chooseFolder, openExternal, computer, signal } = collaborators;
+  const { data, appUrl, settings, sdk, phone, ask, chooseFolder, openExternal, computer, signal, tryRuntime } = collaborators;
   const managedHome = join(data, "mobile-runtime");
-  /** The set-up that runs now. */
-  let current: Progress | null = null;
+  /** Brings forward what the person is led through now, be it a question or a long piece of work; null while there is nothing. */
+  let bringForward: (() => void) | null = null;
 
   const tell = (window: Window, type: "info" | "warning" | "error", message: string, detail: string) =>
     ask(window, { type, message, detail, buttons: ["OK"] });
@@ -57,52 +68,62 @@ export function createMobileAutomation(collaborators: Collaborators) {
     (await ask(window, { type: "question", defaultId: 0, cancelId: options.buttons.length - 1, noLink: true, ...options }))
       .response;
 
-  type Work = Omit<Downloads, "manifest"> & { manifest: () => Promise<Downloads> };
-  /** Does a long piece of work under the person's eyes. One at a time: who wants a second one sees the first. */
-  async function withProgress(window: Window, title: string, failure: string, work: (given: Work) => Promise<void>) {
-    if (current) {
-      current.show();
-      return false;
-    }
+  async function underProgress<T>(window: Window, title: string, work: (progress: Progress) => Promise<T>): Promise<T> {
     const progress = collaborators.openProgress(window, title);
-    current = progress;
-    const given = { computer, fetch: collaborators.fetch, signal, progress, tools: join(data, "tools") };
-    const manifest = async () => ({ ...given, manifest: await fetchManifest(appUrl, given) });
+    const before = bringForward;
+    bringForward = progress.show;
     try {
-      await work({ ...given, manifest });
-      await pause(LINGERS);
-      return true;
-    } catch (error) {
-      if (signal.aborted) return false;
-      const { message } = error as Error;
-      progress.step("That did not work.");
-      progress.say(message);
-      await tell(window, "error", failure, message);
-      return false;
+      return await work(progress);
     } finally {
       progress.close();
-      current = null;
+      bringForward = before;
     }
   }
 
+  type Work = Omit<Downloads, "manifest"> & { manifest: () => Promise<Downloads> };
+  /** Does a long piece of work under the person's eyes; whether it succeeded. */
+  const withProgress = (window: Window, title: string, failure: string, work: (given: Work) => Promise<void>) =>
+    underProgress(window, title, async (progress) => {
+      const given = { computer, fetch: collaborators.fetch, signal, progress, tools: join(data, "tools") };
+      const manifest = async () => ({ ...given, manifest: await fetchManifest(appUrl, given) });
+      try {
+        await work({ ...given, manifest });
+        await pause(LINGERS);
+        return true;
+      } catch (error) {
+        if (signal.aborted) return false;
+        const reason = sayFailure(error);
+        progress.step("That did not work.");
+        progress.say(reason);
+        await tell(window, "error", failure, reason);
+        return false;
+      }
+    });
+
+  /** One at a time, with all of its questions: an answer is for things as they were when it was asked for. */
   async function setUp(window: Window) {
     if (computer.platform !== "darwin") {
       const detail = "The agent's phone is in beta, and so far it has only been made to work on a Mac. Windows is next.";
       return void (await tell(window, "info", "Mobile automation is on Mac for now", detail));
     }
-    if (current) return current.show();
-    const home = settings.home();
-    const picked = home === null ? await offerRuntime(window) : await changeRuntime(window, home);
-    if (!picked) return;
-    const checked = inspectRuntimeHome(picked);
-    if (!checked.ok) {
-      const about =
-        "The mobile runtime is separate open-source software, installed on this machine rather than shipped with Velmo: it needs Python, adb and a connected Android device.";
-      return void (await tell(window, "warning", "That folder cannot drive a device", paragraphs(checked.reason, about)));
+    if (bringForward) return bringForward();
+    bringForward = () => void (window?.isDestroyed() || window?.focus());
+    try {
+      const home = settings.home();
+      const picked = home === null ? await offerRuntime(window) : await changeRuntime(window, home);
+      if (!picked) return;
+      await tellUnsaved(window, settings.setHome(picked));
+      await reportReadiness(window);
+      await offerRestart(window, NEW_TOOLS);
+    } finally {
+      bringForward = null;
     }
-    if (!settings.setHome(picked)) return;
-    await reportReadiness(window, picked);
-    await offerRestart(window, NEW_TOOLS);
+  }
+
+  async function tellUnsaved(window: Window, isSaved: boolean) {
+    if (isSaved) return;
+    const detail = "It holds until you close Velmo. Free some disk space, then choose it again.";
+    await tell(window, "warning", "Your choice could not be saved", detail);
   }
 
   /** Gives the folder that the person wants to use from now on. */
@@ -126,78 +147,114 @@ export function createMobileAutomation(collaborators: Collaborators) {
       buttons: ["Check my device", "Choose another folder…", "Turn off", "Cancel"],
     });
     if (answer === 0) {
+      const usable = await checkRuntime(window, home);
+      if (usable !== home) return usable;
       const hadPhone = sdk.isReady();
-      await reportReadiness(window, home);
+      await reportReadiness(window);
       // The engine still drives whatever is connected.
       if (!hadPhone && sdk.isReady()) {
         await offerRestart(window, "Tasks on this computer use the agent's own phone once its coding engine restarts.");
-      }
+      } else if (collaborators.lacksTools()) await offerRestart(window, NEW_TOOLS);
     }
-    if (answer === 2 && settings.setHome(null)) await offerRestart(window, "Mobile automation is off.");
+    if (answer === 2) {
+      await tellUnsaved(window, settings.setHome(null));
+      await offerRestart(window, "Mobile automation is off.");
+    }
     return answer === 1 ? pickRuntime(window, home) : null;
   }
 
-  const pickRuntime = (window: Window, defaultPath?: string) =>
-    chooseFolder(window, {
+  async function pickRuntime(window: Window, defaultPath?: string): Promise<string | null> {
+    const folder = await chooseFolder(window, {
       title: "Choose your mobile runtime folder",
       message: "Pick the mobile runtime folder to drive Android with.",
       ...(defaultPath && { defaultPath }),
     });
+    return folder && checkRuntime(window, folder);
+  }
+
+  /** Gives the folder when its runtime starts, else the one that the person takes in its place. */
+  async function checkRuntime(window: Window, home: string): Promise<string | null> {
+    const folder = inspectRuntimeHome(home);
+    const problem = folder.ok
+      ? await underProgress(window, "Checking the mobile runtime", async (progress) => {
+          progress.step("Starting the mobile runtime…");
+          progress.say("The first time, this can take a few minutes.");
+          return tryRuntime(home);
+        })
+      : folder.reason;
+    if (problem === null) return home;
+    if (signal.aborted) return null;
+    const about =
+      "The mobile runtime is separate open-source software, installed on this machine rather than shipped with Velmo: it needs Python, adb and a connected Android device.";
+    const answer = await choose(window, {
+      type: "warning",
+      message: "That folder cannot drive a device",
+      detail: paragraphs(problem, about),
+      buttons: ["Download it", "Cancel"],
+    });
+    if (answer !== 0) return null;
+    return home === managedHome ? installManaged(window) : downloadRuntime(window);
+  }
 
   async function downloadRuntime(window: Window): Promise<string | null> {
-    if (current) {
-      current.show();
-      return null;
-    }
     if (existsSync(managedHome)) {
       const answer = await choose(window, {
         message: "There is already a downloaded runtime",
         detail: paragraphs(managedHome, "Replace it with a fresh copy, or use it as it is?"),
         buttons: ["Use it", "Download again", "Cancel"],
       });
-      if (answer !== 1) return answer === 0 ? managedHome : null;
+      if (answer !== 1) return answer === 0 ? checkRuntime(window, managedHome) : null;
     }
+    return installManaged(window);
+  }
+
+  async function installManaged(window: Window): Promise<string | null> {
     const failure = "The mobile runtime could not be installed";
     const done = await withProgress(window, "Setting up mobile automation", failure, async ({ manifest, progress }) => {
       progress.step("Asking Velmo where the runtime comes from…");
-      await installRuntime(managedHome, await manifest());
+      await installRuntime(managedHome, { ...(await manifest()), tryRuntime });
       progress.step("Done. The runtime is installed.");
     });
     return done ? managedHome : null;
   }
 
   /** Says what a task on the phone still lacks, and offers to see to it. */
-  async function reportReadiness(window: Window, home: string) {
-    if (sdk.isReady() && sdk.needsUpgrade()) {
+  async function reportReadiness(window: Window) {
+    const isReady = sdk.isReady();
+    if (isReady && sdk.needsUpgrade()) {
       const answer = await offerUpgrade(window);
       if (answer === "upgraded") await startPhone(window);
       if (answer !== "kept") return;
     }
-    const runtime = inspectRuntimeHome(home);
-    const { devices, missing } = await phone.readiness(runtime.ok ? null : runtime.reason);
-    if (!missing.length) {
-      return void (await tell(window, "info", "Ready to drive a device", `Connected: ${devices.join(", ")}`));
+    const { devices, missing } = await phone.readiness();
+    const state = missing?.say ?? `Connected: ${devices.join(", ")}`;
+    const message = missing ? "One thing left" : "Ready to drive a device";
+    // Its tools are there, so the person has wanted a phone for the agent.
+    const brokeOff = !isReady && sdk.hasAdb();
+    if (!missing && !brokeOff) return void (await tell(window, "info", message, state));
+    if (isReady && (await phone.isOpen())) {
+      const detail =
+        "Android takes a minute or so to boot. If the phone stays like this, close its window, then check your device again.";
+      return void (await tell(window, "info", "The agent's phone is still starting", detail));
     }
-    const lacks = (...names: string[]) => missing.some(({ what }) => names.includes(what));
     // Its set-up brings adb too.
-    const needed = !sdk.isReady() && lacks("adb", "emulator", "avd");
-    const canStart = sdk.isReady() && lacks("device");
-    const sentences = missing.map(({ say }) => say).join("\n");
-    const message = "One thing left";
+    const needed = brokeOff || (!isReady && missing?.what !== "device");
+    const canStart = isReady && missing?.what !== "adb";
     if (!needed && !canStart) {
       const wayOn = "Plug in a phone with USB debugging turned on, or start your emulator.";
-      const detail = lacks("adb", "device", "emulator", "avd") ? paragraphs(sentences, wayOn) : sentences;
-      return void (await tell(window, "info", message, detail));
+      return void (await tell(window, "info", message, paragraphs(state, wayOn)));
     }
     const offer = needed
       ? "Velmo can set up a phone for the agent on this machine, so it never touches your own."
       : "The agent's phone is set up but not running.";
     const buttons = [needed ? "Set up the agent's phone" : "Start it", "Later"];
-    const answer = await choose(window, { type: "info", message, detail: paragraphs(sentences, offer), buttons });
+    const answer = await choose(window, { type: "info", message, detail: paragraphs(state, offer), buttons });
     if (answer === 0 && (canStart || (await provisionPhone(window)))) await startPhone(window);
   }
 
   async function provisionPhone(window: Window): Promise<boolean> {
+    // Making it anew would erase what the person has on it.
+    if (sdk.isReady()) return true;
     const java = await findJava(computer.platform);
     const alsoJava = java ? "" : ", and Java to run it (about 200 MB),";
     const first = await choose(window, {
@@ -282,9 +339,18 @@ export function createMobileAutomation(collaborators: Collaborators) {
   }
 
   /** The engine reads the list of its tools when it starts. */
-  async function offerRestart(window: Window, detail: string) {
-    const answer = await choose(window, { message: "Restart the coding engine now?", detail, buttons: ["Restart", "Later"] });
-    if (answer === 0) await collaborators.restartEngine();
+  async function offerRestart(window: Window, detail: string): Promise<void> {
+    const running = collaborators.runningTasks();
+    const answer = await choose(window, {
+      message: "Restart the coding engine now?",
+      detail: running ? paragraphs(detail, `${howMany(running, "running task")} would be stopped.`) : detail,
+      buttons: ["Restart", "Later"],
+    });
+    if (answer !== 0) return;
+    // Nobody agreed to the end of those that began meanwhile.
+    if (collaborators.runningTasks() > running) return offerRestart(window, detail);
+    await collaborators.restartEngine(window);
+    if (settings.home() !== null && collaborators.lacksTools()) return offerRestart(window, TOO_LATE);
   }
 
   return {
@@ -304,8 +370,10 @@ export function createMobileAutomation(collaborators: Collaborators) {
             defaultId: 1,
           })
         : 0;
-      if (answer === 0 && settings.setApprovalMode(mode) && mode === "ask") collaborators.askAgain();
+      const isSaved = answer !== 0 || settings.setApprovalMode(mode);
+      if (answer === 0 && mode === "ask") collaborators.askAgain();
       collaborators.refreshMenu();
+      await tellUnsaved(window, isSaved);
     },
   };
 }

@@ -48,6 +48,8 @@ type FileTool = {
 type Options = ListenOptions & {
   /** Asked for each request, so that a change takes effect at once. */
   getMode: () => ApprovalMode;
+  /** Whether the person lets the agent use the phone at all; asked as often. */
+  isOn?: () => boolean;
   /** Shows one question; the signal takes it back. */
   decide: (question: PhoneQuestion, options: { signal: AbortSignal }) => Promise<Decision>;
   judge?: (facts: Facts) => Verdict;
@@ -62,7 +64,7 @@ export type PhoneServer = Awaited<ReturnType<typeof startPhoneServer>>;
 
 /** Serves one run of the engine. Questions are put to the person one at a time, whichever task they come from. */
 export async function startPhoneServer(options: Options) {
-  const { getMode, decide, judge = judgeAction, sendFile, version } = options;
+  const { getMode, isOn = () => true, decide, judge = judgeAction, sendFile, version } = options;
   const guardToken = newToken();
   const mcpToken = newToken();
   let last: Promise<unknown> = Promise.resolve();
@@ -71,6 +73,7 @@ export async function startPhoneServer(options: Options) {
   const mode = () => normalizeMode(getMode());
 
   function check(facts: Facts) {
+    if (!isOn()) return { decision: "off" };
     if (mode() === "uninterrupted") return { decision: "allow" };
     const verdict = judge(facts);
     const { agreed } = facts;
@@ -103,7 +106,7 @@ export async function startPhoneServer(options: Options) {
   async function serveGuard(request: IncomingMessage, response: ServerResponse, path: string) {
     if (!bearerMatches(request, guardToken)) return sendJson(response, 401, { error: "unauthorized" });
     const asked = `${request.method} ${path}`;
-    if (asked === "GET /guard/mode") return sendJson(response, 200, { mode: mode(), round });
+    if (asked === "GET /guard/mode") return sendJson(response, 200, { mode: isOn() ? mode() : "off", round });
     if (asked !== "POST /guard/check" && asked !== "POST /guard/approve") return sendJson(response, 404, { error: "not found" });
     const isCheck = asked === "POST /guard/check";
     let answer: object;
@@ -135,7 +138,13 @@ export async function startPhoneServer(options: Options) {
   const serve = async (request: IncomingMessage, response: ServerResponse) => {
     const path = request.url?.split("?")[0] ?? "";
     if (path.startsWith("/guard/")) return serveGuard(request, response, path);
-    if (path === "/mcp" && sendFile) return serveTools(request, response, { sendFile, ...(version && { version }) });
+    if (path === "/mcp" && sendFile) {
+      const sendWhileOn: typeof sendFile = async (file) => {
+        if (!isOn()) throw new Error("The user has turned mobile automation off. Do not copy the file there another way.");
+        return sendFile(file);
+      };
+      return serveTools(request, response, { sendFile: sendWhileOn, ...(version && { version }) });
+    }
     return sendJson(response, 404, { error: "not found" });
   };
   const { url, close } = await listenOnLoopback((request, response) => void serve(request, response), {

@@ -49,5 +49,11 @@ test("a file gets to where the phone's apps look for it, and one from elsewhere 
   symlinkSync("/etc/passwd", join(folder, "list.txt"));
   await expect(send({ path: join(folder, "list.txt"), device: undefined })).rejects.toThrow(/does not want/);
   expect(ask).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringMatching(/^\/etc\/passwd\n/) }));
+  // A phone of the person's own is not the agent's to fill.
+  ask.mockClear();
+  await expect(send({ path: odd, device: "R58M" })).rejects.toThrow(/does not want/);
+  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ message: "Let the agent copy this file to R58M?" }));
+  await send({ path: odd, device: "emulator-5584" });
+  expect(ask).toHaveBeenCalledOnce();
   await expect(send({ path: undefined, device: undefined })).rejects.toThrow("absolute path");
 });

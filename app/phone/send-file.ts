@@ -19,34 +19,41 @@ type Collaborators = {
 };
 
 export function createSendFile({ adb, resolveToolDir, ask }: Collaborators) {
-  async function mayCopy(file: string): Promise<boolean> {
+  /** Asks where the person hasn't agreed yet: to a file from elsewhere, or to a phone of their own. */
+  async function mayCopy(file: string, device: string | null): Promise<boolean> {
     const isChosen = await resolveToolDir({ directory: dirname(file) }).then(
       () => true,
       () => false,
     );
-    if (isChosen) return true;
+    if (isChosen && device === null) return true;
+    const reasons = [
+      ...(isChosen ? [] : ["It lies outside of the folders that you chose."]),
+      ...(device === null ? [] : [`${device} is not the agent's phone.`]),
+      "Apps on the phone will be able to read it.",
+    ].join(" ");
     const { response } = await ask({
       type: "warning",
-      message: "Let the agent copy this file to the phone?",
-      detail: `${file}\n\nIt lies outside of the folders that you chose. Apps on the phone will be able to read it.`,
+      message: device === null ? "Let the agent copy this file to the phone?" : `Let the agent copy this file to ${device}?`,
+      detail: `${file}\n\n${reasons}`,
       buttons: ["Copy it", "Don’t copy"],
       defaultId: 1,
       cancelId: 1,
       noLink: true,
       view: {
         about: "file",
-        agreed: [{ kind: "facts", facts: [["File", file]] }],
-        details: [
-          ["Why you are asked", "It lies outside of the folders that you chose. Apps on the phone will be able to read it."],
+        agreed: [
+          { kind: "facts", facts: [["File", file], ...(device === null ? [] : [["Device", device] as [string, string]])] },
         ],
+        details: [["Why you are asked", reasons]],
       },
     });
     return response === 0;
   }
 
-  async function phoneFor(device: unknown): Promise<string> {
-    if (typeof device === "string" && device) return device;
-    const serial = await findAgentPhone((args) => adb(args).catch(() => ""));
+  const findAgents = () => findAgentPhone((args) => adb(args).catch(() => ""));
+
+  async function agentsPhone(): Promise<string> {
+    const serial = await findAgents();
     if (serial) return serial;
     const others = parseDevices(await adb(["devices"]).catch(() => ""));
     const connected = others.length ? ` Connected: ${others.join(", ")}; name one as \`device\` if the user wants that.` : "";
@@ -60,10 +67,11 @@ export function createSendFile({ adb, resolveToolDir, ask }: Collaborators) {
     if (typeof path !== "string" || !isAbsolute(path)) throw new Error("Pass the file's absolute path as `path`.");
     const file = await realpath(path).catch(() => null);
     if (!file || !(await stat(file)).isFile()) throw new Error(`There is no file at ${path}.`);
-    if (!(await mayCopy(file))) {
+    const named = typeof device === "string" && device && device !== (await findAgents()) ? device : null;
+    if (!(await mayCopy(file, named))) {
       throw new Error(`The user does not want ${path} on the phone. Do not copy it there another way.`);
     }
-    const serial = await phoneFor(device);
+    const serial = named ?? (await agentsPhone());
     const name = basename(path);
     const folder = `${FOLDERS[mediaTypeOf(name).split("/", 1)[0]!] ?? "Download"}/Velmo`;
     const target = `/sdcard/${folder}/${name}`;

@@ -1,8 +1,10 @@
 /** Gives the agent's phone its place in the application: tools for the engine, and the person's way to it in the File menu. */
-import { cpSync } from "node:fs";
+import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type MessageBoxOptions } from "electron";
-import type { Engine, McpEntries } from "../engine/engine.ts";
+import { sayFailure } from "../common/disk-full.ts";
+import type { McpEntries } from "../engine/engine.ts";
+import type { LocalEngine } from "../engine/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
@@ -15,13 +17,22 @@ import { type PhoneServer, startPhoneServer } from "./phone-server.ts";
 import type { ApprovalMode } from "./policy.ts";
 import { openProgressWindow } from "./progress/progress-window.ts";
 import { putBackRuntime } from "./runtime/install-runtime.ts";
-import { CALL_TIMEOUT, listsTools, modelRoute, runtimeEntry } from "./runtime/runtime-entry.ts";
-import { firstRuntime } from "./runtime/runtime-folder.ts";
+import {
+  CALL_TIMEOUT,
+  FIRST_START_WITHIN,
+  modelRoute,
+  runtimeEntry,
+  STARTS_WITHIN,
+  whyNotStarted,
+} from "./runtime/runtime-entry.ts";
+import { firstRuntime, inspectRuntimeHome } from "./runtime/runtime-folder.ts";
 import { createSendFile } from "./send-file.ts";
 import { phoneSettings } from "./settings.ts";
 
 type Collaborators = {
-  engine: Pick<Engine, "lendTools" | "shutdownCodeAgent">;
+  engine: Pick<LocalEngine, "codeServerOrigin" | "lendTools" | "lentTools" | "shutdownCodeAgent" | "startForStudio"> & {
+    feed: { turns: Pick<LocalEngine["feed"]["turns"], "working"> };
+  };
   windows: Pick<Windows, "primaryWindow">;
   questions: Pick<Questions, "askOneAtATime">;
   workspace: Pick<WorkspaceService, "resolveToolDir">;
@@ -39,7 +50,58 @@ export function setUpPhone(collaborators: Collaborators) {
   const settings = phoneSettings(join(data, "mobile-runtime.json"));
   const sdk = agentSdk(data, process.arch);
   const ending = new AbortController();
+  const guardFolder = join(data, "mobile-guard");
+  const sendFile = createSendFile({
+    adb: (...asked) => adbOf(sdk)(...asked),
+    resolveToolDir: workspace.resolveToolDir,
+    ask: questions.askOneAtATime,
+  });
+  /** What an earlier run left half done is cleared away first. */
+  const ready =
+    platform === "darwin"
+      ? putBackRuntime(join(data, "mobile-runtime")).catch((error) =>
+          console.warn("[velmo] could not put the runtime back:", error),
+        )
+      : Promise.resolve();
+  let hasGuard = false;
   let server: PhoneServer | null = null;
+
+  /** The runtime behind its guard, and the server that the guard reports to: whoever asks closes that. */
+  async function guardedRuntime(home: string, { proxy, config }: { proxy?: { url: string; key: string }; config: string }) {
+    // Python keeps what it compiles beside these files, and the signed application must stay as it is. A task may start at any
+    // time, so they are never written over once a runtime has them.
+    if (!hasGuard) cpSync(join(folder, "mobile-guard"), guardFolder, { recursive: true });
+    hasGuard = true;
+    const fromOutside = firstRuntime([process.env.VELMO_MOBILE_RUNTIME]) !== null;
+    const own = await startPhoneServer({
+      getMode: settings.approvalMode,
+      isOn: () => fromOutside || settings.home() !== null,
+      decide: askInWindow,
+      sendFile,
+      version: app.getVersion(),
+    });
+    const environment = {
+      ...(sdk.hasAdb() && sdk.env),
+      ...(sdk.isReady() && { ANDROID_SERIAL: AGENT_SERIAL }),
+      // Without the engine there are no models, and its start needs none.
+      ...modelRoute(home, config, proxy ?? { url: own.guardUrl, key: "none" }),
+    };
+    return { own, runtime: runtimeEntry({ home, guardFolder, server: own, environment }) };
+  }
+
+  async function tryRuntime(home: string): Promise<string | null> {
+    const checked = inspectRuntimeHome(home);
+    if (!checked.ok) return checked.reason;
+    const config = join(data, "mobile-runtime-check.json");
+    try {
+      const { own, runtime } = await guardedRuntime(home, { config });
+      return await whyNotStarted(runtime, { within: FIRST_START_WITHIN, signal: ending.signal }).finally(own.close);
+    } catch (error) {
+      return sayFailure(error);
+    } finally {
+      rmSync(config, { force: true });
+    }
+  }
 
   const automation = createMobileAutomation({
     data,
@@ -61,42 +123,30 @@ export function setUpPhone(collaborators: Collaborators) {
     },
     openProgress: openProgressWindow,
     openExternal,
-    restartEngine: engine.shutdownCodeAgent,
+    tryRuntime,
+    runningTasks: () => engine.feed.turns.working().length,
+    async restartEngine(window) {
+      await engine.shutdownCodeAgent();
+      // Why it doesn't start, the next message tells.
+      await engine.startForStudio(window);
+    },
+    lacksTools: () => engine.codeServerOrigin() !== null && !engine.lentTools().includes("velmo_mobile"),
     askAgain: () => server?.askAgain(),
     refreshMenu: rebuildMenu,
   });
 
   if (platform === "darwin") {
-    const ready = putBackRuntime(join(data, "mobile-runtime"));
-    const guardFolder = join(data, "mobile-guard");
-    const sendFile = createSendFile({
-      adb: (...asked) => adbOf(sdk)(...asked),
-      resolveToolDir: workspace.resolveToolDir,
-      ask: questions.askOneAtATime,
-    });
     engine.lendTools({
       label: "phone server",
       async start({ proxy }) {
         await ready;
         const home = firstRuntime([process.env.VELMO_MOBILE_RUNTIME, settings.home()])?.home;
         if (!home) return { entries: {} };
-        // Python keeps what it compiles beside these files, and the signed application must stay as it is.
-        cpSync(join(folder, "mobile-guard"), guardFolder, { recursive: true });
-        const own = await startPhoneServer({
-          getMode: settings.approvalMode,
-          decide: askInWindow,
-          sendFile,
-          version: app.getVersion(),
-        });
-        const environment = {
-          ...(sdk.hasAdb() && sdk.env),
-          ...(sdk.isReady() && { ANDROID_SERIAL: AGENT_SERIAL }),
-          ...modelRoute(home, join(data, "mobile-runtime-config.json"), proxy),
-        };
-        const runtime = runtimeEntry({ home, guardFolder, server: own, environment });
-        if (!(await listsTools(runtime))) {
+        const { own, runtime } = await guardedRuntime(home, { proxy, config: join(data, "mobile-runtime-config.json") });
+        const problem = await whyNotStarted(runtime, { within: STARTS_WITHIN });
+        if (problem !== null) {
           await own.close();
-          throw new Error(`the mobile runtime in ${home} did not list its tools in time`);
+          throw new Error(`${home}: ${problem}`);
         }
         server = own;
         const entries: McpEntries = {
@@ -126,7 +176,7 @@ export function setUpPhone(collaborators: Collaborators) {
     menuItems(): MenuItemConstructorOptions[] {
       const setUp: MenuItemConstructorOptions = {
         label: "Mobile Automation (Beta)…",
-        click: (_item, window) => void automation.setUp(over(window)),
+        click: (_item, window) => void ready.then(() => automation.setUp(over(window))),
       };
       if (platform !== "darwin") return [setUp];
       const modes = [mode("ask", "Ask Before Posting, Sending, Deleting or Buying"), mode("uninterrupted", "Uninterrupted Mode")];

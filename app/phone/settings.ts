@@ -8,16 +8,24 @@ export function phoneSettings(path: string) {
     what: "the mobile automation settings",
     understand: (stored) => (isRecord(stored) ? stored : null),
   });
-  const change = (changed: { home?: string | undefined; approvals?: ApprovalMode }) => file.save({ ...file.load(), ...changed });
+  type Changes = { home?: string | undefined; approvals?: ApprovalMode };
+  /** What could not be saved holds for this run. */
+  let unsaved: Changes = {};
+  const read = (): Record<string, unknown> => ({ ...file.load(), ...unsaved });
+  /** Whether it was saved. */
+  function change(changes: Changes): boolean {
+    const isSaved = file.save({ ...read(), ...changes });
+    unsaved = isSaved ? {} : { ...unsaved, ...changes };
+    return isSaved;
+  }
   return {
     /** Where the mobile runtime lies; null while the agent has none. */
     home(): string | null {
-      const home = file.load()?.home;
+      const { home } = read();
       return typeof home === "string" ? home : null;
     },
-    /** Whether it was saved. */
     setHome: (home: string | null) => change({ home: home ?? undefined }),
-    approvalMode: () => normalizeMode(file.load()?.approvals),
+    approvalMode: () => normalizeMode(read().approvals),
     setApprovalMode: (approvals: ApprovalMode) => change({ approvals }),
   };
 }

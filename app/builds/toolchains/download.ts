@@ -44,7 +44,7 @@ export async function fetchFile(url: string, file: string, fetching: Fetching) {
 /** Adds to a file what it doesn't have yet; false when the connection was lost on the way. */
 async function fetchRest(url: string, file: string, had: number, fetching: Fetching): Promise<boolean> {
   const { onBytes, signal } = fetching;
-  const answer = await ask(url, had, fetching);
+  const answer = await fetchSafely(url, { ...fetching, ...(had && { headers: { range: `bytes=${had}-` } }) });
   const { host } = new URL(url);
   if (!answer.ok || !answer.body) throw new RefusedDownload(host, answer.status);
   const isRest = answer.status === 206;
@@ -69,8 +69,10 @@ async function fetchRest(url: string, file: string, had: number, fetching: Fetch
 }
 
 /** Follows redirects, but never from an encrypted address to one that anybody on the way could answer for. */
-async function ask(url: string, had: number, { signal, fetch = globalThis.fetch }: Fetching): Promise<Response> {
-  const headers: Record<string, string> = had ? { range: `bytes=${had}-` } : {};
+export async function fetchSafely(
+  url: string,
+  { headers = {}, signal, fetch = globalThis.fetch }: Pick<Fetching, "signal" | "fetch"> & { headers?: Record<string, string> },
+): Promise<Response> {
   let at = url;
   for (let hop = 0; hop < MOST_HOPS; hop++) {
     const answer = await fetch(at, { headers, redirect: "manual", signal: signal ?? null }).catch(() => null);

@@ -4,6 +4,7 @@
  */
 import type { Fact, ToolchainProgress } from "../../bridge/records.ts";
 import { SAID_NO_TO } from "../../bridge/refusals.ts";
+import { sayFailure } from "../../common/disk-full.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { currentSignal } from "../../tools/call-context.ts";
@@ -202,8 +203,7 @@ export function createToolchainTools(collaborators: Collaborators) {
         onLine: (line) => log(`[toolchains] ${line}`),
       });
     } catch (error) {
-      const { code, message } = error as NodeJS.ErrnoException;
-      const problem = code === "ENOSPC" ? "The disk is full. Free some space, then try again." : message;
+      const problem = sayFailure(error);
       return signal?.aborted ? failure(STOPPED) : { ...failure(`Installing failed: ${problem}`), problem };
     } finally {
       onProgress({ active: false, fraction: 1, toolchain: null, labels });

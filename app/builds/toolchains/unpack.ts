@@ -3,31 +3,46 @@ import { chmod, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
+import { isDiskFull, sayFailure } from "../../common/disk-full.ts";
 import { startProgram } from "../../programs/program.ts";
 import type { Layout } from "./catalog.ts";
 
 type Unpacking = { format: "zip" | "tar"; layout: Layout; signal: AbortSignal | undefined };
 
 /** Unpacks an archive into a toolchain's folder, where its layout puts it. The folder it goes to must not exist yet, or be empty. */
-export async function unpack(archive: string, folder: string, { format, layout, signal }: Unpacking): Promise<void> {
+export async function unpack(archive: string, folder: string, { layout, ...how }: Unpacking): Promise<void> {
   const place = join(folder, layout.into ?? "");
-  const target = layout.single ? `${folder}.unpacked` : place;
-  await mkdir(target, { recursive: true });
-  await (format === "zip" ? unzip(archive, target, signal) : untar(archive, target, signal));
-  if (!layout.single) return;
-  const [top, ...others] = (await readdir(target)).filter((name) => !name.startsWith("."));
-  if (!top || others.length) throw new Error("the archive does not hold the one folder that it should");
-  await mkdir(dirname(place), { recursive: true });
-  await rm(place, { recursive: true, force: true });
-  await rename(join(target, top), place);
+  if (!layout.single) return extract(archive, place, how);
+  const target = `${folder}.unpacked`;
+  // A run that was cut off may have left some there.
   await rm(target, { recursive: true, force: true });
+  try {
+    await extract(archive, target, how);
+    const [top, ...others] = (await readdir(target)).filter((name) => !name.startsWith("."));
+    if (!top || others.length) throw new Error("The archive does not hold the one folder that it should.");
+    await mkdir(dirname(place), { recursive: true });
+    await rm(place, { recursive: true, force: true });
+    await rename(join(target, top), place);
+  } finally {
+    await rm(target, { recursive: true, force: true });
+  }
+}
+
+async function extract(archive: string, target: string, { format, signal }: Omit<Unpacking, "layout">) {
+  await mkdir(target, { recursive: true });
+  try {
+    await (format === "zip" ? unzip(archive, target, signal) : untar(archive, target, signal));
+  } catch (error) {
+    signal?.throwIfAborted();
+    console.warn(`[velmo] could not unpack ${archive}:`, (error as Error).message);
+    throw new Error(isDiskFull(error) ? sayFailure(error) : "What was downloaded could not be unpacked. Try again later.");
+  }
 }
 
 async function untar(archive: string, target: string, signal: AbortSignal | undefined) {
   const run = startProgram("tar", ["-xf", archive, "-C", target, "--no-same-owner"], { dir: target, env: process.env, signal });
   const { code } = await run.exited;
-  signal?.throwIfAborted();
-  if (code !== 0) throw new Error(`the archive could not be unpacked (${run.text().trim().slice(-300)})`);
+  if (code !== 0) throw new Error(run.text().trim().slice(-2_000));
 }
 
 const FILE_KIND = 0o170000;

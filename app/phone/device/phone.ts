@@ -56,8 +56,8 @@ export function createAgentPhone(sdk: AgentSdk) {
       const ended = once(phone, "exit").finally(() => {
         if (started === phone) started = null;
       });
-      const [code] = (await Promise.race([ended, pause(FAILS_WITHIN, [])])) as [number?];
-      if (code) throw new Error("It closed again at once. Free some disk space and memory, then start it again.");
+      const [code, killedBy] = (await Promise.race([ended, pause(FAILS_WITHIN, [])])) as [number?, string?];
+      if (code || killedBy) throw new Error("It closed again at once. Free some disk space and memory, then start it again.");
     },
 
     /** Closes it, also one that an earlier run of Velmo left open. */
@@ -69,8 +69,8 @@ export function createAgentPhone(sdk: AgentSdk) {
       await pause(CLOSES_WITHIN);
     },
 
-    /** `problem` is why there is no runtime; null when it is there. */
-    async readiness(problem: string | null): Promise<Readiness> {
+    /** Which devices the agent can drive, or what is missing for one. */
+    async readiness(): Promise<Readiness> {
       const own = sdk.hasAdb();
       const env = { ...envForPrograms(), ...(own && sdk.env) };
       const root = own ? sdk.root : env.ANDROID_SDK_ROOT || env.ANDROID_HOME || join(homedir(), "Library/Android/sdk");
@@ -79,30 +79,27 @@ export function createAgentPhone(sdk: AgentSdk) {
       const listed = await adbOf(sdk)(["devices"]).catch(() => null);
       const avds = hasEmulator
         ? await run(emulator, ["-list-avds"], { env, timeoutMs: 15_000 }).then(
-            ({ stdout }) => parseAvds(stdout),
+            // One that is only half made is none.
+            ({ stdout }) => parseAvds(stdout).filter((name) => name !== AGENT_AVD_NAME || sdk.isReady()),
             () => [],
           )
         : [];
       // Once the agent has a phone of its own, it drives no other.
       const usable = parseDevices(listed ?? "").filter((serial) => !sdk.isReady() || serial === AGENT_SERIAL);
-      return { devices: usable, missing: missing({ problem, hasAdb: listed !== null, devices: usable, hasEmulator, avds }) };
+      return { devices: usable, missing: missing({ hasAdb: listed !== null, devices: usable, hasEmulator, avds }) };
     },
   };
 }
 export type AgentPhone = ReturnType<typeof createAgentPhone>;
 
-type Missing = { what: "runtime" | "adb" | "device" | "emulator" | "avd"; say: string };
-export type Readiness = { devices: string[]; missing: Missing[] };
-type Found = { problem: string | null; hasAdb: boolean; devices: string[]; hasEmulator: boolean; avds: string[] };
+type Missing = { what: "adb" | "device" | "emulator" | "avd"; say: string };
+export type Readiness = { devices: string[]; missing: Missing | null };
+type Found = { hasAdb: boolean; devices: string[]; hasEmulator: boolean; avds: string[] };
 
-function missing({ problem, hasAdb, devices, hasEmulator, avds }: Found): Missing[] {
-  const list: Missing[] = problem === null ? [] : [{ what: "runtime", say: problem }];
-  if (!hasAdb) list.push({ what: "adb", say: "Android Platform Tools (adb) are not on this machine." });
-  else if (devices.length) return list;
-  else if (avds[0]) {
-    list.push({ what: "device", say: `No device is connected. Start the emulator "${avds[0]}" or plug a phone in.` });
-  } else if (hasEmulator) {
-    list.push({ what: "avd", say: "The emulator is installed but has no virtual device yet." });
-  } else list.push({ what: "emulator", say: "No phone is connected and there is no emulator to start." });
-  return list;
+function missing({ hasAdb, devices, hasEmulator, avds }: Found): Missing | null {
+  if (!hasAdb) return { what: "adb", say: "Android Platform Tools (adb) are not on this machine." };
+  if (devices.length) return null;
+  if (avds[0]) return { what: "device", say: `No device is connected. Start the emulator "${avds[0]}" or plug a phone in.` };
+  if (hasEmulator) return { what: "avd", say: "The emulator is installed but has no virtual device yet." };
+  return { what: "emulator", say: "No phone is connected and there is no emulator to start." };
 }

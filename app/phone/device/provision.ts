@@ -1,6 +1,6 @@
 /** Makes the agent's phone: Google's tools, the system it runs, and the phone itself. */
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { AGENT_AVD_NAME } from "../../builds/android/agent-phone.ts";
 import { unpack } from "../../builds/toolchains/unpack.ts";
@@ -24,20 +24,22 @@ export async function installAndroidTools(sdk: AgentSdk, given: Downloads) {
   const source = androidTools(manifest, computer);
   if (!source) throw new Error("Velmo did not return an Android tools address it could use.");
   progress.step("Downloading the Android tools (~150 MB)…");
-  await downloadTo(sdk.archive, source, "Android tools", given);
-  progress.step("Unpacking them…");
   const unpacked = join(sdk.root, "cmdline-tools-staging");
-  await rm(unpacked, { recursive: true, force: true });
-  await unpack(sdk.archive, unpacked, { format: "zip", layout: {}, signal });
-  const tools = join(unpacked, "cmdline-tools");
-  if (!existsSync(tools)) throw new Error("The Android tools unpacked without a cmdline-tools folder.");
-  // Where they expect to live.
-  const latest = dirname(dirname(sdk.sdkmanager));
-  await rm(latest, { recursive: true, force: true });
-  await mkdir(dirname(latest), { recursive: true });
-  await rename(existsSync(join(tools, "latest")) ? join(tools, "latest") : tools, latest);
-  await rm(unpacked, { recursive: true, force: true });
-  await rm(sdk.archive, { force: true });
+  try {
+    await downloadTo(sdk.archive, source, "Android tools", given);
+    progress.step("Unpacking them…");
+    await rm(unpacked, { recursive: true, force: true });
+    await unpack(sdk.archive, unpacked, { format: "zip", layout: {}, signal });
+    const tools = join(unpacked, "cmdline-tools");
+    if (!existsSync(tools)) throw new Error("The Android tools unpacked without a cmdline-tools folder.");
+    // Where they expect to live.
+    const latest = dirname(dirname(sdk.sdkmanager));
+    await rm(latest, { recursive: true, force: true });
+    await mkdir(dirname(latest), { recursive: true });
+    await rename(existsSync(join(tools, "latest")) ? join(tools, "latest") : tools, latest);
+  } finally {
+    await Promise.all([unpacked, sdk.archive].map((left) => rm(left, { recursive: true, force: true })));
+  }
   if (!isFile(sdk.sdkmanager)) throw new Error("The Android tools unpacked without an sdkmanager.");
 }
 
@@ -61,8 +63,13 @@ export async function makePhone(sdk: AgentSdk, { accepted, java, ...options }: M
     // It asks for a hardware profile of one's own.
     input: "no\n",
   };
-  for (const step of [install, create]) await runStep(step, { ...options, minutes: SDK_MINUTES });
+  const within = { ...options, minutes: SDK_MINUTES };
+  await runStep(install, within);
+  // From here on the older phone is gone, and the new one isn't one before its last step.
+  await writeFile(sdk.unfinished, "");
+  await runStep(create, within);
   sdk.applySettings();
+  await rm(sdk.unfinished);
 }
 
 /** Frees about 4 GB. The phone works without it, so a failure is only told. */

@@ -32,10 +32,13 @@ export function agentSdk(data: string, arch: string) {
   const phone = join(avds, `${AGENT_AVD_NAME}.avd`);
   const config = join(phone, "config.ini");
   const bin = join(root, "cmdline-tools/latest/bin");
+  const unfinished = join(root, "phone-unfinished");
   const image = (tag: string) => `system-images;android-${API};${tag};${arch === "arm64" ? "arm64-v8a" : "x86_64"}`;
   return {
     root,
     avds,
+    /** Lies there while the phone is being made, and stays when that breaks off. */
+    unfinished,
     archive: join(data, "android-tools.zip"),
     sdkmanager: join(bin, "sdkmanager"),
     avdmanager: join(bin, "avdmanager"),
@@ -46,7 +49,7 @@ export function agentSdk(data: string, arch: string) {
     /** For every tool of it: without all four, some write into the person's own Android settings. */
     env: { ANDROID_SDK_ROOT: root, ANDROID_HOME: root, ANDROID_USER_HOME: home, ANDROID_AVD_HOME: avds },
     hasAdb: () => isFile(agentAdb(data)),
-    isReady: () => isFile(join(root, "emulator/emulator")) && isFolder(phone),
+    isReady: () => isFile(join(root, "emulator/emulator")) && isFolder(phone) && !isFile(unfinished),
     /** Whether the phone is one without a store. */
     needsUpgrade() {
       try {

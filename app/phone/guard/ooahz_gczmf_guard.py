@@ -34,6 +34,9 @@ UNANSWERED = (
     "This step needs the user's OK, and no answer came from them. It was not done. Stop now, and do not look for another way to "
     "do it. Tell the user the task stopped because this step was waiting for their OK."
 )
+OFF = (
+    "The user has turned mobile automation off, so this step was not done. Stop now, and do not look for another way to do it."
+)
 CHANGED = (
     "The phone's screen changed while the user was being asked about this step, so it was not done. Look at the screen again "
     "before you go on."
@@ -114,6 +117,8 @@ class Guard:
         answer = await self.application.ask("/guard/mode")
         if answer is None:
             return _cancel_task(package, UNREACHABLE)
+        if answer.get("mode") == "off":
+            return _cancel_task(package, OFF)
         if self.ticked != answer.get("round"):
             self.ticked = None
         return answer.get("mode") != "uninterrupted" and self.ticked is None

@@ -1,44 +1,53 @@
 /** Builds the mobile runtime in a folder of Velmo's own, so that nobody has to set one up. */
 import { existsSync } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { mkdir, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { unpack } from "../../builds/toolchains/unpack.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
 import { findProgram } from "../../programs/invocation.ts";
 import { type Downloads, downloadTo, ensureTool, runtimeArchive, runtimeRepository } from "../downloads.ts";
 import { runStep, type Step } from "../steps.ts";
-import { inspectRuntimeHome } from "./runtime-folder.ts";
 
 export const RUNTIME_SIZE = "~900 MB";
 
 const asideOf = (home: string) => `${home}.before`;
 const discardedOf = (home: string) => `${home}.discarded`;
 
-/** Puts back the runtime that a new one was to replace, also after a run that was cut off. */
+/**
+ * Puts back what a new runtime was to replace, also after a run that was cut off: as long as that lies aside, even if it is only
+ * an empty folder, the new one isn't whole.
+ */
 export async function putBackRuntime(home: string) {
+  await rm(discardedOf(home), { recursive: true, force: true });
   if (!existsSync(asideOf(home))) return;
   await rm(home, { recursive: true, force: true });
   await rename(asideOf(home), home);
+  // There was none.
+  await rmdir(home).catch(() => {});
 }
 
-/** Builds the runtime. When that fails, the one that was there before is back. */
-export async function installRuntime(home: string, given: Downloads) {
+type Installing = Downloads & {
+  /** Starts a runtime and says why that fails; null when it works. */
+  tryRuntime: (home: string) => Promise<string | null>;
+};
+
+/** Builds the runtime and starts it once. When that fails, the one that was there before is back. */
+export async function installRuntime(home: string, { tryRuntime, ...given }: Installing) {
   const [aside, discarded] = [asideOf(home), discardedOf(home)];
   await putBackRuntime(home);
   // Its paths are written into it, so a new one can only be built in its own place.
-  if (existsSync(home)) await rename(home, aside);
+  await (existsSync(home) ? rename(home, aside) : mkdir(aside, { recursive: true }));
   try {
     await build(home, given);
-    const built = inspectRuntimeHome(home);
-    if (!built.ok) throw new Error(built.reason);
+    given.progress.step("Start it for the first time…");
+    const problem = await tryRuntime(home);
+    if (problem !== null) throw new Error(problem);
   } catch (error) {
-    await rm(home, { recursive: true, force: true });
     await putBackRuntime(home);
     throw error;
   }
   // At once, since one that is half deleted must never be put back.
-  await rm(discarded, { recursive: true, force: true });
-  if (existsSync(aside)) await rename(aside, discarded);
+  await rename(aside, discarded);
   await rm(discarded, { recursive: true, force: true });
 }
 
@@ -55,10 +64,13 @@ async function build(home: string, given: Downloads) {
   const uv = await ensureTool("uv", given);
   progress.step("Downloading the mobile runtime…");
   const archive = join(tools, "mobile-runtime.tar.gz");
-  await downloadTo(archive, source, "mobile runtime", given);
-  progress.step("Unpack the mobile runtime…");
-  await unpack(archive, home, { format: "tar", layout: { single: true }, signal });
-  await rm(archive, { force: true });
+  try {
+    await downloadTo(archive, source, "mobile runtime", given);
+    progress.step("Unpack the mobile runtime…");
+    await unpack(archive, home, { format: "tar", layout: { single: true }, signal });
+  } finally {
+    await rm(archive, { force: true });
+  }
   // None of it touches what the person has of uv.
   const env = {
     UV_PYTHON_PREFERENCE: "only-managed",

@@ -5,14 +5,17 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
+import { redact } from "../../common/redact.ts";
 import type { McpEntry } from "../../engine/engine.ts";
 import type { PhoneServer } from "../phone-server.ts";
 import { stripJsonComments, velmoRuntimeConfig } from "./model-config.ts";
 
 /** A step on the phone may wait for the person. */
 export const CALL_TIMEOUT = 3_600_000;
-/** An interpreter's start and a look at the devices. */
-const ANSWERS_WITHIN = 30_000;
+/** An interpreter's start and a look at the devices: while one hangs at its start, every message to the agent waits. */
+export const STARTS_WITHIN = 30_000;
+/** A runtime that was never started before compiles itself first. */
+export const FIRST_START_WITHIN = 300_000;
 
 type Given = {
   home: string;
@@ -69,18 +72,25 @@ const GREETING = [
   { id: 2, method: "tools/list" },
 ];
 
-/** Whether it lists its tools in time: with one that hangs at its start, every message to the agent would wait. */
-export function listsTools({ command, cwd, environment }: ReturnType<typeof runtimeEntry>, within = ANSWERS_WITHIN) {
+/** Starts it once, until it has listed its tools. Gives the reason when it doesn't; null when it does. */
+export function whyNotStarted(
+  { command, cwd, environment }: ReturnType<typeof runtimeEntry>,
+  { within, signal }: { within: number; signal?: AbortSignal },
+) {
   const [python = "", ...args] = command;
   const env = { ...envForPrograms(), ...environment };
-  const child = spawn(python, args, { cwd, env, stdio: ["pipe", "pipe", "ignore"] });
+  const child = spawn(python, args, { cwd, env, stdio: "pipe", signal, killSignal: "SIGKILL" });
   let timer: NodeJS.Timeout;
-  return new Promise<boolean>((resolve) => {
-    const failed = () => resolve(false);
-    timer = setTimeout(failed, within);
-    child.once("error", failed).once("exit", failed);
+  let lastWords = "";
+  return new Promise<string | null>((resolve) => {
+    timer = setTimeout(() => resolve(`The mobile runtime did not start within ${within / 1_000} seconds.`), within);
+    child.once("error", ({ message }) => resolve(`The mobile runtime does not start: ${message}`));
+    child.once("close", () => resolve(`The mobile runtime does not start: ${lastWords || "it closed at once."}`));
+    createInterface({ input: child.stderr }).on("line", (line) => {
+      lastWords = redact(line.trim()).slice(0, 300) || lastWords;
+    });
     createInterface({ input: child.stdout }).on("line", (line) => {
-      if (/"id":\s*2\b/.test(line) && line.includes('"result"')) resolve(true);
+      if (/"id":\s*2\b/.test(line) && line.includes('"result"')) resolve(null);
     });
     child.stdin.on("error", () => {});
     for (const message of GREETING) child.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);

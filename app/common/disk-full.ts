@@ -1,0 +1,9 @@
+/** Whether something failed for want of room, also by the words of a program that wrote it. */
+export function isDiskFull(error: unknown): boolean {
+  const { code, message } = error as NodeJS.ErrnoException;
+  return code === "ENOSPC" || code === "EDQUOT" || /no space left|disk quota|wrote only \d+ of/i.test(message);
+}
+
+/** A failure in words for people. */
+export const sayFailure = (error: unknown): string =>
+  isDiskFull(error) ? "The disk is full. Free some space, then try again." : (error as Error).message;

@@ -210,6 +210,31 @@ test("the files that are shown follow what a command does, beside the chat and i
   await row("bread.csv").waitFor({ state: "detached" });
 });
 
+test("what a program writes that a task left running is listed apart, and stays when all is undone", async () => {
+  const { page } = app;
+  writeFileSync(file("orders.txt"), "1\n");
+  const task = await newTask();
+  const serve = "until [ -e ../opened ]; do sleep 0.2; done; echo 2 >> orders.txt; sleep 300";
+  model.say(bash(`echo shop > shop.txt; (${serve}) > /dev/null 2>&1 &`), { text: "It runs." });
+  await task.say("Open the shop.");
+  await task.allow();
+  await show(task.id, "Changes");
+  await page.getByText("1 file changed by this task").waitFor({ timeout: 30_000 });
+  await page.getByText(/^Still running: echo/).waitFor();
+  writeFileSync(join(app.home, "opened"), "");
+  await page
+    .getByText("1 file changed later, while a program of this task still ran. An undo leaves it.")
+    .waitFor({ timeout: 30_000 });
+  await button("Show").click();
+  await button("Undo all changes").click();
+  await button("Undo all?").click();
+  await page.getByText("shop.txt: put back.").waitFor();
+  expect([existsSync(file("shop.txt")), text("orders.txt")]).toEqual([false, "1\n2\n"]);
+  await button("Reject orders.txt").click();
+  await button("Reject orders.txt").click();
+  await until(() => expect(text("orders.txt")).toBe("1\n"));
+}, 90_000);
+
 test("what another program saved while a command worked is left by name, and can be undone too", async () => {
   const { page } = app;
   const task = await newTask();

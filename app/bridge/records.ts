@@ -37,6 +37,8 @@ export type FileChange = {
   from?: string;
   /** Something else was at work when it changed: it may be somebody else's change. */
   shared?: boolean;
+  /** It changed after the task's turn, while a program that this had left still ran; with `shared`, only then. */
+  whileRunning?: boolean;
   /** An undo left it as somebody had saved it. */
   kept?: boolean;
   /** Its texts are still being compared. */
@@ -48,8 +50,6 @@ export type ChangeDecision = {
   at: number;
   files: (Pick<FileChange, "path" | "status"> &
     Pick<RejectedChange, "savedBetween"> & {
-      /** Somebody may have saved it while the task changed many like it elsewhere. */
-      maybeYours?: boolean;
       /** A text that it held while the task worked is in the trash. */
       moreInTrash?: boolean;
     })[];

@@ -66,7 +66,7 @@ function thereIn(changes: Changes, found: Found): Changes {
 
 /** The change that takes this one back. `from`: where the file goes that is here. */
 export const wayBack = (
-  { before, after, mode, newMode, savedBetween, doubtful, maybeYours, others }: Change,
+  { before, after, mode, newMode, savedBetween, doubtful, others }: Change,
   from: string | undefined,
 ): Change => ({
   before: after,
@@ -75,7 +75,6 @@ export const wayBack = (
   newMode: mode,
   ...(savedBetween && { savedBetween }),
   ...(doubtful && { doubtful }),
-  ...(maybeYours && { maybeYours }),
   ...(others && { others }),
   ...(from !== undefined && { from }),
 });

@@ -83,13 +83,11 @@ function markSaves(
 ): boolean {
   const saves = [...deeds].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
-    for (const path of strays(done, writing)) {
-      const change = entries.get(path);
-      if (change && !change.maybeYours) entries.set(path, { ...change, maybeYours: true, doubtful: true });
-    }
     // What lies in a folder that the command made, and speaks of, is its own.
     const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, writing.command));
-    return [...loneSaves(done, writing)].filter((path) => !made.some(([folder]) => path.startsWith(`${folder}/`)));
+    return [...loneSaves(done, writing), ...strays(done, writing)].filter(
+      (path) => !made.some(([folder]) => path.startsWith(`${folder}/`)),
+    );
   });
   const isSave = new Set(saves);
   // What got another name is of the same hand under both.
@@ -156,6 +154,8 @@ export function createAttribution({ records, keep }: Collaborators) {
   async function settle(watch: Watch, writings: readonly Writing[], lookedAt: number): Promise<boolean> {
     const { dir, seen } = watch;
     const claimed = new Map<string, Claimed[]>();
+    /** What changed after a task's turn, while a program that this had left still ran. */
+    const afterwards = new Map<string, Happening[]>();
     const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
     // Whoever gave a file its new name took the old one away.
     const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
@@ -165,7 +165,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       return { change, writers: writersOf(dir, move?.at === at ? move : change, writings) };
     });
     const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
-    for (const { change, writers } of found) if (isAlone(writers)) addDeed(watch, writers[0]!, change);
+    for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addDeed(watch, writers[0]!, change);
     watch.open = [];
     for (const { change, writers } of found) {
       if (writers.length === 0) {
@@ -179,13 +179,25 @@ export function createAttribution({ records, keep }: Collaborators) {
       for (const task of tasks) {
         const writing = authors.find((author) => author.task === task)!;
         if (task === null || !sameFolder(writing.dir, dir)) continue;
+        if (writing.isLeft) {
+          const isRenamed = change.from !== undefined || moves.has(change.path);
+          if (change.kind === "file" && !isRenamed) afterwards.set(task, [...(afterwards.get(task) ?? []), change]);
+          continue;
+        }
         const [other] = [...tasks].filter((one) => one !== task && one !== null);
         claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1, ...(other && { by: other }) }]);
       }
     }
-    for (const task of new Set([...watch.tasks, ...claimed.keys()])) {
+    for (const task of new Set([...watch.tasks, ...claimed.keys(), ...afterwards.keys()])) {
       const changes = await records.of(task, dir);
       const own = claimed.get(task) ?? [];
+      const { entries } = changes;
+      for (const change of afterwards.get(task) ?? []) {
+        const entry = entries.get(change.path);
+        // What the task itself had done there stays as it is known.
+        if (entry && !(entry.shared && entry.whileRunning)) entries.set(change.path, { ...entry, whileRunning: true });
+        else own.push({ ...change, shared: true, whileRunning: true });
+      }
       const copies = records.copiesOf(task, dir);
       for (const change of own) {
         const entry = changes.entries.get(change.path);
@@ -203,7 +215,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       noteFiles(changes, seen!);
       const isOver = ({ end }: Writing) => end <= lookedAt;
       const hasSaves = markSaves(watch, task, changes, isOver);
-      if (own.length > 0 || hasSaves || changes.truncated !== wasTruncated) {
+      if (own.length > 0 || afterwards.has(task) || hasSaves || changes.truncated !== wasTruncated) {
         // A run that is cut off now leaves what is in doubt by now.
         const known = { ...changes, entries: new Map(changes.entries) };
         markSaves(watch, task, known, () => true);
@@ -213,7 +225,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     }
     for (const writing of watch.deeds.keys()) if (writing.end <= lookedAt) watch.deeds.delete(writing);
     followAll(watch);
-    return claimed.size > 0;
+    return claimed.size + afterwards.size > 0;
   }
 
   /** Notes which task switched to another branch of Git, or committed, since the last look. */

@@ -16,10 +16,13 @@ export type Change = {
   readonly file?: string;
   /** Something else was at work in the folder at that moment: it may be somebody else's change. */
   readonly shared?: boolean;
+  /**
+   * It changed after a turn of the task, while a program that this had left still ran. Unless it is `shared`, the task had changed the
+   * file before.
+   */
+  readonly whileRunning?: boolean;
   /** A person may have saved it, though it counts as the task's: it is kept when that is written over. */
   readonly doubtful?: boolean;
-  /** It counts as the task's, and lies where that did nothing else: the person is told first. */
-  readonly maybeYours?: boolean;
   /** Of what was put back: a text that it held while the task worked is in the trash, and may be the person's. */
   readonly moreInTrash?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */

@@ -148,15 +148,14 @@ export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "
 }
 
 function filesOf(changes: Changes, statusOf: (change: Change) => FileChange["status"]): ChangeDecision["files"] {
-  const isTold = (path: string) => Number(changes.get(path)!.maybeYours || changes.get(path)!.moreInTrash || false);
+  const isTold = (path: string) => Number(changes.get(path)!.moreInTrash ?? false);
   const rows = rowsOf(changes).sort((a, b) => isTold(b) - isTold(a) || comparePaths(a, b));
   return rows.map((path) => {
     const change = changes.get(path)!;
     const status = change.from === undefined ? statusOf(change) : "modified";
-    const { savedBetween, maybeYours, moreInTrash } = change;
+    const { savedBetween, moreInTrash } = change;
     const told = {
       ...(savedBetween && { savedBetween }),
-      ...(maybeYours && { maybeYours }),
       ...(moreInTrash && { moreInTrash }),
     };
     return { path, status, ...told };

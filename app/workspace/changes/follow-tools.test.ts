@@ -1,11 +1,12 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { type CommandRun, createCommands } from "../../engine/commands/commands.ts";
-import { dir, listed, put, text, tracker } from "./fixture.ts";
+import { dir, everything, listed, put, text, tracker } from "./fixture.ts";
 import { followTools } from "./follow-tools.ts";
 
-test("what a command left in the background changes between the task's tools is listed, and can be undone", async () => {
-  put("bundle.js", "old");
+async function runInBackground(script: string) {
   let tell = (_run: CommandRun) => {};
   const commands = createCommands({ onRun: (run) => tell(run) });
   const on = (name: string, listener: typeof tell) => {
@@ -15,9 +16,15 @@ test("what a command left in the background changes between the task's tools is 
   followTools({ feed: { on, turns } as never, changes: tracker });
 
   await tracker.begin("ses_1", dir);
-  const call = { session: "ses_1", call: "call_1", command: "(sleep 3; echo built > bundle.js; sleep 30) > /dev/null 2>&1 &" };
+  const call = { session: "ses_1", call: "call_1", command: `(${script}) > /dev/null 2>&1 &` };
   commands.allow(call);
   await commands.run({ ...call, cwd: dir } as never, new AbortController().signal);
+  return commands;
+}
+
+test("what a command left in the background changes between the task's tools is listed, and can be undone", async () => {
+  put("bundle.js", "old");
+  const commands = await runInBackground("sleep 3; echo built > bundle.js; sleep 30");
   while (text("bundle.js") === "old") await pause(100);
   await pause(500);
   await tracker.finish("ses_1");
@@ -26,3 +33,37 @@ test("what a command left in the background changes between the task's tools is 
   await tracker.reject("ses_1", dir, ["bundle.js"]);
   expect(text("bundle.js")).toBe("old");
 });
+
+test("what changes after the turn, while such a program still runs, is told apart and stays when all is undone", async () => {
+  for (const name of ["orders.json", "notes.md", "bundle.js"]) put(name, "old");
+  const commands = await runInBackground(
+    "echo 1 > bundle.js; until [ -e ../over ]; do sleep 0.1; done; for n in 2 3; do sleep 1; echo $n | tee bundle.js orders.json new.log; done; touch ../done; sleep 30",
+  );
+  while (text("bundle.js") === "old") await pause(50);
+  await pause(2_500);
+  await tracker.finish("ses_1");
+  put("../over", "");
+  while (!existsSync(join(dir, "../done"))) {
+    await tracker.list("ses_1", dir);
+    await pause(200);
+  }
+  await tracker.byPerson(dir, ["notes.md"], async () => put("notes.md", "mine"));
+  const rows = async () =>
+    (await tracker.list("ses_1", dir)).changes.map(({ path, shared, edited, whileRunning }) => [
+      path,
+      shared,
+      edited,
+      whileRunning,
+    ]);
+  const found = [
+    ["bundle.js", undefined, true, true],
+    ["new.log", true, false, true],
+    ["orders.json", true, false, true],
+  ];
+  expect(await rows()).toEqual(found);
+  await commands.endLeft(new Set(["ses_1"]));
+  await tracker.reject("ses_1", dir, null);
+  expect([await rows(), text("orders.json"), text("bundle.js")]).toEqual([found, "3\n", "3\n"]);
+  await tracker.reject("ses_1", dir, ["bundle.js", "new.log", "orders.json"], true);
+  expect(everything()).toEqual({ "bundle.js": "old", "notes.md": "mine", "orders.json": "old" });
+}, 30_000);

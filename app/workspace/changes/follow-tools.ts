@@ -18,13 +18,14 @@ const STARTERS = ["velmo_preview_run", "velmo_build_start"];
 const isReader = (tool: string) =>
   READERS.has(tool) || (!STARTERS.includes(tool) && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
 
-/** Looked at so often: whether what a command left in the background still runs. */
+/** Looked at so often: whether what a command left in the background still runs, during its task's turn and after it. */
 const LEFT_MS = 2_000;
+const LONG_LEFT_MS = 10_000;
 
 type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
 export type ToolWatch = Pick<
   ChangeTracker,
-  "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "isAtWork" | "forget"
+  "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "isAtWork" | "isInTurn" | "forget"
 >;
 type Part = Extract<EventProperties<"message.part.updated">["part"], { type: "tool" }>;
 
@@ -79,13 +80,15 @@ export function followTools({ feed, changes }: Collaborators) {
     const id = `command ${++runs}`;
     const call = { task: feed.turns.taskOf(session), dir, paths: writes, command };
     changes.toolBegan({ ...call, id, start });
-    /** What it left in the background works on between the task's tools, until the turn is over. */
+    /** What it left in the background works on between the task's tools, and after the turn. */
     async function followLeft() {
       const left = `${id} in the background`;
       const from = Date.now();
       if (!(await hasLeft())) return;
       changes.toolBegan({ ...call, id: left, start: from, inBackground: true });
-      while (changes.isAtWork(left) && (await hasLeft())) await pause(LEFT_MS, undefined, { ref: false });
+      while (changes.isAtWork(left) && (await hasLeft())) {
+        await pause(changes.isInTurn(call.task) ? LEFT_MS : LONG_LEFT_MS, undefined, { ref: false });
+      }
       await changes.toolEnded(left, Date.now());
     }
     void over

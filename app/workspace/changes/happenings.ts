@@ -22,6 +22,7 @@ export type Claimed = Happening & {
   shared: boolean;
   /** The other task that may have done it. */
   by?: string;
+  whileRunning?: boolean;
 };
 
 export function addHappenings(changes: TaskChanges, happenings: readonly Claimed[], seen: FolderSnapshot) {

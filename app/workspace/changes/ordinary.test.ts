@@ -24,7 +24,15 @@ const eachFile = (work: string) =>
 const SITUATIONS: Record<string, Situation> = {
   "a formatter works for seconds": {
     command: eachFile(`wait(100); fs.appendFileSync(file, ";\\n");`),
-    mine: { "notes.md": 1_500 },
+    mine: { "notes.md": 1_500, "pages/home.js": 2_000 },
+  },
+  "a formatter goes through all folders": {
+    command: node(`${wait} const files = fs.readdirSync("src").map((name) => "src/" + name);
+      for (const file of ["index.js", "bin/cli.js", ...files, "tests/a.js", "vite.config.js", "web/a.js", "web/b.js"]) {
+        wait(80);
+        fs.writeFileSync(file, "formatted");
+      }`),
+    mine: { "pages/home.js": 2_000 },
   },
   "a generator makes pages": {
     command: `sleep 1; ${node(`fs.mkdirSync("site"); for (let n = 0; n < 61; n++) fs.writeFileSync("site/" + n + ".html", "new");`)}; sleep 1`,
@@ -74,6 +82,8 @@ test("one press leaves nothing of the task behind, and everything of the person'
       writeFileSync(join(dir, path), content);
     };
     const files = { ".env": "KEY=1", "notes.md": "old", "package.json": "{}", "src/cart.test.js": "old" };
+    const others = ["index.js", "bin/cli.js", "pages/home.js", "tests/a.js", "vite.config.js", "web/a.js", "web/b.js"];
+    for (const path of others) write(path, "old");
     for (const [path, content] of Object.entries(files)) write(path, content);
     for (const path of ["photo.png", "shop.db"]) write(path, Buffer.from(`${path}\0`));
     for (let n = 0; n < 40; n++) write(`src/${n}.js`, `const a${n} = 1`);

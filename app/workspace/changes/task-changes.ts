@@ -92,7 +92,7 @@ function leaveMoved(entries: Changes, differences: readonly Difference[]) {
 /** Joins what a task did at one time to what it did before. */
 export function addDifferences(
   { entries }: TaskChanges,
-  differences: readonly (Difference & Pick<Change, "shared" | "by" | "doubtful">)[],
+  differences: readonly (Difference & Pick<Change, "shared" | "by" | "doubtful" | "whileRunning">)[],
 ) {
   leaveMoved(entries, differences);
   const moved = new Set([...entries.values()].map(({ from }) => from));
@@ -104,13 +104,14 @@ export function addDifferences(
     ]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared, by, doubtful } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
     if (isSame && from === entry.from && newMode === entry.newMode) continue;
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
-    const known = entry && !entry.shared && sameContent(entry.after, before) ? entry : null;
+    const known =
+      entry && (!entry.shared || (entry.whileRunning && whileRunning)) && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
     // Whatever was moved takes nothing of its earlier name along.
     const last = movedOn.has(path) || from !== undefined ? null : known;
@@ -124,6 +125,7 @@ export function addDifferences(
       ...(shared && { shared: true }),
       ...(by && { by }),
       ...(doubtful && { doubtful }),
+      ...(whileRunning && { whileRunning }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
       ...(last?.others && { others: last.others }),
     };

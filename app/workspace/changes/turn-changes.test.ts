@@ -653,26 +653,3 @@ test("refreshes that wait together are one, and see every edit made until they r
     false,
   ]);
 });
-
-test("what somebody saves elsewhere while a formatter works on many files like it is told first once that is undone", async () => {
-  for (let n = 0; n < 33; n++) put(`src/${n}.js`, "old");
-  put("tests/mine.js", "old");
-  await tracker.begin("ses_1", dir);
-  await tool(
-    async () => {
-      for (let n = 0; n < 33; n++) {
-        await new Promise((resolve) => setTimeout(resolve, 70));
-        put(`src/${n}.js`, "formatted");
-        if (n === 16) put("tests/mine.js", "mine");
-      }
-    },
-    { command: "npm run format" },
-  );
-  await tracker.finish("ses_1");
-  await tracker.reject("ses_1", dir, null);
-  const { decisions } = await tracker.list("ses_1", dir);
-  expect(decisions[0]!.files.slice(0, 2)).toEqual([
-    { path: "tests/mine.js", status: "modified", maybeYours: true },
-    { path: "src/0.js", status: "modified" },
-  ]);
-});

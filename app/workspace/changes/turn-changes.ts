@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import type { FileChange, RejectedChange, TaskChangesList } from "../../bridge/records.ts";
-import { folderKey } from "../../common/folders.ts";
+import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { presentOf, takeUp } from "./at-rest.ts";
@@ -26,6 +26,8 @@ const WRITINGS_KEPT_MS = 10 * 60_000;
 /** While a command runs, its changes are looked for again and again, and more rarely in a folder that takes long to look at. */
 const LOOK_AGAIN_MS = 1_000;
 const LOOK_SHARE = 10;
+/** The same for what a command left running after its turn. */
+const LOOK_AFTER_MS = 10_000;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
 
 /** A tool at work. Only paths that it names are its own; without any it may write everywhere, as commands do. */
@@ -144,15 +146,19 @@ export class ChangeTracker {
 
   /** A tool of a task begins to work. */
   toolBegan({ id, task, paths, ...call }: ToolCall) {
-    const watch = this.#turns.get(task);
+    // The turn may be over by the time that a program is known to have outlived its command.
+    const isLeft = call.inBackground === true && !this.#turns.has(task);
+    const watch = isLeft ? this.#watchOf(call.dir) : this.#turns.get(task);
     if (!watch || this.#calls.has(id)) return;
     const own = paths && new Set(paths.map(folderKey));
-    this.#calls.set(id, this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY }));
+    this.#calls.set(id, this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY, isLeft }));
     void this.#lookSoon(watch);
   }
 
-  /** Whether this call goes on, and its task's turn. */
+  /** Whether this call goes on: until the end of its task's turn, or of what it left in the background. */
   isAtWork = (id: string) => this.#calls.has(id);
+
+  isInTurn = (task: string) => this.#turns.has(task);
 
   /** A task reads a file, as it has to before it writes it: in a folder too large to be known whole, its text is kept now. */
   toolReads(task: string, path: string) {
@@ -178,7 +184,7 @@ export class ChangeTracker {
   /** `created`: a file that was not there before. */
   async toolEnded(id: string, end: number, created?: string): Promise<boolean> {
     const writing = this.#calls.get(id);
-    const watch = writing?.task && this.#turns.get(writing.task);
+    const watch = writing?.isLeft ? this.#watches.get(folderKey(writing.dir)) : writing?.task && this.#turns.get(writing.task);
     if (!writing || !watch) return false;
     this.#calls.delete(id);
     const made = created && pathIn(watch.dir, created);
@@ -230,10 +236,13 @@ export class ChangeTracker {
     if (!watch) return false;
     this.#turns.delete(task);
     const now = Date.now();
-    for (const [id, writing] of this.#calls) {
+    for (const [id, writing] of [...this.#calls]) {
       if (writing.task !== task) continue;
       writing.end = Math.min(writing.end, now);
       this.#calls.delete(id);
+      if (writing.inBackground) {
+        this.#calls.set(id, this.#write({ ...writing, start: now, end: Number.POSITIVE_INFINITY, isLeft: true }));
+      }
     }
     return this.#queued(async () => {
       const changed = await this.#look(watch);
@@ -300,7 +309,7 @@ export class ChangeTracker {
     const described = await describeChanges(asked, () => this.#changed());
     const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
-      const { before, after, from, shared, by, kept } = entries.get(path)!;
+      const { before, after, from, shared, by, kept, whileRunning } = entries.get(path)!;
       const isOnlyRenamed = from !== undefined && sameContent(entries.get(from)?.before ?? null, after);
       const edited = !isFolderMark(after) && !isOnlyRenamed && !holds(now.get(path)?.content ?? null, after, before);
       const editedBy = (edited || shared) && names.get(by);
@@ -308,6 +317,7 @@ export class ChangeTracker {
       if (editedBy) row.editedBy = editedBy;
       if (from !== undefined) row.from = from;
       if (shared) row.shared = true;
+      if (whileRunning) row.whileRunning = true;
       if (kept && (edited || shared)) row.kept = true;
       return row;
     });
@@ -365,6 +375,7 @@ export class ChangeTracker {
   /** The task was deleted. Its work stays in the folder. */
   async forget(task: string): Promise<void> {
     await this.finish(task);
+    for (const [id, { task: owner }] of this.#calls) if (owner === task) await this.toolEnded(id, 0);
     await this.#queued(async () => {
       await this.#records.forget(task);
       await this.#journals.forgetTask(task);
@@ -470,9 +481,9 @@ export class ChangeTracker {
 
   /** The next turn in a folder begins sooner when its last state is known, which is worth the room for one folder. */
   async #rest(resting: Watch) {
-    clearTimeout(resting.again);
+    if (!this.#hasLeft(resting)) clearTimeout(resting.again);
     for (const [key, watch] of this.#watches) {
-      if (watch === resting || watch.tasks.size > 0 || watch.waiting) continue;
+      if (watch === resting || watch.tasks.size > 0 || watch.waiting || this.#hasLeft(watch)) continue;
       this.#watches.delete(key);
       await watch.journal.remove();
     }
@@ -511,19 +522,24 @@ export class ChangeTracker {
     this.#attribution.note(watch, now);
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
-    if (changed) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
+    if (changed && watch.tasks.size > 0) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     this.#lookAgain(watch, unsettled, Date.now() - began);
     return changed;
   }
 
-  #hasCommands = ({ tasks }: Watch) => [...this.#calls.values()].some(({ task, paths }) => paths === null && tasks.has(task!));
+  #hasCommands = ({ tasks }: Watch) =>
+    [...this.#calls.values()].some(({ task, paths, isLeft }) => paths === null && !isLeft && tasks.has(task!));
+
+  /** Whether something works there that a task's turn left running. */
+  #hasLeft = (watch: Watch) => [...this.#calls.values()].some(({ isLeft, dir }) => isLeft && sameFolder(dir, watch.dir));
 
   /** A command's changes are kept early, so that a crash costs little; what nobody seems to have done may still be claimed. */
   #lookAgain(watch: Watch, unsettled: boolean, took: number) {
-    if (this.#ending || !(this.#hasCommands(watch) || unsettled || watch.open.length > 0)) return;
-    const wait = Math.max(LOOK_AGAIN_MS, took * LOOK_SHARE);
+    const isSoon = this.#hasCommands(watch) || unsettled || watch.open.length > 0;
+    if (this.#ending || !(isSoon || this.#hasLeft(watch))) return;
+    const wait = Math.max(isSoon ? LOOK_AGAIN_MS : LOOK_AFTER_MS, took * LOOK_SHARE);
     watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
   }
 

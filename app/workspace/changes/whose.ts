@@ -29,6 +29,8 @@ export type Writing = {
   waited?: { from: number; to: number };
   /** What a command left running: only what no other tool did at that time may be its work. */
   inBackground?: boolean;
+  /** The same, once the turn is over: what changes now may as well be the person's. */
+  isLeft?: boolean;
 };
 
 /** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
@@ -149,16 +151,21 @@ export function maybeSaved(deeds: readonly Deed[]): Set<string> {
 
 /** So few files in a folder are no part of the long work that a command did in others. */
 const FEW = 2;
+/** The outermost folder; empty for what lies in none. */
+const topOf = ({ path }: Deed) => path.slice(0, path.indexOf("/") + 1);
 
-/** What counts as a command's, being like the many files that it changed, but lies where it did nothing else. */
+/**
+ * What somebody saved while a command changed many files like it: whoever goes through folders leaves none half done for a file that
+ * lies elsewhere.
+ */
 export function strays(deeds: readonly Deed[], writing: Times): Set<string> {
   const inOrder = [...deeds].sort((a, b) => a.at - b.at);
   const found = handsOf(inOrder, NEXT_STEP_MS, kindOf).flatMap((hand) => {
     if (hand.length < MANY) return [];
-    const countIn = new Map<string, number>();
-    const topOf = ({ path }: Deed) => path.slice(0, path.indexOf("/") + 1);
-    for (const deed of hand) countIn.set(topOf(deed), (countIn.get(topOf(deed)) ?? 0) + 1);
-    return hand.filter((deed) => countIn.get(topOf(deed))! <= FEW && !isNear(deed, writing));
+    const tops = hand.map(topOf);
+    const isAside = (top: string, at: number) => tops[at - 1] && tops[at - 1] === tops[at + 1] && top !== tops[at - 1];
+    const isFew = (top: string) => tops.filter((other) => other === top).length <= FEW;
+    return hand.filter((deed, at) => isAside(tops[at]!, at) && isFew(tops[at]!) && !isNear(deed, writing));
   });
   return new Set(found.map(({ path }) => path));
 }

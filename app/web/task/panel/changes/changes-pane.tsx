@@ -1,7 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import { howMany } from "../../../../common/how-many.ts";
-import { Button, GitBranch, IconButton, LongList, Notice, RefreshCw } from "../../../ui/index.ts";
+import { Button, GitBranch, IconButton, LongList, Notice, RefreshCw, SquareTerminal } from "../../../ui/index.ts";
 import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
 import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
@@ -48,11 +48,13 @@ export function ChangesPane(props: ChangesPaneProps) {
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
   const { decisions, lost, branch, committed } = listed?.from === "shell" ? listed : NOTHING;
-  const [rows, kept] = useMemo(() => {
-    if (!listed) return [null, []];
-    if (listed.from === "engine") return [engineRows(listed.diff, fromTools, folder), []];
+  const [rows, kept, later] = useMemo(() => {
+    if (!listed) return [null, [], []];
+    if (listed.from === "engine") return [engineRows(listed.diff, fromTools, folder), [], []];
     const all = trackedRows(listed.changes, working ? fromTurn : [], folder);
-    return [all.filter((row) => !row.kept), all.filter((row) => row.kept)];
+    const isLater = ({ shared, whileRunning }: ChangeRow) => Boolean(shared && whileRunning);
+    const own = all.filter((row) => !isLater(row));
+    return [own.filter((row) => !row.kept), own.filter((row) => row.kept), all.filter(isLater)];
   }, [listed, fromTools, fromTurn, working, folder]);
   const hadRows = useRef(false);
   hadRows.current ||= rows !== null && rows.length > 0;
@@ -67,6 +69,7 @@ export function ChangesPane(props: ChangesPaneProps) {
     unfold: (path) => setOpen((paths) => new Set([...paths, path])),
     onMissing: onOpenFile,
   });
+  const [showsLater, showLater] = useState(false);
   const markedAt = marked ? (rows ?? []).findIndex(({ path }) => path === marked.path) : -1;
   const next = useNextFile(changes.busy);
 
@@ -82,6 +85,18 @@ export function ChangesPane(props: ChangesPaneProps) {
     </Button>
   );
   const canReview = !working && rows?.some(({ managed }) => managed);
+  const fileOf = (row: ChangeRow) => (
+    <ChangedFile
+      key={row.path}
+      row={row}
+      open={open.has(row.path)}
+      onToggle={() => toggle(row.path)}
+      marked={marked?.path === row.path ? marked.nonce : null}
+      onOpenFile={() => onOpenFile(row.path)}
+    >
+      {!working && row.managed && <FileReview row={row} changes={changes} />}
+    </ChangedFile>
+  );
   const isDecided = rows?.length === 0 && decisions.length > 0;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the keyboard is
@@ -170,23 +185,26 @@ export function ChangesPane(props: ChangesPaneProps) {
         )}
         {committed && <Line icon={<GitBranch />}>This task also committed its work to Git. An undo leaves the commit.</Line>}
         <LongList items={rows ?? []} search="" least={markedAt + 1}>
-          {(drawn) => (
-            <ul ref={next.list}>
-              {drawn.map((row) => (
-                <ChangedFile
-                  key={row.path}
-                  row={row}
-                  open={open.has(row.path)}
-                  onToggle={() => toggle(row.path)}
-                  marked={marked?.path === row.path ? marked.nonce : null}
-                  onOpenFile={() => onOpenFile(row.path)}
-                >
-                  {canReview && row.managed && <FileReview row={row} changes={changes} />}
-                </ChangedFile>
-              ))}
-            </ul>
-          )}
+          {(drawn) => <ul ref={next.list}>{drawn.map(fileOf)}</ul>}
         </LongList>
+        {later.length > 0 && (
+          <Line
+            icon={<SquareTerminal />}
+            action={
+              <Button variant="quiet" size="small" aria-expanded={showsLater} onClick={() => showLater(!showsLater)}>
+                {showsLater ? "Hide" : "Show"}
+              </Button>
+            }
+          >
+            {howMany(later.length, "file")} changed later, while a program of this task still ran. An undo leaves{" "}
+            {later.length === 1 ? "it" : "them"}.
+          </Line>
+        )}
+        {showsLater && (
+          <LongList items={later} search="">
+            {(drawn) => <ul>{drawn.map(fileOf)}</ul>}
+          </LongList>
+        )}
         <WaysBack decisions={decisions} changes={changes} canDecide={!working} head={isDecided ? next.summary : undefined}>
           {kept.map((row) => (
             <KeptFile key={row.path} row={row} changes={changes} canDecide={!working} />

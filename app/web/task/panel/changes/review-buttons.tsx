@@ -19,9 +19,11 @@ export function ReviewAll({ changes }: { changes: TaskChanges }) {
   );
 }
 
+const WHILE_RUNNING = "It changed after the task’s work, while a program that this had left still ran";
+
 /** Keeps one file's change, or puts the file back. */
 export function FileReview({
-  row: { path, edited, editedBy = "You", shared },
+  row: { path, edited, editedBy = "You", shared, whileRunning },
   changes,
 }: {
   row: ChangeRow;
@@ -30,12 +32,18 @@ export function FileReview({
   return (
     <div className="ml-auto flex items-center">
       {shared && (
-        <span className="px-1 text-small text-ink-soft" title={`${editedBy} may have saved it while a command of this task ran`}>
+        <span
+          className="px-1 text-small text-ink-soft"
+          title={whileRunning ? WHILE_RUNNING : `${editedBy} may have saved it while a command of this task ran`}
+        >
           {editedBy === "You" ? "maybe yours" : "maybe another task’s"}
         </span>
       )}
       {edited && (
-        <span className="px-1 text-small text-warn" title={`${editedBy} changed this file after the task wrote it`}>
+        <span
+          className="px-1 text-small text-warn"
+          title={whileRunning ? WHILE_RUNNING : `${editedBy} changed this file after the task wrote it`}
+        >
           edited since
         </span>
       )}

@@ -121,7 +121,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
           <LongList items={shown} search="">
             {(drawn) => (
               <ul>
-                {drawn.map(({ path, status, savedBetween, maybeYours, moreInTrash }) => (
+                {drawn.map(({ path, status, savedBetween, moreInTrash }) => (
                   <li key={path} className="flex h-8.25 items-center gap-3 pr-2.5 pl-9.5">
                     <span className="min-w-0 flex-1 truncate" title={path}>
                       <Path path={path} />
@@ -137,7 +137,6 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
                       }
                     >
                       {isSaved(savedBetween) ? "As you saved it" : LABELS[kind][status]}
-                      {maybeYours && kind === "undone" && " · may be yours"}
                       {moreInTrash && kind === "undone" && " · more in the trash"}
                     </span>
                     {canBringBack && (
@@ -169,7 +168,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
 
 /** A file that an undo left as somebody had saved it. */
 export function KeptFile({
-  row: { path, editedBy },
+  row: { path, editedBy, whileRunning },
   changes,
   canDecide,
 }: {
@@ -195,7 +194,11 @@ export function KeptFile({
       }
     >
       <Path path={path} />:{" "}
-      {editedBy ? `kept, since ${editedBy.replace(/^[TA]/, (first) => first.toLowerCase())} wrote it.` : "kept as you saved it."}
+      {editedBy
+        ? `kept, since ${editedBy.replace(/^[TA]/, (first) => first.toLowerCase())} wrote it.`
+        : whileRunning
+          ? "kept, since it changed later, while a program of this task still ran."
+          : "kept as you saved it."}
     </Line>
   );
 }

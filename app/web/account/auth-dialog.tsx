@@ -5,24 +5,21 @@ import type { AuthMode } from "../foundation/search-values.ts";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
 import { useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
-import { getSessionToken, setSessionToken } from "../foundation/session/token-store.ts";
-import { Button, Dialog, Field, Notice, PasswordInput, Spinner, TextInput } from "../ui/index.ts";
+import { setSessionToken } from "../foundation/session/token-store.ts";
+import { Button, Dialog, Notice, Spinner } from "../ui/index.ts";
+import { AccountForm, type AccountFormWords, EMPTY_FIELDS } from "./account-form.tsx";
 import { AuthArt } from "./auth-art.tsx";
 import { useAuthModal } from "./auth-modal.tsx";
 import {
-  Form,
-  NewPasswordFields,
+  type CodeFormWords,
+  RequestCodeForm,
   ResetPasswordWithCodeForm,
   ResetPasswordWithLinkForm,
   resetAddressToRoot,
-  SubmitButton,
   TaskNotices,
   TextButton,
-  UsernameField,
   VerifyEmailCodeForm,
 } from "./code-forms.tsx";
-import { emailProblem, newPasswordReady, usernameProblem } from "./form-rules.ts";
-import { OAuthButtons } from "./outside-buttons.tsx";
 import { loginWithPassword, signUp as makeAccount } from "./sign-in.ts";
 import { useTask } from "./use-task.ts";
 
@@ -35,14 +32,32 @@ const TITLES: Record<AuthMode, string> = {
 };
 export const authDialogTitle = (mode: string) => (mode in TITLES ? TITLES[mode as AuthMode] : "");
 
-type Typed = [typeof EMPTY, Dispatch<SetStateAction<typeof EMPTY>>];
-const EMPTY = { username: "", email: "", password: "", repeat: "" };
+const FORM_WORDS = {
+  passwordPlaceholder: "Password",
+  repeat: { label: "Confirm Password", placeholder: "Confirm password" },
+} satisfies Partial<AccountFormWords>;
+const VERIFY_WORDS: CodeFormWords = {
+  code: "Verification code",
+  submit: "Verify email",
+  resend: "Resend code",
+  wrong: "Invalid or expired code. Try again or resend.",
+  failure: "Verification failed",
+};
+const RESET_WORDS: CodeFormWords = {
+  code: "Reset code",
+  submit: "Reset password",
+  resend: "Resend code",
+  wrong: "Invalid or expired code, or username does not match that email.",
+  failure: "Password reset failed",
+};
+
+type Typed = [typeof EMPTY_FIELDS, Dispatch<SetStateAction<typeof EMPTY_FIELDS>>];
 
 /** Every way into an account: signing in and up, confirming an address, and a forgotten password. */
 export function AuthDialog() {
   const { open, mode, closeAuth } = useAuthModal();
   // Here, because what was typed outlives a closed dialog.
-  const typed = useState(EMPTY);
+  const typed = useState(EMPTY_FIELDS);
   return (
     <Dialog
       open={open}
@@ -89,17 +104,16 @@ function WhenConfigured({ typed }: { typed: Typed }) {
 
 function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
   const { mode, pendingEmail, authToken, resetUsername, openAuth, closeAuth, setMode } = useAuthModal();
-  const { authVendors, passwordAuthEnabled, signupsEnabled, emailVerificationRequired, passwordResetEnabled } =
-    useSignInSettings();
+  const { passwordAuthEnabled, signupsEnabled, emailVerificationRequired, passwordResetEnabled } = useSignInSettings();
   const stub = useRpcStub();
   const session = useSessionAuth();
   const task = useTask();
   const [codeSent, setCodeSent] = useState(false);
-  const { username, email, password, repeat } = fields;
+  const { username, email, password } = fields;
   const address = email.trim();
 
-  const change = (next: Partial<typeof EMPTY>) => setFields((before) => ({ ...before, ...next }));
-  function type(next: Partial<typeof EMPTY>) {
+  const change = (next: Partial<typeof EMPTY_FIELDS>) => setFields((before) => ({ ...before, ...next }));
+  function type(next: Partial<typeof EMPTY_FIELDS>) {
     task.setError("");
     change(next);
   }
@@ -107,7 +121,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
     setSessionToken(token);
     void session.login(token);
     closeAuth();
-    change(EMPTY);
+    change(EMPTY_FIELDS);
     task.setError("");
     task.setInfo("");
   }
@@ -185,19 +199,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
       <TextButton onClick={() => go("login")}>Back to log in</TextButton>
     </p>
   );
-  const emailField = (autoFocus: boolean) => (
-    <Field label="Email" error={emailProblem(email)}>
-      <TextInput
-        type="email"
-        value={email}
-        onChange={(event) => type({ email: event.currentTarget.value })}
-        placeholder="you@example.com"
-        autoComplete="email"
-        disabled={task.busy}
-        autoFocus={autoFocus}
-      />
-    </Field>
-  );
+  const to = (address: string) => address && ` to ${address}`;
 
   if (mode === "verify") {
     return (
@@ -211,12 +213,17 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
         <TaskNotices task={task} />
         {!authToken && (
           <VerifyEmailCodeForm
+            words={VERIFY_WORDS}
             email={email || pendingEmail}
             stub={stub}
             task={task}
             onSuccess={finish}
             onResend={resendConfirmation}
-          />
+          >
+            <p className="text-ink-soft">
+              Enter the 6-digit code we sent{to(email || pendingEmail)}, or use the link in the email.
+            </p>
+          </VerifyEmailCodeForm>
         )}
         {backToLogIn}
       </>
@@ -231,26 +238,33 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
         setCodeSent(false);
       };
       return (
-        <ResetPasswordWithCodeForm
-          email={address}
-          stub={stub}
-          task={task}
-          onBack={back}
-          onResend={resendCode}
-          onSuccess={finish}
-        />
+        <>
+          <ResetPasswordWithCodeForm
+            words={RESET_WORDS}
+            repeatLabel="Confirm password"
+            asksUsername
+            email={address}
+            stub={stub}
+            task={task}
+            onResend={resendCode}
+            onSuccess={finish}
+          >
+            <p className="text-ink-soft">
+              Enter the 6-digit code we sent{to(address)}, your username, and a new password. You can also open the reset link in
+              the email.
+            </p>
+          </ResetPasswordWithCodeForm>
+          <p className="text-center">
+            <TextButton onClick={back}>Use a different email</TextButton>
+          </p>
+        </>
       );
     }
-    const ready = address !== "" && !emailProblem(email) && !task.busy;
     return (
-      <Form ready={ready} onSubmit={requestCode}>
-        {emailField(true)}
-        <TaskNotices task={task} />
-        <SubmitButton ready={ready} busy={task.busy}>
-          Send reset code
-        </SubmitButton>
+      <>
+        <RequestCodeForm email={email} onChange={(next) => type({ email: next })} task={task} onSubmit={requestCode} />
         {backToLogIn}
-      </Form>
+      </>
     );
   }
   if (mode === "reset") {
@@ -259,84 +273,22 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
   }
 
   const isSignUp = mode === "signup";
-  const showsPassword = passwordAuthEnabled && (!isSignUp || signupsEnabled);
-  const ready =
-    !task.busy &&
-    username !== "" &&
-    password !== "" &&
-    (!isSignUp || (address !== "" && !usernameProblem(username) && !emailProblem(email) && newPasswordReady(password, repeat)));
-  const nameLabel = isSignUp ? "Username" : "Username or email";
   return (
     <>
       {isSignUp && !signupsEnabled && (
         <Notice title="Signups are closed">New account registration is currently disabled on this deployment.</Notice>
       )}
-      {showsPassword && (
-        // Another mode is another form: its first field takes the focus.
-        <Form key={mode} ready={ready} onSubmit={isSignUp ? signUp : logIn}>
-          <UsernameField
-            label={nameLabel}
-            problem={isSignUp ? usernameProblem(username) : ""}
-            value={username}
-            onChange={(event) => type({ username: event.currentTarget.value })}
-            placeholder={nameLabel}
-            disabled={task.busy}
-          />
-          {isSignUp ? (
-            <>
-              {emailField(false)}
-              <NewPasswordFields
-                labels={["Password", "Confirm Password"]}
-                placeholders={["Password", "Confirm password"]}
-                password={password}
-                repeat={repeat}
-                onChange={type}
-                disabled={task.busy}
-              />
-            </>
-          ) : (
-            <Field
-              label="Password"
-              aside={
-                passwordResetEnabled && (
-                  <span className="text-small text-ink-soft">
-                    <TextButton onClick={() => go("forgot")}>Forgot password?</TextButton>
-                  </span>
-                )
-              }
-            >
-              <PasswordInput
-                value={password}
-                onChange={(event) => type({ password: event.currentTarget.value })}
-                placeholder="Password"
-                autoComplete="current-password"
-                disabled={task.busy}
-              />
-            </Field>
-          )}
-          {task.error && <Notice tone="bad">{task.error}</Notice>}
-          <SubmitButton ready={ready} busy={task.busy}>
-            {isSignUp ? "Create account" : "Log in"}
-          </SubmitButton>
-        </Form>
-      )}
-      {authVendors.length > 0 && (
-        <>
-          {showsPassword && (
-            <div className="flex items-center gap-3 text-[11px] text-ink-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
-              OR
-            </div>
-          )}
-          <OAuthButtons
-            stub={stub}
-            vendors={authVendors}
-            onSuccess={() => {
-              const token = getSessionToken();
-              if (token) finish(token);
-            }}
-          />
-        </>
-      )}
+      <AccountForm
+        isSignUp={isSignUp}
+        words={{ ...FORM_WORDS, submit: isSignUp ? "Create account" : "Log in" }}
+        fields={fields}
+        onChange={change}
+        task={task}
+        onSubmit={isSignUp ? signUp : logIn}
+        onForgot={() => go("forgot")}
+        or="OR"
+        onOutside={finish}
+      />
       <div className="grid gap-1.5 text-center text-ink-soft">
         {passwordAuthEnabled && (
           <p>

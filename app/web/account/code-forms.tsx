@@ -1,12 +1,20 @@
 import { type ComponentProps, type FormEvent, type ReactNode, useEffect, useState } from "react";
 import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { Button, Field, Notice, PasswordInput, TextInput } from "../ui/index.ts";
-import { codeDigits, isWholeCode, newPasswordReady, passwordProblem, repeatProblem } from "./form-rules.ts";
+import {
+  codeDigits,
+  emailProblem,
+  isAddress,
+  isWholeCode,
+  newPasswordReady,
+  passwordProblem,
+  repeatProblem,
+} from "./form-rules.ts";
 import { prehashPassword } from "./password-hash.ts";
 import { resetWithLink } from "./sign-in.ts";
 import { type Task, useTask } from "./use-task.ts";
 
-type OnToken = (token: string) => void;
+type OnToken = (token: string) => void | Promise<void>;
 
 /** A form that sends nothing until it is complete, and once. */
 export function Form({ ready, onSubmit, children }: { ready: boolean; onSubmit: () => void; children: ReactNode }) {
@@ -52,6 +60,30 @@ export const UsernameField = ({ label = "Username", problem, ...props }: Usernam
     <TextInput placeholder="Your username" autoComplete="username" autoCapitalize="none" autoFocus {...props} />
   </Field>
 );
+
+export function EmailField({
+  email,
+  onChange,
+  ...props
+}: {
+  email: string;
+  onChange: (email: string) => void;
+  disabled?: boolean;
+  autoFocus?: boolean;
+}) {
+  return (
+    <Field label="Email" error={emailProblem(email)}>
+      <TextInput
+        {...props}
+        type="email"
+        value={email}
+        onChange={(event) => onChange(event.currentTarget.value)}
+        placeholder="you@example.com"
+        autoComplete="email"
+      />
+    </Field>
+  );
+}
 
 /** Six digits from an e-mail. */
 export function CodeField({
@@ -125,93 +157,126 @@ export function NewPasswordFields({
   );
 }
 
-/** Confirms an address with the code that was sent there. */
-export function VerifyEmailCodeForm({
-  email,
-  stub,
-  task,
-  onSuccess,
-  onResend,
-}: {
+/** What a form that takes a code says in the place where it stands. */
+export type CodeFormWords = {
+  code: string;
+  submit: string;
+  /** The same while it works, unless given. */
+  busy?: string;
+  resend: string;
+  wrong: string;
+  failure: string;
+};
+type CodeFormProps = {
+  words: CodeFormWords;
+  /** Where the code was sent. */
   email: string;
   stub: RootStub;
   task: Task;
   onSuccess: OnToken;
   onResend: () => void;
-}) {
+  /** Stands above the code. */
+  children?: ReactNode;
+};
+
+/** Confirms an address with the code that was sent there. */
+export function VerifyEmailCodeForm({ words, email, stub, task, onSuccess, onResend, children }: CodeFormProps) {
   const [code, setCode] = useState("");
-  const ready = email.trim() !== "" && isWholeCode(code) && !task.busy;
+  const ready = isAddress(email) && isWholeCode(code) && !task.busy;
   const submit = () =>
-    task.run("Verification failed", async () => {
-      const token = await stub.verifyEmailOtp(email.trim(), code.trim());
-      if (!token) return "Invalid or expired code. Try again or resend.";
-      onSuccess(token);
+    task.run(words.failure, async () => {
+      task.setInfo("");
+      const token = await stub.verifyEmailOtp(email.trim(), code);
+      if (!token) return words.wrong;
+      await onSuccess(token);
     });
   return (
     <Form ready={ready} onSubmit={submit}>
-      <p className="text-ink-soft">Enter the 6-digit code we sent{email && ` to ${email}`}, or use the link in the email.</p>
-      <CodeField label="Verification code" code={code} onChange={setCode} autoFocus />
+      {children}
+      <CodeField label={words.code} code={code} onChange={setCode} autoFocus={email !== ""} />
       <SubmitButton ready={ready} busy={task.busy}>
-        Verify email
+        {(task.busy && words.busy) || words.submit}
       </SubmitButton>
-      <Button variant="quiet" busy={task.busy} onClick={onResend}>
-        Resend code
+      <Button variant="quiet" disabled={!isAddress(email)} busy={task.busy} onClick={onResend}>
+        {words.resend}
       </Button>
     </Form>
   );
 }
 
-/** A new password for somebody who got a code by e-mail. */
+/** Asks where the code for a new password is to be sent. */
+export function RequestCodeForm({
+  email,
+  onChange,
+  task,
+  busy = "Send reset code",
+  onSubmit,
+}: {
+  email: string;
+  onChange: (email: string) => void;
+  task: Task;
+  busy?: string;
+  onSubmit: () => void;
+}) {
+  const ready = isAddress(email) && !task.busy;
+  return (
+    <Form ready={ready} onSubmit={onSubmit}>
+      <EmailField email={email} onChange={onChange} disabled={task.busy} autoFocus />
+      <TaskNotices task={task} />
+      <SubmitButton ready={ready} busy={task.busy}>
+        {task.busy ? busy : "Send reset code"}
+      </SubmitButton>
+    </Form>
+  );
+}
+
+/** A new password for somebody who got a code by e-mail. Whose it is, they say, or else the server by their address. */
 export function ResetPasswordWithCodeForm({
+  words,
+  repeatLabel,
+  asksUsername = false,
   email,
   stub,
   task,
-  onBack,
   onResend,
   onSuccess,
-}: {
-  email: string;
-  stub: RootStub;
-  task: Task;
-  onBack: () => void;
-  onResend: () => void;
-  onSuccess: OnToken;
-}) {
+  children,
+}: CodeFormProps & { repeatLabel: string; asksUsername?: boolean }) {
   const [username, setUsername] = useState("");
   const [code, setCode] = useState("");
   const [{ password, repeat }, setPasswords] = useState({ password: "", repeat: "" });
-  const name = username.trim();
-  const ready = email !== "" && name !== "" && isWholeCode(code) && newPasswordReady(password, repeat) && !task.busy;
+  const ready =
+    email !== "" &&
+    (!asksUsername || username.trim() !== "") &&
+    isWholeCode(code) &&
+    newPasswordReady(password, repeat) &&
+    !task.busy;
   const submit = () =>
-    task.run("Password reset failed", async () => {
-      const hash = await prehashPassword(name, password);
-      const token = await stub.resetPasswordWithOtp(email, code.trim(), name, hash);
-      if (!token) return "Invalid or expired code, or username does not match that email.";
-      onSuccess(token);
+    task.run(words.failure, async () => {
+      task.setInfo("");
+      const name = asksUsername ? username.trim() : await stub.resolvePasswordLoginId(email);
+      const token = name && (await stub.resetPasswordWithOtp(email, code, name, await prehashPassword(name, password)));
+      if (!token) return words.wrong;
+      await onSuccess(token);
     });
   return (
     <Form ready={ready} onSubmit={submit}>
-      <p className="text-ink-soft">
-        Enter the 6-digit code we sent{email && ` to ${email}`}, your username, and a new password. You can also open the reset
-        link in the email.
-      </p>
-      <UsernameField value={username} onChange={(event) => setUsername(event.currentTarget.value)} />
-      <CodeField label="Reset code" code={code} onChange={setCode} />
+      {children}
+      {asksUsername && <UsernameField value={username} onChange={(event) => setUsername(event.currentTarget.value)} />}
+      <CodeField label={words.code} code={code} onChange={setCode} autoFocus={!asksUsername} />
       <NewPasswordFields
+        labels={["New password", repeatLabel]}
         password={password}
         repeat={repeat}
         onChange={(next) => setPasswords((before) => ({ ...before, ...next }))}
       />
       <TaskNotices task={task} />
       <SubmitButton ready={ready} busy={task.busy}>
-        Reset password
+        {(task.busy && words.busy) || words.submit}
       </SubmitButton>
       <Button variant="quiet" busy={task.busy} onClick={onResend}>
-        Resend code
+        {words.resend}
       </Button>
-      <p className="text-center">
-        <TextButton onClick={onBack}>Use a different email</TextButton>
-      </p>
     </Form>
   );
 }

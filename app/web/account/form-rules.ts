@@ -6,6 +6,7 @@ export const usernameProblem = rule(
   "Start with a letter; letters, numbers, and underscores only",
 );
 export const emailProblem = rule((text) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim()), "Enter a valid email address");
+export const isAddress = (email: string) => email.trim() !== "" && !emailProblem(email);
 export const passwordProblem = rule((text) => text.length >= 8, "Must be at least 8 characters");
 export const repeatProblem = (password: string, repeat: string) =>
   rule((text) => text === password, "Passwords do not match")(repeat);

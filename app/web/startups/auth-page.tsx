@@ -1,17 +1,14 @@
 import { Link, useNavigate, useSearch } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
+import { AccountForm, type AccountFormWords, EMPTY_FIELDS } from "../account/account-form.tsx";
 import {
-  CodeField,
-  Form,
-  NewPasswordFields,
-  SubmitButton,
+  type CodeFormWords,
+  EmailField,
+  RequestCodeForm,
+  ResetPasswordWithCodeForm,
   TaskNotices,
-  TextButton,
-  UsernameField,
+  VerifyEmailCodeForm,
 } from "../account/code-forms.tsx";
-import { emailProblem, isWholeCode, newPasswordReady, usernameProblem } from "../account/form-rules.ts";
-import { OAuthButtons } from "../account/outside-buttons.tsx";
-import { prehashPassword } from "../account/password-hash.ts";
 import { authErrorMessage, loginWithPassword, signUp } from "../account/sign-in.ts";
 import { type Task, useTask } from "../account/use-task.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
@@ -20,8 +17,8 @@ import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { ServerAway } from "../foundation/session/server-away.tsx";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
-import { getSessionToken, setSessionToken } from "../foundation/session/token-store.ts";
-import { Button, Card, Field, Notice, PasswordInput, TextInput } from "../ui/index.ts";
+import { setSessionToken } from "../foundation/session/token-store.ts";
+import { Button, Card, Notice } from "../ui/index.ts";
 import { STARTUP_PROGRAM_URL } from "./addresses.ts";
 import { Waiting } from "./founders-only.tsx";
 import { Eyebrow, Lede, OutsideLink, PageTitle } from "./parts.tsx";
@@ -55,6 +52,29 @@ const WORDS = {
     ],
   },
 } as const;
+
+const FORM_WORDS: Record<Mode, AccountFormWords> = {
+  signup: { submit: "Create account", busy: "Creating account…", usernamePlaceholder: "yourname" },
+  signin: { submit: "Sign in", busy: "Signing in…", usernamePlaceholder: "username or you@example.com" },
+};
+const CODE_WORDS = {
+  resend: "Send a new code",
+  wrong: "That code is wrong or has expired. Check it, or send a new one.",
+};
+const CONFIRM_WORDS: CodeFormWords = {
+  ...CODE_WORDS,
+  code: "Confirmation code",
+  submit: "Confirm and sign in",
+  busy: "Confirming…",
+  failure: "Could not confirm your email",
+};
+const RESET_WORDS: CodeFormWords = {
+  ...CODE_WORDS,
+  code: "Reset code",
+  submit: "Reset password and sign in",
+  busy: "Resetting…",
+  failure: "Could not reset your password",
+};
 
 export const StartupsSigninPage = () => <StartupsAuthPage mode="signin" />;
 export const StartupsSignupPage = () => <StartupsAuthPage mode="signup" />;
@@ -131,19 +151,14 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
   const isSignUp = mode === "signup";
   const { created } = useSearch({ strict: false });
   const welcomed = !isSignUp && created === true;
-  const { authVendors, passwordAuthEnabled, signupsEnabled, passwordResetEnabled, emailVerificationRequired } =
-    useSignInSettings();
+  const { signupsEnabled, emailVerificationRequired } = useSignInSettings();
   const stub = useRpcStub();
   const session = useSessionAuth();
   const navigate = useNavigate();
   const task = useTask();
-  const [typed, setTyped] = useState({ login: welcomed ? lastCreated.username : "", email: "", password: "", repeat: "" });
+  const [fields, setFields] = useState({ ...EMPTY_FIELDS, username: welcomed ? lastCreated.username : "" });
   const [panel, setPanel] = useState<{ kind: "confirm" | "reset"; email: string } | null>(null);
-  const { login, email, password, repeat } = typed;
-  function type(next: Partial<typeof typed>) {
-    task.setError("");
-    setTyped((before) => ({ ...before, ...next }));
-  }
+  const { username, email, password } = fields;
   /** Busy until the dashboard opens. */
   async function enter(token: string) {
     setSessionToken(token);
@@ -153,32 +168,26 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
   const logIn = () =>
     task.run("Sign in failed", async () => {
       try {
-        const token = await loginWithPassword(stub, login, password);
+        const token = await loginWithPassword(stub, username, password);
         if (!token) return "Invalid username, email, or password";
         await enter(token);
       } catch (error) {
         if (!/^verify your email/i.test(authErrorMessage(error, "Sign in failed"))) throw error;
-        const isNew = login.trim().toLowerCase() === lastCreated.username.toLowerCase();
-        setPanel({ kind: "confirm", email: looksLikeAddress(login) || (isNew ? lastCreated.email : "") });
+        const isNew = username.trim().toLowerCase() === lastCreated.username.toLowerCase();
+        setPanel({ kind: "confirm", email: looksLikeAddress(username) || (isNew ? lastCreated.email : "") });
       }
     });
   const makeAccount = () =>
     task.run("Account creation failed", async () => {
       const address = email.trim();
-      const token = await signUp(stub, { username: login, email: address, password });
+      const token = await signUp(stub, { username, email: address, password });
       if (!token) return "Username already exists";
       // They sign in themselves, with the password that they just chose.
       void endSession(stub, token);
-      lastCreated = { username: login, email: address };
+      lastCreated = { username, email: address };
       await navigate({ to: "/startups/signin", search: { created: true } });
     });
 
-  const showsPassword = passwordAuthEnabled && (!isSignUp || signupsEnabled);
-  const ready =
-    !task.busy &&
-    login !== "" &&
-    password !== "" &&
-    (!isSignUp || (email !== "" && !usernameProblem(login) && !emailProblem(email) && newPasswordReady(password, repeat)));
   return (
     <>
       {!panel && (
@@ -201,77 +210,21 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
       {panel?.kind === "reset" && (
         <ResetPasswordPanel initialEmail={panel.email} stub={stub} onToken={enter} onBack={() => setPanel(null)} />
       )}
-      {!panel && showsPassword && (
-        <Form ready={ready} onSubmit={isSignUp ? makeAccount : logIn}>
-          <UsernameField
-            label={isSignUp ? "Username" : "Username or email"}
-            placeholder={isSignUp ? "yourname" : "username or you@example.com"}
-            problem={isSignUp ? usernameProblem(login) : ""}
-            value={login}
-            onChange={(event) => type({ login: event.currentTarget.value })}
-            disabled={task.busy}
-          />
-          {isSignUp ? (
-            <>
-              <EmailField email={email} onChange={(next) => type({ email: next })} disabled={task.busy} />
-              <NewPasswordFields
-                labels={["Password", "Confirm password"]}
-                placeholders={["••••••••", "••••••••"]}
-                password={password}
-                repeat={repeat}
-                onChange={type}
-                disabled={task.busy}
-              />
-            </>
-          ) : (
-            <Field
-              label="Password"
-              aside={
-                passwordResetEnabled && (
-                  <span className="text-small text-ink-soft">
-                    <TextButton
-                      onClick={() => {
-                        task.setError("");
-                        setPanel({ kind: "reset", email: looksLikeAddress(login) });
-                      }}
-                    >
-                      Forgot password?
-                    </TextButton>
-                  </span>
-                )
-              }
-            >
-              <PasswordInput
-                value={password}
-                onChange={(event) => type({ password: event.currentTarget.value })}
-                placeholder="••••••••"
-                autoComplete="current-password"
-                disabled={task.busy}
-              />
-            </Field>
-          )}
-          {task.error && <Notice tone="bad">{task.error}</Notice>}
-          <SubmitButton ready={ready} busy={task.busy}>
-            {isSignUp ? (task.busy ? "Creating account…" : "Create account") : task.busy ? "Signing in…" : "Sign in"}
-          </SubmitButton>
-        </Form>
-      )}
-      {!panel && authVendors.length > 0 && (
-        <>
-          {showsPassword && (
-            <div className="flex items-center gap-3 text-small text-ink-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
-              or
-            </div>
-          )}
-          <OAuthButtons
-            stub={stub}
-            vendors={authVendors}
-            onSuccess={() => {
-              const token = getSessionToken();
-              if (token) void session.login(token);
-            }}
-          />
-        </>
+      {!panel && (
+        <AccountForm
+          isSignUp={isSignUp}
+          words={FORM_WORDS[mode]}
+          fields={fields}
+          onChange={(next) => setFields((before) => ({ ...before, ...next }))}
+          task={task}
+          onSubmit={isSignUp ? makeAccount : logIn}
+          onForgot={() => {
+            task.setError("");
+            setPanel({ kind: "reset", email: looksLikeAddress(username) });
+          }}
+          or="or"
+          onOutside={(token) => void session.login(token)}
+        />
       )}
       <div className="grid gap-1.5 text-center text-ink-soft">
         <p>
@@ -298,34 +251,9 @@ async function endSession(stub: RootStub, token: string) {
   }
 }
 
-function EmailField({
-  email,
-  onChange,
-  ...props
-}: {
-  email: string;
-  onChange: (email: string) => void;
-  disabled?: boolean;
-  autoFocus?: boolean;
-}) {
-  return (
-    <Field label="Email" error={emailProblem(email)}>
-      <TextInput
-        {...props}
-        type="email"
-        value={email}
-        onChange={(event) => onChange(event.currentTarget.value)}
-        placeholder="you@example.com"
-        autoComplete="email"
-      />
-    </Field>
-  );
-}
-
 type PanelProps = { initialEmail: string; stub: RootStub; onToken: (token: string) => Promise<void>; onBack: () => void };
-const WRONG_CODE = "That code is wrong or has expired. Check it, or send a new one.";
-const isAddress = (email: string) => email.trim() !== "" && !emailProblem(email);
 
+/** Takes the form's place for a while. Whatever is typed in it answers what went wrong. */
 function Panel({
   title,
   about,
@@ -340,17 +268,16 @@ function Panel({
   children: React.ReactNode;
 }) {
   return (
-    <>
+    <div className="grid gap-5" onChange={() => task.setError("")}>
       <header>
         <h2 className="text-title">{title}</h2>
         <p className="text-ink-soft">{about}</p>
       </header>
-      <TaskNotices task={task} />
       {children}
       <Button variant="quiet" onClick={onBack}>
         Back to sign in
       </Button>
-    </>
+    </div>
   );
 }
 
@@ -358,15 +285,6 @@ function Panel({
 function ConfirmEmailPanel({ initialEmail, stub, onToken, onBack }: PanelProps) {
   const task = useTask();
   const [email, setEmail] = useState(initialEmail);
-  const [code, setCode] = useState("");
-  const ready = isAddress(email) && isWholeCode(code) && !task.busy;
-  const confirm = () =>
-    task.run("Could not confirm your email", async () => {
-      task.setInfo("");
-      const token = await stub.verifyEmailOtp(email.trim(), code);
-      if (!token) return WRONG_CODE;
-      await onToken(token);
-    });
   const resend = () =>
     task.run("Could not send a new code", async () => {
       task.setInfo("");
@@ -380,31 +298,10 @@ function ConfirmEmailPanel({ initialEmail, stub, onToken, onBack }: PanelProps) 
       task={task}
       onBack={onBack}
     >
-      <Form ready={ready} onSubmit={confirm}>
-        <EmailField
-          email={email}
-          onChange={(next) => {
-            task.setError("");
-            setEmail(next);
-          }}
-          autoFocus={!initialEmail}
-        />
-        <CodeField
-          label="Confirmation code"
-          code={code}
-          onChange={(next) => {
-            task.setError("");
-            setCode(next);
-          }}
-          autoFocus={initialEmail !== ""}
-        />
-        <SubmitButton ready={ready} busy={task.busy}>
-          {task.busy ? "Confirming…" : "Confirm and sign in"}
-        </SubmitButton>
-        <Button disabled={!isAddress(email) || task.busy} onClick={resend}>
-          Send a new code
-        </Button>
-      </Form>
+      <TaskNotices task={task} />
+      <VerifyEmailCodeForm words={CONFIRM_WORDS} email={email} stub={stub} task={task} onSuccess={onToken} onResend={resend}>
+        <EmailField email={email} onChange={setEmail} autoFocus={!initialEmail} />
+      </VerifyEmailCodeForm>
     </Panel>
   );
 }
@@ -413,8 +310,6 @@ function ResetPasswordPanel({ initialEmail, stub, onToken, onBack }: PanelProps)
   const task = useTask();
   const [email, setEmail] = useState(initialEmail);
   const [isSent, setSent] = useState(false);
-  const [code, setCode] = useState("");
-  const [{ password, repeat }, setPasswords] = useState({ password: "", repeat: "" });
   const address = email.trim();
   const send = () =>
     task.run("Could not send a reset code", async () => {
@@ -423,67 +318,26 @@ function ResetPasswordPanel({ initialEmail, stub, onToken, onBack }: PanelProps)
       task.setInfo(`If ${address} has an Velmo account, we sent it a 6-digit code.`);
       setSent(true);
     });
-  const reset = () =>
-    task.run("Could not reset your password", async () => {
-      task.setInfo("");
-      const loginId = await stub.resolvePasswordLoginId(address);
-      const token =
-        loginId && (await stub.resetPasswordWithOtp(address, code, loginId, await prehashPassword(loginId, password)));
-      if (!token) return WRONG_CODE;
-      await onToken(token);
-    });
-
   if (!isSent) {
-    const ready = isAddress(email) && !task.busy;
     const about = "Enter the email on your Velmo account and we'll send you a 6-digit code.";
     return (
       <Panel title="Reset your password" about={about} task={task} onBack={onBack}>
-        <Form ready={ready} onSubmit={send}>
-          <EmailField
-            email={email}
-            onChange={(next) => {
-              task.setError("");
-              setEmail(next);
-            }}
-            autoFocus
-          />
-          <SubmitButton ready={ready} busy={task.busy}>
-            {task.busy ? "Sending…" : "Send reset code"}
-          </SubmitButton>
-        </Form>
+        <RequestCodeForm email={email} onChange={setEmail} task={task} busy="Sending…" onSubmit={send} />
       </Panel>
     );
   }
-  const ready = isWholeCode(code) && newPasswordReady(password, repeat) && !task.busy;
   const about = "Then choose a new password. You'll be signed in straight after.";
   return (
     <Panel title="Enter your code" about={about} task={task} onBack={onBack}>
-      <Form ready={ready} onSubmit={reset}>
-        <CodeField
-          label="Reset code"
-          code={code}
-          onChange={(next) => {
-            task.setError("");
-            setCode(next);
-          }}
-          autoFocus
-        />
-        <NewPasswordFields
-          labels={["New password", "Confirm new password"]}
-          password={password}
-          repeat={repeat}
-          onChange={(next) => {
-            task.setError("");
-            setPasswords((before) => ({ ...before, ...next }));
-          }}
-        />
-        <SubmitButton ready={ready} busy={task.busy}>
-          {task.busy ? "Resetting…" : "Reset password and sign in"}
-        </SubmitButton>
-        <Button disabled={task.busy} onClick={send}>
-          Send a new code
-        </Button>
-      </Form>
+      <ResetPasswordWithCodeForm
+        words={RESET_WORDS}
+        repeatLabel="Confirm new password"
+        email={address}
+        stub={stub}
+        task={task}
+        onSuccess={onToken}
+        onResend={send}
+      />
     </Panel>
   );
 }

@@ -2,7 +2,7 @@ import { Link, useSearch } from "@tanstack/react-router";
 import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
 import type { AdminApi } from "../../../server-api/index.ts";
-import { Form, SubmitButton, UsernameField } from "../account/code-forms.tsx";
+import { EMPTY_FIELDS, PasswordForm } from "../account/account-form.tsx";
 import { loginWithPassword } from "../account/sign-in.ts";
 import { useTask } from "../account/use-task.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
@@ -13,7 +13,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { ServerAway } from "../foundation/session/server-away.tsx";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
-import { Button, Field, Notice, PasswordInput } from "../ui/index.ts";
+import { Button, Notice } from "../ui/index.ts";
 import { RegistrationsDesk } from "./desk.tsx";
 import { Waiting } from "./founders-only.tsx";
 import { HeaderBar } from "./startups-chrome.tsx";
@@ -100,15 +100,10 @@ function DeskSignInForm() {
   const stub = useRpcStub();
   const session = useSessionAuth();
   const task = useTask();
-  const [{ login, password }, setTyped] = useState({ login: "", password: "" });
-  const type = (next: { login?: string; password?: string }) => {
-    task.setError("");
-    setTyped((before) => ({ ...before, ...next }));
-  };
-  const ready = login !== "" && password !== "" && !task.busy;
+  const [fields, setFields] = useState(EMPTY_FIELDS);
   const signIn = () =>
     task.run("Sign in failed", async () => {
-      const token = await loginWithPassword(stub, login, password);
+      const token = await loginWithPassword(stub, fields.username, fields.password);
       if (!token) return "Invalid username, email, or password";
       setSessionToken(token);
       await session.login(token);
@@ -116,26 +111,13 @@ function DeskSignInForm() {
   return (
     <div className="mx-auto grid max-w-[380px] gap-6 pt-10">
       <DeskHead>Sign in with your Velmo admin account to review startup registrations.</DeskHead>
-      <Form ready={ready} onSubmit={signIn}>
-        <UsernameField
-          label="Username or email"
-          value={login}
-          onChange={(event) => type({ login: event.currentTarget.value })}
-          disabled={task.busy}
-        />
-        <Field label="Password">
-          <PasswordInput
-            value={password}
-            onChange={(event) => type({ password: event.currentTarget.value })}
-            autoComplete="current-password"
-            disabled={task.busy}
-          />
-        </Field>
-        {task.error && <Notice tone="bad">{task.error}</Notice>}
-        <SubmitButton ready={ready} busy={task.busy}>
-          Sign in
-        </SubmitButton>
-      </Form>
+      <PasswordForm
+        words={{ submit: "Sign in" }}
+        fields={fields}
+        onChange={(next) => setFields((before) => ({ ...before, ...next }))}
+        task={task}
+        onSubmit={signIn}
+      />
     </div>
   );
 }

@@ -1,0 +1,137 @@
+import { useSignInSettings } from "../foundation/server-config.tsx";
+import { useRpcStub } from "../foundation/session/rpc-context.tsx";
+import { getSessionToken } from "../foundation/session/token-store.ts";
+import { Field, Notice, PasswordInput } from "../ui/index.ts";
+import { EmailField, Form, NewPasswordFields, SubmitButton, TextButton, UsernameField } from "./code-forms.tsx";
+import { isAddress, newPasswordReady, usernameProblem } from "./form-rules.ts";
+import { OAuthButtons } from "./outside-buttons.tsx";
+import type { Task } from "./use-task.ts";
+
+export const EMPTY_FIELDS = { username: "", email: "", password: "", repeat: "" };
+export type AccountFields = typeof EMPTY_FIELDS;
+/** What differs between the places where people sign in. */
+export type AccountFormWords = {
+  submit: string;
+  /** The same while it works, unless given. */
+  busy?: string;
+  usernamePlaceholder?: string;
+  passwordPlaceholder?: string;
+  repeat?: { label: string; placeholder: string };
+};
+type Props = {
+  isSignUp?: boolean;
+  words: AccountFormWords;
+  fields: AccountFields;
+  onChange: (next: Partial<AccountFields>) => void;
+  task: Task;
+  onSubmit: () => void;
+  /** Missing where a forgotten password can't be replaced. */
+  onForgot?: () => void;
+};
+
+/** The one form in which people sign in or up with a password. Its host does the work, and says what follows. */
+export function PasswordForm({ isSignUp = false, words, fields, onChange, task, onSubmit, onForgot }: Props) {
+  const { username, email, password, repeat } = fields;
+  const { submit, busy = submit, passwordPlaceholder = "••••••••" } = words;
+  const again = words.repeat ?? { label: "Confirm password", placeholder: passwordPlaceholder };
+  const ready =
+    !task.busy &&
+    username !== "" &&
+    password !== "" &&
+    (!isSignUp || (isAddress(email) && !usernameProblem(username) && newPasswordReady(password, repeat)));
+  function type(next: Partial<AccountFields>) {
+    task.setError("");
+    onChange(next);
+  }
+  const label = isSignUp ? "Username" : "Username or email";
+  return (
+    <Form ready={ready} onSubmit={onSubmit}>
+      <UsernameField
+        label={label}
+        placeholder={words.usernamePlaceholder ?? label}
+        problem={isSignUp ? usernameProblem(username) : ""}
+        value={username}
+        onChange={(event) => type({ username: event.currentTarget.value })}
+        disabled={task.busy}
+      />
+      {isSignUp ? (
+        <>
+          <EmailField email={email} onChange={(next) => type({ email: next })} disabled={task.busy} />
+          <NewPasswordFields
+            labels={["Password", again.label]}
+            placeholders={[passwordPlaceholder, again.placeholder]}
+            password={password}
+            repeat={repeat}
+            onChange={type}
+            disabled={task.busy}
+          />
+        </>
+      ) : (
+        <Field
+          label="Password"
+          aside={
+            onForgot && (
+              <span className="text-small text-ink-soft">
+                <TextButton onClick={onForgot}>Forgot password?</TextButton>
+              </span>
+            )
+          }
+        >
+          <PasswordInput
+            value={password}
+            onChange={(event) => type({ password: event.currentTarget.value })}
+            placeholder={passwordPlaceholder}
+            autoComplete="current-password"
+            disabled={task.busy}
+          />
+        </Field>
+      )}
+      {task.error && <Notice tone="bad">{task.error}</Notice>}
+      <SubmitButton ready={ready} busy={task.busy}>
+        {task.busy ? busy : submit}
+      </SubmitButton>
+    </Form>
+  );
+}
+
+/** The same with the accounts that people have elsewhere, as far as the server takes either. */
+export function AccountForm({
+  or,
+  onOutside,
+  onForgot,
+  ...form
+}: Props & {
+  /** Stands between the two. */
+  or: string;
+  /** Somebody is signed in with such an account. */
+  onOutside: (token: string) => void;
+}) {
+  const { authVendors, passwordAuthEnabled, signupsEnabled, passwordResetEnabled } = useSignInSettings();
+  const stub = useRpcStub();
+  const showsPassword = passwordAuthEnabled && (!form.isSignUp || signupsEnabled);
+  return (
+    <>
+      {/* Another purpose is another form: its first field takes the focus. */}
+      {showsPassword && (
+        <PasswordForm key={String(form.isSignUp)} {...form} onForgot={passwordResetEnabled ? onForgot : undefined} />
+      )}
+      {authVendors.length > 0 && (
+        <>
+          {showsPassword && (
+            <div className="flex items-center gap-3 text-small text-ink-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
+              {or}
+            </div>
+          )}
+          <OAuthButtons
+            stub={stub}
+            vendors={authVendors}
+            onSuccess={() => {
+              const token = getSessionToken();
+              if (token) onOutside(token);
+            }}
+          />
+        </>
+      )}
+    </>
+  );
+}

@@ -297,7 +297,9 @@ test("once mobile automation is off, no step happens, whatever was agreed to bef
   mode = "uninterrupted";
   expect(await task.step(onSend)).toBe("done");
   isOn = false;
-  expect(await task.step(onSend)).toMatch(/turned mobile automation off/);
+  for (const step of [onSend, { action: "take_screenshot" }, { command: "ls" }]) {
+    expect(await task.step(step)).toMatch(/turned mobile automation off/);
+  }
   [mode, isOn] = ["ask", true];
   expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual(["click [875, 925]"]);
 });

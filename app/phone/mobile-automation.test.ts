@@ -186,6 +186,8 @@ test("from nothing to a phone of the agent's own, with nothing from Google befor
     "The phone is ready.",
     "The agent's phone is starting",
     "Restart the coding engine now?",
+    "Restarting the coding engine",
+    "Restarting the coding engine…",
   ]);
   expect(said).toContain("Installed platform-tools emulator system-images;android-35;google_apis_playstore;arm64-v8a");
   expect(restartEngine).toHaveBeenCalledOnce();

@@ -349,7 +349,10 @@ export function createMobileAutomation(collaborators: Collaborators) {
     if (answer !== 0) return;
     // Nobody agreed to the end of those that began meanwhile.
     if (collaborators.runningTasks() > running) return offerRestart(window, detail);
-    await collaborators.restartEngine(window);
+    await underProgress(window, "Restarting the coding engine", async (progress) => {
+      progress.step("Restarting the coding engine…");
+      await collaborators.restartEngine(window);
+    });
     if (settings.home() !== null && collaborators.lacksTools()) return offerRestart(window, TOO_LATE);
   }
 

@@ -66,16 +66,16 @@ export function setUpPhone(collaborators: Collaborators) {
   let hasGuard = false;
   let server: PhoneServer | null = null;
 
+  type Use = { config: string; isOn: () => boolean; proxy?: { url: string; key: string } };
   /** The runtime behind its guard, and the server that the guard reports to: whoever asks closes that. */
-  async function guardedRuntime(home: string, { proxy, config }: { proxy?: { url: string; key: string }; config: string }) {
+  async function guardedRuntime(home: string, { config, isOn, proxy }: Use) {
     // Python keeps what it compiles beside these files, and the signed application must stay as it is. A task may start at any
     // time, so they are never written over once a runtime has them.
     if (!hasGuard) cpSync(join(folder, "mobile-guard"), guardFolder, { recursive: true });
     hasGuard = true;
-    const fromOutside = firstRuntime([process.env.VELMO_MOBILE_RUNTIME]) !== null;
     const own = await startPhoneServer({
       getMode: settings.approvalMode,
-      isOn: () => fromOutside || settings.home() !== null,
+      isOn,
       decide: askInWindow,
       sendFile,
       version: app.getVersion(),
@@ -94,7 +94,7 @@ export function setUpPhone(collaborators: Collaborators) {
     if (!checked.ok) return checked.reason;
     const config = join(data, "mobile-runtime-check.json");
     try {
-      const { own, runtime } = await guardedRuntime(home, { config });
+      const { own, runtime } = await guardedRuntime(home, { config, isOn: () => true });
       return await whyNotStarted(runtime, { within: FIRST_START_WITHIN, signal: ending.signal }).finally(own.close);
     } catch (error) {
       return sayFailure(error);
@@ -142,7 +142,12 @@ export function setUpPhone(collaborators: Collaborators) {
         await ready;
         const home = firstRuntime([process.env.VELMO_MOBILE_RUNTIME, settings.home()])?.home;
         if (!home) return { entries: {} };
-        const { own, runtime } = await guardedRuntime(home, { proxy, config: join(data, "mobile-runtime-config.json") });
+        const isForced = firstRuntime([process.env.VELMO_MOBILE_RUNTIME]) !== null;
+        const { own, runtime } = await guardedRuntime(home, {
+          config: join(data, "mobile-runtime-config.json"),
+          isOn: () => isForced || settings.home() !== null,
+          proxy,
+        });
         const problem = await whyNotStarted(runtime, { within: STARTS_WITHIN });
         if (problem !== null) {
           await own.close();

@@ -11,7 +11,8 @@ import sys
 
 URL_ENV = "OOAHZ_GCZMF_GUARD_URL"
 TOKEN_ENV = "OOAHZ_GCZMF_GUARD_TOKEN"
-# These only look or wait. Everything else on the phone is reported, and refused once the task was stopped.
+# These only look or wait: they happen as long as mobile automation is on. Everything else on the phone is reported, and refused
+# once the task was stopped.
 READING = re.compile(r"(get|list)_\w+|take_screenshot|wait|sleep")
 COMMAND_TOOLS = ("RunAdbCommandTool", "RunShortAdbCommandTool")
 APPROVAL_WAIT_SECONDS = 900
@@ -109,6 +110,11 @@ class Guard:
         self.stopped = None
         # The questions of this task that wait for an answer.
         self.waiting = set()
+
+    async def may_look(self, package):
+        """None when it may, else the reason why not."""
+        answer = await self.application.ask("/guard/mode")
+        return _cancel_task(package, OFF) if answer and answer.get("mode") == "off" else None
 
     async def must_report(self, package):
         """Whether steps are to be reported now, or the reason why none may happen at all."""
@@ -351,7 +357,8 @@ def wrap_device(module, package):
     async def guarded(self, name, args=None, *more, **named):
         given = args if isinstance(args, dict) else {}
         if READING.fullmatch(str(name)):
-            return await call_raw(self, name, args, *more, **named)
+            reason = await GUARD.may_look(package)
+            return _refusal(package, name, reason) if reason else await call_raw(self, name, args, *more, **named)
         reason = await GUARD.must_report(package)
         sequence = given.get("sequence")
         if reason is True and name == "click_sequence" and isinstance(sequence, (list, tuple)) and sequence:

@@ -87,7 +87,7 @@ export function whyNotStarted(
     child.once("error", ({ message }) => resolve(`The mobile runtime does not start: ${message}`));
     child.once("close", () => resolve(`The mobile runtime does not start: ${lastWords || "it closed at once."}`));
     createInterface({ input: child.stderr }).on("line", (line) => {
-      lastWords = redact(line.trim()).slice(0, 300) || lastWords;
+      lastWords = redact(line.trim()).slice(0, 500) || lastWords;
     });
     createInterface({ input: child.stdout }).on("line", (line) => {
       if (/"id":\s*2\b/.test(line) && line.includes('"result"')) resolve(null);

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { runtimeEntry, whyNotStarted } from "./runtime-entry.ts";
 
 test.each([
-  ["lists its tools", `read; read; read; echo '{"id": 2, "result": {}}'; sleep 60`, null],
+  ["lists its tools", `read; read; read; echo '{"id": 2, "result": {}}'; exec sleep 60`, null],
   ["lacks a dependency", "echo 'Traceback:\nNo module named mcp' >&2; exit 1", /does not start: No module named mcp$/],
   ["hangs", "exec sleep 60", /did not start within/],
 ])("a runtime that %s", async (_what, python, expected) => {

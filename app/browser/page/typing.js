@@ -5,7 +5,12 @@
   /** Of this document, which a reload ends. */
   const name = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const address = () => location.href.split("#")[0];
-  const here = address();
+  let here = address();
+  /** Of this frame. A window that opens empty keeps this script for its first page. */
+  function frameAddress() {
+    if (here === "about:blank") here = address();
+    return here;
+  }
   /** @typedef {{ id: number, at: number, place: string, about: object, old: string, words: string, isThere: boolean, url: string, isOver?: boolean }} Entry */
   /** What the person has left in fields. @type {Map<any, Entry>} */
   const entries = new Map();
@@ -95,6 +100,9 @@
 
   function act(/** @type {Event} */ { isTrusted, type }) {
     if (!isTrusted) return;
+    // The last moment at which the page can say what is still there. Chromium would forget to ask a page about leaving in whose
+    // window somebody listened for that before it came.
+    addEventListener("beforeunload", world.velmoLook, true);
     for (const timer of due) clearTimeout(timer);
     if (isTaking) look(true);
     isAgent = Date.now() - announced < 1_000;
@@ -192,7 +200,7 @@
     }
     const left = [...gone, ...entries.values()].filter(({ isThere, isOver }) => isThere || !isOver);
     const fields = left.map(({ id, at, place, about, words, isThere }) => ({ id, at, place, about, words, isThere }));
-    const telling = JSON.stringify({ document: name, frame: here, fields });
+    const telling = JSON.stringify({ document: name, frame: frameAddress(), fields });
     if (telling !== told && (told || fields.length)) world.velmoWrites?.(telling);
     told = telling;
   }
@@ -220,8 +228,6 @@
     for (const name of ["beforeinput", "paste"]) addEventListener(name, write, true);
     addEventListener("change", choose, true);
     addEventListener("focusout", leave, true);
-    // The last moment at which the page can say what is still there.
-    addEventListener("beforeunload", world.velmoLook, true);
   }
   world.velmoLook = () => look(isTaking);
   listen();
@@ -258,7 +264,7 @@
   world.velmoPutBack = (/** @type {(Entry & { frame: string, document: string })[]} */ kept) => {
     setTimeout(look);
     return kept.flatMap(({ frame, document, place, words, id }, at) => {
-      const field = frame === here && fieldAt(place);
+      const field = frame === frameAddress() && fieldAt(place);
       if (!field || isPart(field)) return [];
       const old = wordsOf(field);
       put(field, words);

@@ -1,16 +1,18 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
-import { folderKey } from "../../common/folders.ts";
+import { folderKey, sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
-import { areNested } from "../../workspace/files/place.ts";
 import { readBuildState } from "../build-state.ts";
 import { type KeyPair, type KeySecrets, keyPaths } from "./key-files.ts";
 import { openKey } from "./open-key.ts";
 
 export type BuiltVersion = { versionName: string; versionCode: number };
-/** What a key signed last on this computer; `isHere`: it did so in the project in question, which may be built from a folder in it. */
+/**
+ * What a key signed last on this computer; `isHere`: it did so in the very folder in question. A folder around it or in it says
+ * nothing: people keep somebody else's project among their own.
+ */
 export type KeyOwner = { app: string; folder: string; isHere: boolean };
 
 type Signed = {
@@ -73,7 +75,7 @@ export function createKeyCopies(folder: string) {
     ownerOf(sha256: string, dir: string): KeyOwner | null {
       const signed = signedBy(sha256);
       if (!signed) return null;
-      const isHere = lastHere(dir) === sha256 || areNested(signed.folder, dir);
+      const isHere = lastHere(dir) === sha256 || sameFolder(signed.folder, dir);
       return { app: signed.app, folder: signed.folder, isHere };
     },
     replacedBy: (sha256: string): string | null => signedBy(sha256)?.replaced ?? null,

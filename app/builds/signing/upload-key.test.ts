@@ -174,10 +174,11 @@ test("a released app is never signed with another key unasked", async () => {
 test("one app has one key in whichever folder it is built, and no folder gets another's without its name", async () => {
   const notes = ["com.example.notes"];
   const { sha256 } = await keyFor(dir, [], home, notes);
+  // Also a project inside of another one may be somebody else's.
   const inside = join(dir, "android");
   mkdirSync(inside);
   await expect(keyFor(inside, [null], home, notes)).rejects.toThrow("Google Play and phones take no update without it");
-  expect(await keyFor(inside, ["copy"], home, notes)).toMatchObject({ sha256, asked: ["gone, copy"] });
+  expect(await keyFor(inside, ["copy"], home, notes)).toMatchObject({ sha256, asked: [`gone, copy of ${dir}`] });
   expect(await keyFor(inside, [], home, notes)).toMatchObject({ sha256, asked: [] });
 
   // Anybody can read the fingerprint in a released app, and write it into a project of theirs.

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -10,6 +10,9 @@ import SHARED from "./scripts/shared.sh?raw";
 import STATIC_NODE from "./scripts/static-server.js?raw";
 import STATIC_PYTHON from "./scripts/static-server.py?raw";
 import STOP from "./scripts/stop.sh?raw";
+
+/** Gives a site to somebody else than root. */
+const own = (folder: string) => process.getuid?.() === 0 && execFileSync("chown", ["-R", "33:33", folder]);
 
 /** A port that nobody uses. */
 const freePort = () =>
@@ -48,6 +51,7 @@ test.each(["php", "python3", "node"])(
       chmodSync(file, mode);
     }
     chmodSync(join(root, "site/shut"), 0o700);
+    own(join(root, "site"));
     chmodSync(root, 0o755);
     const run = (script: string, ...args: string[]) =>
       execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", join(root, "site"), root, ...args], {
@@ -76,3 +80,31 @@ test.each(["php", "python3", "node"])(
     expect(await Promise.all(paths.map((path) => statusOf(path, next)))).toEqual([200, 200, 200, 404]);
   },
 );
+
+test("a page of the copy runs without root's rights, works in the copy and can't change the live site", async () => {
+  const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
+  chmodSync(base, 0o755);
+  const [live, home] = [join(base, "live"), join(base, "home")];
+  const root = join(home, ".velmo/staging/shop");
+  const page = `<?php file_put_contents("seen", "x"); chdir("${live}"); echo shell_exec("id -u; touch made 2>&1; cat ${home}/secret 2>&1");`;
+  for (const folder of [live, join(root, "site")]) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "index.php"), page);
+    own(folder);
+  }
+  writeFileSync(join(home, "secret"), "secret", { mode: 0o600 });
+  chmodSync(home, 0o700);
+  const run = (script: string, ...args: string[]) =>
+    execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", live, root, ...args], { encoding: "utf8" });
+  onTestFinished(() => {
+    run(STOP);
+    rmSync(base, { recursive: true });
+  });
+  const port = await freePort();
+  expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+  expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+  const said = await (await fetch(`http://127.0.0.1:${port}/`)).text();
+  expect(said).toMatch(/^[1-9]\d*\ntouch: .*Read-only file system\n/);
+  if (process.getuid?.() === 0) expect(said).toContain("No such file");
+  expect([readdirSync(live), readdirSync(join(root, "site"))]).toEqual([["index.php"], ["index.php", "seen"]]);
+});

@@ -15,15 +15,22 @@ while [ "$up" ]; do
 done
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
-# Runs a program that can't write in the folder $1, nor take that back: it has no rights over what was mounted before it.
-READ_ONLY='live=$1 user=$2 group=$3
-shift 3
+# Runs a program that can't write in the folder $1, and has no rights to take that back.
+READ_ONLY='live=$1
+shift
 mount --rbind -- "$live" "$live" || exit 1
 while read -r _ _ _ _ place options _; do
   place=$(printf %b "$place")
   [[ $place/ != "$live"/* ]] || mount -o "remount,bind,ro${options#r?}" -- "$place" || exit 1
 done < <(cat /proc/self/mountinfo)
-[ ! -w "$live" ] && exec unshare --user --map-user="$user" --map-group="$group" "$@"'
+[ ! -w "$live" ] && exec "$@"'
+# Runs it as the account $2, which sees nothing of root's home but the copy in $1.
+AS_OTHER='root=$1 account=$2
+shift 2
+exec 7< "$root/site" 8< "$root/router.php"
+mount -t tmpfs -o mode=755 velmo-staging "${root%/.velmo/staging/*}" && mkdir -p -- "$root/site" && cat <&8 > "$root/router.php" &&
+  mount --no-canonicalize --bind /proc/self/fd/7 "$root/site" && cd -- "$root/site" || exit 1
+exec 7<&- 8<&- setpriv --reuid="$(id -u "$account")" --regid="$(id -g "$account")" --init-groups --no-new-privs "$@"'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 # One that was started earlier may hand out more, or other pages.
 if pid=$(server); then
@@ -37,19 +44,35 @@ start() {
   printf %s $! > "$root/server.pid"
   printf %s "$port" > "$root/port"
 }
-if [ "$EUID" = 0 ] && [ -n "$(find . -name '*.php' -print -quit)" ]; then
-  # Whoever could ask there, or has ever got into the site, would do as root does.
-  say as-root; exit 0
-elif command -v php > /dev/null; then
-  # Pages do as they like, and programs that they start: for them the live folder can only be read, whatever path leads there.
-  apart=(unshare --user --map-root-user --mount bash -c "$READ_ONLY" velmo-staging "$(realpath -- "$live")" "$EUID" "$(id -g)")
-  # There, a page can't tell root's connections from those of others, and some servers make all of them as root.
-  if grep -q "^Uid:[[:space:]]*0[[:space:]]" "/proc/$PPID/status" || ! "${apart[@]}" true; then apart=(); fi 2> /dev/null
-  if [ ${#apart[@]} = 0 ] && [ -n "$(find . -name '*.php' -print -quit)" ] && [ "$7" != yes ]; then say unguarded; exit 0; fi
+pages=$(find . -name '*.php' -print -quit)
+run=()
+if command -v php > /dev/null; then
   printf %s "$4" > "$root/router.php"
+  # Pages do as they like, and so do programs that they start: for them the live folder can only be read, whatever path leads there.
+  apart=(bash -c "$READ_ONLY" velmo-staging "$(realpath -- "$live")")
+  if [ "$EUID" = 0 ]; then
+    for account in "$(stat -c %U -- "$live")" www-data apache nginx http nobody; do [ "$account" = root ] || ! id "$account" || break; done > /dev/null 2>&1
+    apart=(unshare --mount "${apart[@]}" bash -c "$AS_OTHER" velmo-staging "$root" "$account")
+  else
+    apart=(unshare --user --map-root-user --mount "${apart[@]}" unshare --user --map-user="$EUID" --map-group="$(id -g)")
+    # There, a page can't tell root's connections from those of others, and some servers make all of them as root.
+    ! grep -q "^Uid:[[:space:]]*0[[:space:]]" "/proc/$PPID/status" 2> /dev/null || apart=(false)
+  fi
   # It would go on with the old version of a page for some seconds after a change.
-  start "${apart[@]}" php -d opcache.enable=0 -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php"
-elif [ -n "$(find . -name '*.php' -print -quit)" ]; then
+  run=(php -d opcache.enable=0 -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php")
+  if "${apart[@]}" true 2> /dev/null; then run=("${apart[@]}" "${run[@]}")
+  elif [ "$EUID" = 0 ] || [ "$7" != yes ]; then
+    # A page may come into the copy at any time.
+    run=()
+    if [ "$pages" ] || ! { command -v python3 || command -v node; } > /dev/null; then
+      [ "$EUID" = 0 ] && say as-root || say unguarded
+      exit 0
+    fi
+  fi
+fi
+if [ ${#run[@]} != 0 ]; then
+  start "${run[@]}"
+elif [ "$pages" ]; then
   # Any other server would hand out their source, passwords included, to every account here.
   say no-php; exit 0
 elif command -v python3 > /dev/null && python3 -c '' 2> /dev/null; then

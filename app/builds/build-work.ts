@@ -10,7 +10,6 @@ import type {
   BuildSnapshot,
   BuildTarget,
   PhoneTest,
-  RecipeStep,
 } from "./types.ts";
 import type { ShortFolders } from "./windows/short-folders.ts";
 
@@ -86,8 +85,6 @@ export type PreparedBuild = {
   secrets: string[];
   /** Folders that the project builds pages into or packs, where earlier results may lie. */
   packedFolders?: string[];
-  /** Before each step; fails with what is wrong in the project. */
-  lookBefore?: (step: RecipeStep) => void;
   /** Once every step is done. Not sound: a check failed that counts. */
   collect: () => Promise<{
     artifacts: BuildArtifact[];

@@ -158,7 +158,6 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     try {
       await setResultsAside(dir, this.#place, prepared.packedFolders ?? []);
       for (const step of prepared.recipe.steps) {
-        prepared.lookBefore?.(step);
         begin(step.name);
         await this.#run(step, prepared, signal);
       }

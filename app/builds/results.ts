@@ -1,10 +1,13 @@
 /** What a build leaves for people, in the project's `dist/`. */
 import { existsSync, readdirSync, statSync } from "node:fs";
-import { copyFile, cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { modifiedAt } from "../common/modified-at.ts";
 import { isFolder } from "../common/on-disk.ts";
+import { plainFs } from "../common/plain-fs.ts";
 import { readJson } from "../common/read-json.ts";
+
+// Among the results are packaged apps, which are moved whole.
+const { copyFile, cp, mkdir, rename, rm, writeFile } = plainFs.promises;
 
 const ENDINGS = [".apk", ".aab"];
 const distOf = (dir: string) => join(dir, "dist");

@@ -33,8 +33,6 @@ export type RecipeStep = {
   prebuild?: true;
   /** Made executable before. */
   makeExecutable?: string;
-  /** Packs a desktop app, which is looked at first. */
-  checkDesktopApp?: true;
 };
 
 /** All that one build runs, in order, and where each of its results is left: a file, or a folder that holds it. */

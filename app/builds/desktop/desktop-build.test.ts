@@ -7,12 +7,26 @@ import { servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 
 /** Stands in for electron-builder: packs the folder `dist`, or what the file `packs` names, and leaves what the real one leaves. */
-const BUILDER = `#!/bin/bash
-for word; do case "$word" in -c.directories.output=*) out="\${word#*=}";; esac; done
-version=$(node -p 'require("./package.json").version')
-mkdir -p "$out/linux-unpacked/resources" && tar -cf "$out/linux-unpacked/resources/app" $(cat packs 2>/dev/null || echo dist)
-cp "$out/linux-unpacked/resources/app" "$out/Notes-$version.AppImage"
-echo "x: 1" > "$out/builder-debug.yml"
+const BUILDER = `#!/usr/bin/env node
+const fs = require("fs");
+const out = process.argv.find((word) => word.startsWith("-c.directories.output=")).split("=")[1];
+const packed = fs.existsSync("packs") ? fs.readFileSync("packs", "utf8").split(" ") : ["dist"];
+const contents = [];
+const size = () => contents.reduce((sum, { length }) => sum + length, 0);
+const folder = (names, at) => ({ files: Object.fromEntries(names.map((name) => [name, entry(at + name)])) });
+function entry(path) {
+  if (fs.statSync(path).isDirectory()) return folder(fs.readdirSync(path), path + "/");
+  const offset = String(size());
+  return { offset, size: contents[contents.push(fs.readFileSync(path)) - 1].length };
+}
+const list = Buffer.from(JSON.stringify(folder(["package.json", "main.js", ...packed], "")));
+const room = Math.ceil(list.length / 4) * 4;
+const sizes = Buffer.from(Uint32Array.of(4, room + 8, room + 4, list.length).buffer);
+const app = Buffer.concat([sizes, list, Buffer.alloc(room - list.length), ...contents]);
+fs.mkdirSync(out + "/linux-unpacked/resources", { recursive: true });
+fs.writeFileSync(out + "/linux-unpacked/resources/app.asar", app);
+fs.writeFileSync(out + "/Notes-" + require(process.cwd() + "/package.json").version + ".AppImage", app);
+fs.writeFileSync(out + "/builder-debug.yml", "x: 1");
 `;
 
 function notes(main: string, more: Record<string, unknown> = {}) {
@@ -65,7 +79,7 @@ test("a desktop app is packaged with its pages, never with the apps before it, w
   ]);
 });
 
-test("an app that would show an empty window is not packaged, and one that holds the project's signing key is not handed over", async () => {
+test("an app that shows an empty window, or holds the project's signing key, is not handed over", async () => {
   const blank = notes('win.loadURL("http://localhost:5173")');
   expect(await blank.build.start({ kind: "desktop" })).toMatchObject({
     status: "failed",
@@ -73,12 +87,22 @@ test("an app that would show an empty window is not packaged, and one that holds
       stage: "checking the desktop app",
       category: "build",
       summary: expect.stringMatching(
-        /^The packaged app would not show its own page, so it was not packaged: the packaged app would load/,
+        /^The packaged app would not show its own page, so it was deleted: the packaged app would load/,
       ),
       excerpt: expect.stringContaining("\n  fix: load the dev server only when !app.isPackaged"),
     },
   });
   expect(existsSync(join(blank.dir, "dist/desktop"))).toBe(false);
+  // The page is there, and the packager left it out.
+  const without = notes('win.loadFile("dist/index.html")', { packs: "page.html" });
+  expect(await without.build.start({ kind: "desktop" })).toMatchObject({
+    error: { summary: expect.stringContaining("the window loads dist/index.html, which is not in the package") },
+  });
+  const routed = notes('win.loadFile("dist/index.html")', { "src/main.jsx": "<BrowserRouter>" });
+  expect(await routed.build.start({ kind: "desktop" })).toMatchObject({
+    status: "succeeded",
+    warnings: [expect.stringMatching(/^If the app's window stays empty: src\/main\.jsx routes by the page's path/)],
+  });
 
   // The app's name is no word on what is packed.
   const { dir, build } = notes('win.loadFile("dist/index.html")', { "electron-builder.yml": "appId: com.velmo.notes" });

@@ -6,8 +6,9 @@ import { installStep } from "../install-step.ts";
 import { moveTo, sizeOf } from "../results.ts";
 import type { BuildArtifact, RecipeStep } from "../types.ts";
 import { readBuilderSettings } from "./builder-settings.ts";
+import { openPackedApp } from "./packed-app.ts";
 import { holdsKey, KEYS } from "./packed-key.ts";
-import { desktopAppProblems } from "./problems.ts";
+import { type DesktopProblem, desktopAppProblems } from "./problems.ts";
 
 /** For projects that have none of their own. */
 const BUILDER = "electron-builder@26.15.3";
@@ -32,10 +33,8 @@ export const desktopBuild: KindOfBuild = {
   plan: (dir) => ({
     what: `a desktop app for ${system.name}`,
     steps: [
-      ...electronSteps(dir, "").flatMap(({ name, checkDesktopApp }) => [
-        ...(checkDesktopApp ? ["Check that the app will show its own page"] : []),
-        name,
-      ]),
+      ...electronSteps(dir, "").map(({ name }) => name),
+      "Check that the app will show its own page",
       "Put it into dist/desktop",
     ],
   }),
@@ -80,7 +79,6 @@ function electronSteps(dir: string, output: string): RecipeStep[] {
       // It would sign with whatever identity it finds on this computer.
       env: { CSC_IDENTITY_AUTO_DISCOVERY: "false" },
       timeoutMs: 30 * 60_000,
-      checkDesktopApp: true,
     },
   ];
 }
@@ -100,18 +98,15 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
     signingEnv: {},
     secrets: [],
     packedFolders: ["dist", ...readBuilderSettings(dir).output],
-    lookBefore(step) {
-      if (!step.checkDesktopApp) return;
-      begin("checking the desktop app");
-      checkApp(dir);
-    },
     async collect() {
+      begin("checking the desktop app");
       if (await holdsKey(output, dir)) {
         throw new BuildFailure({
           category: "build",
           summary: `The packaged app held ${KEYS}, the key that signs this project's Android app, for everybody to take, so it was deleted. Add "!.velmo" to electron-builder's "files" and build again.`,
         });
       }
+      for (const { problem, fix } of checkApp(dir, output)) warn(`If the app's window stays empty: ${problem}. Fix: ${fix}.`);
       const made = readdirSync(output).filter((name) => !/^\.|^builder-.*\.ya?ml$/.test(name));
       for (const name of made) await moveTo(join(target, name), join(output, name));
       const shippable = made.filter((name) => SHIPPABLE.test(name));
@@ -124,12 +119,15 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
   };
 }
 
-function checkApp(dir: string) {
-  const problems = desktopAppProblems(dir);
-  if (!problems.length) return;
+/** Answers what may be wrong with a packaged app; fails with what is. */
+function checkApp(dir: string, output: string): DesktopProblem[] {
+  const app = openPackedApp(output);
+  const found = app ? desktopAppProblems(dir, app) : [];
+  const problems = found.filter(({ isDoubt }) => !isDoubt);
+  if (!problems.length) return found;
   throw new BuildFailure({
     category: "build",
-    summary: `The packaged app would not show its own page, so it was not packaged: ${problems.map(({ problem }) => problem).join("; ")}. Fix the project and build again.`,
-    excerpt: problems.map(({ problem, fix }) => `${problem}\n  fix: ${fix}`).join("\n"),
+    summary: `The packaged app would not show its own page, so it was deleted: ${problems.map(({ problem }) => problem).join("; ")}. Fix the project and build again.`,
+    excerpt: found.map(({ problem, fix }) => `${problem}\n  fix: ${fix}`).join("\n"),
   });
 }

@@ -3,22 +3,19 @@ import { posix } from "node:path";
 import { parser } from "@lezer/javascript";
 
 type Node = ReturnType<typeof parser.parse>["topNode"];
-/** `isChoice`: the app takes it or another one, as it decides at run time. */
-type Value = { text: string; isChoice: boolean };
 
 /** Stands in a text for what is only known at run time. */
 const UNKNOWN = "…";
-const CHOICES = ["IfStatement", "ConditionalExpression", "SwitchStatement"];
 /** However the module is named there: "path.join", "join", "node_path.resolve". */
 const JOINS = /^(?:[\w$]+\.)?(?:join|resolve)$/;
+
+/** What a window may be sent to, as the app decides; null when the text doesn't settle it. */
+export type Loaded = { address: string | null } | { page: string | null };
 
 export type MainProcess = {
   /** The text without its comments. */
   code: string;
-  /** What windows are sent to by `loadURL`. */
-  addresses: Value[];
-  /** The files that windows show, each null when it is decided at run time. */
-  pages: (string | null)[];
+  loaded: Loaded[];
 };
 
 /** Paths have forward slashes. `mainDir` holds the file itself, `appDir` its package.json. */
@@ -46,47 +43,49 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
   });
   code += source.slice(read);
 
-  const known = (text: string): Value[] => [{ text, isChoice: false }];
   const settled = (node: Node) => {
     const values = valuesOf(node);
-    return values.length === 1 ? values[0]!.text : UNKNOWN;
+    return values.length === 1 ? values[0]! : UNKNOWN;
   };
 
-  function valuesOf(node: Node): Value[] {
+  /** Every value that it may have in the packaged app. */
+  function valuesOf(node: Node): string[] {
     const parts = childrenOf(node);
     switch (node.name) {
       case "String":
-        return known(unquoted(textOf(node)));
+        return [unquoted(textOf(node))];
       case "ParenthesizedExpression":
         return valuesOf(parts[1]!);
       case "VariableName": {
         const name = textOf(node);
         // Modules make it by themselves, from their own address.
-        if (name === "__dirname") return known(mainDir);
+        if (name === "__dirname") return [mainDir];
         const value = names.get(name);
         // Only what stands before it: so it can't lead back to itself.
-        return value && value.to < node.from ? valuesOf(value) : known(UNKNOWN);
+        return value && value.to < node.from ? valuesOf(value) : [UNKNOWN];
       }
       case "MemberExpression":
-        return known(textOf(node) === "import.meta.dirname" ? mainDir : UNKNOWN);
+        return [textOf(node) === "import.meta.dirname" ? mainDir : UNKNOWN];
       case "CallExpression": {
         const called = textOf(parts[0]!);
-        if (called === "app.getAppPath") return known(appDir);
-        if (!JOINS.test(called)) return known(UNKNOWN);
+        if (called === "app.getAppPath") return [appDir];
+        if (!JOINS.test(called)) return [UNKNOWN];
         const given = childrenOf(parts[1]!).filter(({ name }) => !["(", ",", ")"].includes(name));
-        return known(posix.join(...given.map(settled)));
+        return [posix.join(...given.map(settled))];
       }
       case "TemplateString":
-        return known(fromTemplate(node, parts));
+        return [fromTemplate(node, parts)];
       case "ConditionalExpression":
-        return [parts[2]!, parts[4]!].flatMap((part) => valuesOf(part).map(({ text }) => ({ text, isChoice: true })));
+        return [parts[2]!, parts[4]!].flatMap(valuesOf);
       case "BinaryExpression": {
         const [left, operator, right] = parts;
-        if (operator?.name === "LogicOp") return [left!, right!].flatMap(valuesOf);
-        return known(textOf(operator!) === "+" ? settled(left!) + settled(right!) : UNKNOWN);
+        // Nobody sets variables for a packaged app.
+        if (operator?.name === "LogicOp")
+          return (/^process\.env\b/.test(textOf(left!)) ? [right!] : [left!, right!]).flatMap(valuesOf);
+        return [textOf(operator!) === "+" ? settled(left!) + settled(right!) : UNKNOWN];
       }
     }
-    return known(UNKNOWN);
+    return [UNKNOWN];
   }
 
   function fromTemplate(node: Node, parts: Node[]) {
@@ -99,20 +98,13 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
     return text + source.slice(at, node.to - 1);
   }
 
-  const loaded = calls.map(({ method, argument }) => ({ method, argument, values: valuesOf(argument) }));
-  const isFile = ({ argument, values }: (typeof loaded)[number]) =>
-    textOf(argument).includes("file:") || values.some(({ text }) => /^file:/i.test(text));
-  return {
-    code,
-    addresses: loaded
-      .filter(({ method }) => method === "loadURL")
-      .flatMap(({ argument, values }) =>
-        values.map(({ text, isChoice }) => ({ text, isChoice: isChoice || isUnderCondition(argument) })),
-      ),
-    pages: loaded
-      .filter((call) => call.method === "loadFile" || isFile(call))
-      .map(({ values }) => (values.length === 1 ? pageOf(values[0]!.text, appDir) : null)),
-  };
+  const loaded = calls.flatMap(({ method, argument }) =>
+    valuesOf(argument).map((text): Loaded => {
+      const isFile = method === "loadFile" || /^file:/i.test(text) || (text === UNKNOWN && textOf(argument).includes("file:"));
+      return isFile ? { page: pageOf(text, appDir) } : { address: text === UNKNOWN ? null : text };
+    }),
+  );
+  return { code, loaded };
 }
 
 function childrenOf(node: Node): Node[] {
@@ -122,13 +114,6 @@ function childrenOf(node: Node): Node[] {
 }
 
 const unquoted = (text: string) => text.slice(1, -1).replace(/\\(.)/gs, "$1");
-
-function isUnderCondition(node: Node): boolean {
-  for (let above = node.parent; above; above = above.parent) {
-    if (CHOICES.includes(above.name) || above.getChild("LogicOp")) return true;
-  }
-  return false;
-}
 
 /** The file behind a path or a file address. */
 function pageOf(text: string, appDir: string): string | null {

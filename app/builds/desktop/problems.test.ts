@@ -1,3 +1,4 @@
+import { posix } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../../workspace/project/fixture.ts";
 import { desktopAppProblems } from "./problems.ts";
@@ -6,16 +7,26 @@ const PAGE = { "dist/index.html": '<script type="module" src="./assets/index.js"
 const LOADS = 'win.loadFile(path.join(__dirname, "dist", "index.html"));';
 const DEV = 'win.loadURL("http://localhost:5173")';
 
-/** What is said of an app whose main process has this text. */
-function problemsOf(main: string, files: Record<string, unknown> = {}, build: object = {}, more: object = {}) {
-  const manifest = { main: "main.js", build, ...more };
-  return desktopAppProblems(folderWith({ "package.json": manifest, "main.js": main, ...PAGE, ...files })).map(
-    ({ problem }) => problem,
-  );
+type More = { main?: string; project?: Record<string, unknown> };
+/** What is said of a packaged app whose main process has this text. */
+function problemsOf(text: string, files: Record<string, string> = {}, { main = "main.js", project = {} }: More = {}) {
+  const packed: Record<string, string> = { "package.json": JSON.stringify({ main }), "main.js": text, ...PAGE, ...files };
+  const found = desktopAppProblems(folderWith(project), (path) => packed[posix.normalize(path)] ?? null);
+  return found.map(({ problem, isDoubt }) => (isDoubt ? `perhaps ${problem}` : problem));
 }
 
 test.each<[what: string, said: string[], problem: string]>([
   ["a development server", problemsOf(DEV), "the packaged app would load http://localhost:5173, a development server"],
+  [
+    "one behind a condition that always holds",
+    problemsOf(`if (isFirst) { ${DEV} } else { app.quit() }`),
+    "the packaged app would",
+  ],
+  [
+    "one that nobody replaces",
+    problemsOf('win.loadURL(process.env.URL || "http://localhost:3000")'),
+    "the packaged app would load",
+  ],
   [
     "one that NODE_ENV alone keeps away",
     problemsOf(
@@ -28,35 +39,23 @@ test.each<[what: string, said: string[], problem: string]>([
   [
     "a missing page",
     problemsOf('const __dirname = dirname(fileURLToPath(import.meta.url)); win?.loadFile(join(__dirname, "dist", "main.html"))'),
-    "the window loads dist/main.html, which is not there",
+    "the window loads dist/main.html, which is not in the package",
   ],
   [
     "a missing page beside the main file's folder",
     problemsOf(
       "",
       { "electron/main.js": `win.loadURL("file://" + path.join(__dirname, "../out/index.html") + "#start")` },
-      {},
-      {
-        main: "electron/main",
-      },
+      { main: "electron/main" },
     ),
-    "the window loads out/index.html, which is not there",
+    "the window loads out/index.html, which is not in the package",
   ],
   [
-    "a missing main file",
-    problemsOf("", {}, {}, { main: "dist-electron/main.js" }),
-    "package.json's main (dist-electron/main.js) does not exist",
+    "a missing page after a first picture",
+    problemsOf(`splash.loadFile("a.html"); ${LOADS}`, { "a.html": "", "dist/index.html": undefined! }),
+    "the window loads dist/index.html",
   ],
-  [
-    "a page left out",
-    problemsOf(LOADS, {}, { files: ["main.js", "dist-*/**", "!dist"] }),
-    "the window loads dist/index.html, but the build's",
-  ],
-  [
-    "a page among the icons",
-    problemsOf('win.loadFile("build/index.html")', { "build/index.html": "" }),
-    "the window loads build/index.html, but electron-builder leaves its build-resources folder (build/)",
-  ],
+  ["a missing main file", problemsOf("", {}, { main: "out/main.js" }), "package.json's main (out/main.js) is not in the package"],
   [
     "addresses from the top of the disk",
     problemsOf(LOADS, {
@@ -65,50 +64,44 @@ test.each<[what: string, said: string[], problem: string]>([
     "dist/index.html loads /assets/index.js from the root of the disk",
   ],
   [
-    "a router for web addresses",
-    problemsOf(LOADS, { "src/ui/main.tsx": "<BrowserRouter>" }),
-    "src/ui/main.tsx routes by the page's path",
+    "Velmo's own id",
+    problemsOf(LOADS, {}, { project: { "package.json": { build: { appId: "example.velmo.velmo" } } } }),
+    "its appId is Velmo's own",
   ],
-  ["Velmo's own id", problemsOf(LOADS, {}, { appId: "example.velmo.velmo" }), "its appId is Velmo's own"],
-])("%s is named before the app is packaged", (_what, said, problem) => expect(said).toEqual([expect.stringContaining(problem)]));
+  // What may be meant so is told, and stops nobody.
+  [
+    "a server beside the app's own page",
+    problemsOf(`${LOADS} ${DEV}`),
+    "perhaps the packaged app would load http://localhost:5173",
+  ],
+  [
+    "a page for development alone",
+    problemsOf(`win.loadFile(app.isPackaged ? "dist/index.html" : "src/index.html")`),
+    "perhaps the window loads src/index.html",
+  ],
+  [
+    "a router for web addresses",
+    problemsOf(LOADS, {}, { project: { "src/ui/main.tsx": "<BrowserRouter>" } }),
+    "perhaps src/ui/main.tsx routes by the page's path",
+  ],
+])("%s is named", (_what, said, problem) => {
+  expect(said).toHaveLength(1);
+  expect(said[0]!.startsWith(problem)).toBe(true);
+});
 
 test.each<[what: string, said: string[]]>([
   ["a sound app", problemsOf(`if (app.isPackaged) ${LOADS} else ${DEV}`)],
+  ["one that returns early", problemsOf(`if (app.isPackaged) { ${LOADS} return; } ${DEV}`)],
   ["what stands in comments", problemsOf(`// ${DEV}\n/* win.loadFile("old.html") */ ${LOADS} // see http://localhost:5173`)],
-  [
-    "a choice at run time",
-    problemsOf(`if (process.argv.includes("--dev")) ${DEV}; else win.loadFile(process.env.PAGE ?? pick("a.html"))`),
-  ],
+  ["a choice at run time", problemsOf('win.loadFile(process.argv[2] ?? pick("a.html"))')],
   ["a local model", problemsOf(`fetch("http://localhost:11434/api"); ${LOADS}`)],
   ["its own server", problemsOf('http.createServer(serve).listen(4000); win.loadURL("http://localhost:4000")')],
   ["a server in a file of its own", problemsOf(`require("./server"); ${DEV}`, { "server.js": "express().listen(5173)" })],
   ["a program that serves the pages", problemsOf(`spawn(path.join(__dirname, "backend")); ${DEV}`)],
-  ["pages that lie in other patterns", problemsOf(LOADS, {}, { files: ["main.js", "{dist,out}/**/*"] })],
-  ["exclusions alone", problemsOf(LOADS, {}, { files: ["!src"] })],
-  ["a folder by its name", problemsOf(LOADS, {}, { files: ["./dist/", "main.js"] })],
+  ["a page beside the app", problemsOf('win.loadFile(path.join(__dirname, "../ui/index.html"))', { "../ui/index.html": "" })],
   [
-    "what react-scripts brings along",
-    problemsOf('win.loadFile("build/index.html")', { "build/index.html": "" }, {}, { dependencies: { "react-scripts": "5" } }),
+    "a router that knows files",
+    problemsOf(LOADS, {}, { project: { "src/main.jsx": "// not BrowserRouter: files have no paths\n<HashRouter>" } }),
   ],
-  [
-    "settings in another language",
-    problemsOf(
-      'win.loadFile("build/index.html")',
-      { "build/index.html": "", "electron-builder.yml": "" },
-      {},
-      { build: undefined },
-    ),
-  ],
-  [
-    "an app in a folder of its own",
-    problemsOf(
-      "",
-      { "app/package.json": { main: "start" }, "app/start.js": 'win.loadFile("x.html")', "app/x.html": "" },
-      {},
-      { main: undefined },
-    ),
-  ],
-  ["a router that knows files", problemsOf(LOADS, { "src/main.jsx": "// not BrowserRouter: files have no paths\n<HashRouter>" })],
-  ["a router for the web beside it", problemsOf(LOADS, { "src/main.jsx": "const Router = isFile ? HashRouter : BrowserRouter" })],
   ["its own protocol", problemsOf(`protocol.handle("app", serve); ${LOADS}`, { "dist/index.html": '<script src="/a.js">' })],
 ])("%s is not accused", (_what, said) => expect(said).toEqual([]));

@@ -1,13 +1,18 @@
-/** What would leave a packaged desktop app with an empty window, or with a page that isn't its own. */
+/** What leaves a packaged desktop app with an empty window, or with a page that isn't its own. */
 import { existsSync, readdirSync } from "node:fs";
-import { dirname, join, posix, relative, sep } from "node:path";
-import { isFile } from "../../common/on-disk.ts";
+import { join, posix, relative, sep } from "node:path";
 import { readText } from "../../common/read-text.ts";
 import { PRODUCTION_SERVER, VELMO_APP_ID } from "../../flavor.ts";
-import { packagedByFiles, readBuilderSettings } from "./builder-settings.ts";
+import { readBuilderSettings } from "./builder-settings.ts";
 import { readMainProcess } from "./main-process.ts";
+import type { PackedApp } from "./packed-app.ts";
 
-export type DesktopProblem = { problem: string; fix: string };
+export type DesktopProblem = {
+  problem: string;
+  fix: string;
+  /** The app may be sound all the same. */
+  isDoubt?: true;
+};
 
 const LOOPBACK = /^https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?![\w.-])/i;
 const VELMO = new RegExp(
@@ -27,108 +32,93 @@ const PATH_ROUTER = /\b(?:BrowserRouter|createBrowserRouter|createWebHistory)\b/
 const OTHER_ROUTER =
   /\b(?:HashRouter|createHashRouter|createWebHashHistory|MemoryRouter|createMemoryRouter|createMemoryHistory)\b/;
 
-/** Reads the project as it is after its pages were built. Only what its text settles is named. */
-export function desktopAppProblems(dir: string): DesktopProblem[] {
-  const settings = readBuilderSettings(dir);
-  const { appDir } = settings;
+/** Stands for the folder of the app's package.json, wherever the app will lie. */
+const ROOT = "/app";
+
+/** Only what the finished package settles is a problem. `dir` is the project that it was made of. */
+export function desktopAppProblems(dir: string, app: PackedApp): DesktopProblem[] {
   const problems: DesktopProblem[] = [];
-  const add = (problem: string, fix: string) => void problems.push({ problem, fix });
-  if (settings.appId === VELMO_APP_ID) {
+  const add = (problem: string, fix: string, isDoubt = false) =>
+    void problems.push({ problem, fix, ...(isDoubt && { isDoubt }) });
+  if (readBuilderSettings(dir).appId === VELMO_APP_ID) {
     add(
       `its appId is Velmo's own (${VELMO_APP_ID}), so macOS opens Velmo instead of it`,
       "give it an appId of its own, com.velmo.<app name in lowercase letters>",
     );
   }
-  const main = typeof settings.main === "string" && settings.main.trim() ? settings.main.trim() : "index.js";
-  const mainFile = [main, `${main}.js`, `${main}/index.js`].map((name) => join(appDir, name)).find(isFile);
+  const { main: named } = JSON.parse(app("package.json") ?? "{}") as { main?: unknown };
+  const main = (typeof named === "string" && named.trim()) || "index.js";
+  const mainFile = [main, `${main}.js`, `${main}/index.js`].find((file) => app(file) !== null);
   if (!mainFile) {
     add(
-      `package.json's main (${main}) does not exist after the build`,
-      "point main at the Electron main-process file, or make the build script write it there",
+      `package.json's main (${main}) is not in the package`,
+      `point main at the Electron main-process file, make the build script write it there, and have electron-builder's "files" take it in`,
     );
     return problems;
   }
 
-  const root = slashed(appDir);
-  const { code, addresses, pages } = readMainProcess(readText(mainFile), {
-    appDir: root,
-    mainDir: posix.dirname(slashed(mainFile)),
+  const mainDir = posix.dirname(posix.join(ROOT, mainFile));
+  const { code, loaded } = readMainProcess(app(mainFile)!, { appDir: ROOT, mainDir });
+  const whole = [code, ...modulesOf(code, mainFile, app)].join("\n");
+  const addresses = loaded.flatMap((one) => ("address" in one && one.address) || []);
+  const pages = new Set(loaded.flatMap((one) => ("page" in one && one.page ? posix.relative(ROOT, one.page) : [])));
+  const isDevServer = (address: string) => LOOPBACK.test(address) && !SERVES.test(whole);
+  const isMissing = (page: string) => app(page) === null;
+  /** Something else that it loads may be what people see. */
+  const showsMore = loaded.some((one) => {
+    if ("address" in one) return !one.address || !isDevServer(one.address);
+    return !one.page || !isMissing(posix.relative(ROOT, one.page));
   });
-  const product = addresses.find(({ text }) => VELMO.test(text));
-  if (product) {
-    add(
-      `the main process loads ${product.text}, which is Velmo, not this app`,
-      "load the app's own built page with win.loadFile",
-    );
-  }
   const isDevByDefault = DEV_BY_DEFAULT.test(code);
-  const whole = code + modulesOf(code, mainFile);
-  const isGuarded = PACKAGED_CHECK.test(whole) || SERVES.test(whole) || (code.includes("NODE_ENV") && !isDevByDefault);
-  const server = addresses.find(({ text, isChoice }) => LOOPBACK.test(text) && (isDevByDefault || !isChoice));
-  if (server && !isGuarded) {
+  const choosesWhenPackaged = PACKAGED_CHECK.test(whole) || (code.includes("NODE_ENV") && !isDevByDefault);
+
+  const product = addresses.find((address) => VELMO.test(address));
+  if (product) {
+    add(`the main process loads ${product}, which is Velmo, not this app`, "load the app's own built page with win.loadFile");
+  }
+  const server = addresses.find(isDevServer);
+  if (server && !choosesWhenPackaged) {
     add(
-      `the packaged app would load ${server.text}, a development server: on the user's computer nothing runs there (a white window) or another app does`,
+      `the packaged app would load ${server}, a development server: on the user's computer nothing runs there (a white window) or another app does`,
       "load the dev server only when !app.isPackaged, and win.loadFile(path.join(__dirname, 'dist', 'index.html')) otherwise",
+      showsMore && !isDevByDefault,
     );
   }
-
-  const found = new Set<string>();
-  for (const file of pages) {
-    if (file === null) continue;
-    const page = posix.relative(root, file);
-    found.add(page);
-    const { files, resources } = settings;
-    const isOutside = page.startsWith("../");
-    if (!existsSync(file)) {
-      add(
-        `the window loads ${page}, which is not there after the build`,
-        "make the build script write that page (vite build writes dist/index.html), or load the page it does write",
-      );
-    } else if (!files || isOutside) {
-      // What is packaged can't be told.
-    } else if (!packagedByFiles(files, page)) {
-      add(
-        `the window loads ${page}, but the build's "files" list leaves it out of the package`,
-        `add the page's folder (for example "dist/**/*") to build.files`,
-      );
-    } else if (
-      page.startsWith(`${resources}/`) &&
-      !files.some((entry) => entry.replace(/^\.\//, "").startsWith(`${resources}/`))
-    ) {
-      add(
-        `the window loads ${page}, but electron-builder leaves its build-resources folder (${resources}/) out of every package`,
-        "build the pages into dist/ instead (Vite's default outDir), and load dist/index.html",
-      );
-    }
+  for (const page of [...pages].filter(isMissing)) {
+    add(
+      `the window loads ${page}, which is not in the package`,
+      `make the build script write that page (vite build writes dist/index.html), and have electron-builder's "files" take it in (for example "dist/**/*"; build/, its folder for icons, stays out)`,
+      showsMore && choosesWhenPackaged,
+    );
+    pages.delete(page);
   }
-  if (pages.length && !found.size && existsSync(join(appDir, "dist/index.html"))) found.add("dist/index.html");
-  if (OWN_PROTOCOL.test(code)) return problems;
-  for (const page of found) {
-    const [asset] = rootAbsoluteAssets(readText(join(appDir, page)));
+  if (OWN_PROTOCOL.test(whole)) return problems;
+  // Where the app decides on its page at run time, that is the usual one.
+  if (!pages.size && loaded.some((one) => "page" in one && !one.page)) pages.add("dist/index.html");
+  for (const page of pages) {
+    const [asset] = rootAbsoluteAssets(app(page) ?? "");
     if (!asset) continue;
     add(
       `${page} loads ${asset} from the root of the disk, not from the app (a white window)`,
       "build with relative addresses: base: './' in vite.config",
     );
   }
-  const router = pages.length ? pathRouter(dir) : null;
+  const router = pages.size ? pathRouter(dir) : null;
   if (router) {
     add(
-      `${router} routes by the page's path, which in the packaged app is the file's path on disk, so no route matches (a blank window)`,
+      `${router} routes by the page's path, which in the packaged app is the file's path on disk, so perhaps no route matches (a blank window)`,
       "use HashRouter / createHashRouter (Vue: createWebHashHistory) instead",
+      true,
     );
   }
   return problems;
 }
 
-/** The text of the project's own files that the main file names. */
-function modulesOf(code: string, mainFile: string): string {
-  const named = [...code.matchAll(/["'](\.{1,2}\/[^"'\n]+)["']/g)].map(([, name]) => join(dirname(mainFile), name!));
+/** The texts of the app's own files that the main file names. */
+function modulesOf(code: string, mainFile: string, app: PackedApp): string[] {
+  const named = [...code.matchAll(/["'](\.{1,2}\/[^"'\n]+)["']/g)].map(([, name]) => posix.join(posix.dirname(mainFile), name!));
   const files = named.flatMap((path) => ["", ".js", ".cjs", ".mjs", "/index.js"].map((ending) => path + ending));
-  return files
-    .filter((file) => /\.[cm]?js$/.test(file) && isFile(file))
-    .map(readText)
-    .join("\n");
+  return files.flatMap((file) => (/\.[cm]?js$/.test(file) && app(file)) || []);
 }
 
 const slashed = (path: string) => path.split(sep).join("/");

@@ -1,0 +1,58 @@
+/** The files that a packaged app runs from, read in its finished package. */
+import { join, posix } from "node:path";
+import { plainFs } from "../../common/plain-fs.ts";
+
+/** The text of a file by its path from the app's own package.json, also beside the app (`../`); null when the package lacks it. */
+export type PackedApp = (path: string) => string | null;
+
+type Entry = { files?: Record<string, Entry>; offset?: string; size?: number; unpacked?: boolean; link?: string };
+
+/** The first app among what a packager left; null when there is none that can be looked into. */
+export function openPackedApp(output: string): PackedApp | null {
+  const paths = plainFs.readdirSync(output, { recursive: true, encoding: "utf8" });
+  const resources = paths.filter((path) => /(?:^|[\\/])resources$/i.test(path)).sort((one, other) => one.length - other.length);
+  for (const folder of resources.map((path) => join(output, path))) {
+    const archive = join(folder, "app.asar");
+    if (isFile(archive)) return inArchive(archive);
+    if (isFile(join(folder, "app/package.json"))) return onDisk(join(folder, "app"));
+  }
+  return null;
+}
+
+const isFile = (path: string) => plainFs.statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+const onDisk =
+  (root: string): PackedApp =>
+  (path) => {
+    const file = join(root, path);
+    return isFile(file) ? plainFs.readFileSync(file, "utf8") : null;
+  };
+
+/** An archive begins with a list of its files, whose contents follow it. */
+function inArchive(archive: string): PackedApp {
+  const sizes = read(archive, 0, 16);
+  const start = 8 + sizes.readUInt32LE(4);
+  const list: Entry = JSON.parse(read(archive, 16, sizes.readUInt32LE(12)).toString());
+  return (path) => {
+    const inside = posix.normalize(path);
+    if (inside.startsWith("../")) return onDisk(archive)(inside);
+    const entry = inside.split("/").reduce<Entry | undefined>((folder, name) => {
+      return folder?.files && Object.hasOwn(folder.files, name) ? folder.files[name] : undefined;
+    }, list);
+    if (!entry || entry.files) return null;
+    if (entry.unpacked) return onDisk(`${archive}.unpacked`)(inside);
+    // A link leads to a file that is there under another name.
+    return entry.link === undefined ? read(archive, start + Number(entry.offset), entry.size ?? 0).toString() : "";
+  };
+}
+
+function read(file: string, from: number, length: number): Buffer {
+  const open = plainFs.openSync(file, "r");
+  try {
+    const bytes = Buffer.alloc(Math.min(length, plainFs.fstatSync(open).size));
+    plainFs.readSync(open, bytes, 0, bytes.length, from);
+    return bytes;
+  } finally {
+    plainFs.closeSync(open);
+  }
+}

@@ -1,6 +1,6 @@
 <?php
 // Every account of the server can connect here, and pages run as this one: only itself may ask, and root, as whom connections from outside
-// may arrive. One that was closed at once counts as root's, so it must be open still.
+// may arrive. One that was closed at once counts as root's, so it must be open still. Among accounts that have no number here, root is none.
 $mayAsk = !is_readable("/proc/net/tcp");
 foreach (@file("/proc/net/tcp") ?: [] as $line) {
     $fields = preg_split('/\s+/', trim($line));

@@ -36,7 +36,8 @@ test("a build can be followed, stopped and put on a phone, also one that failed 
       const error = {
         stage: "checking the results",
         category: "check",
-        summary: "A check failed.",
+        summary: "Tell the user.",
+        forPerson: "A check failed.",
         excerpt: "",
         retryable: false,
       };

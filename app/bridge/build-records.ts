@@ -32,7 +32,10 @@ export type BuildError = {
   /** Where the build ended. */
   stage: string;
   category: string;
+  /** For the agent. */
   summary: string;
+  /** What happened and what people can do about it. */
+  forPerson: string;
   /** The output lines that show it. */
   excerpt: string;
   /** The code is not at fault, and building again can pass. */

@@ -106,8 +106,8 @@ test("the person reads the whole plan before anything runs", () => {
   });
   expect(buildPlan(game, { kind: "desktop" })!.steps.slice(2)).toEqual([
     "Install packages (npm)",
-    "Check that the app will show its own page",
     "Package the desktop app (electron-builder)",
+    "Check that the app will show its own page",
     "Put it into dist/desktop",
   ]);
 });

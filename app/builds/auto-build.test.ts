@@ -95,7 +95,7 @@ test("a finished mobile app is built after the person's word, and mended three t
   expect(await turn("edits")).toBe(`ask, build, ${FIX}`);
   expect(state.autoBuild).toMatchObject({ attempts: 3, fixes: 3, awaitingFix: true });
   expect(await turn("edits")).toBe("ask, build");
-  expect(state.autoBuild).toMatchObject({ gaveUp: true, reason: "The build still fails after 3 automatic fixes: It broke." });
+  expect(state.autoBuild).toMatchObject({ gaveUp: true, reason: "The build still fails after 3 automatic fixes." });
   expect(await turn("edits")).toBe("");
   say("Try another library");
   expect(await turn("edits")).toBe("ask, build");

@@ -174,13 +174,13 @@ export function createAutoBuild(collaborators: Collaborators) {
       Object.assign(record, { fixes: 0, networkRetried: false, reason: null });
       return publish(record);
     }
-    const { category = "unknown", summary = "The build failed." } = error ?? {};
+    const { category = "unknown", forPerson = "The build failed." } = error ?? {};
     if (["build", "missing-module", "check"].includes(category)) {
       if (record.fixes < MAX_FIXES) return askForFix(task, record, error);
-      return giveUp(record, `The build still fails after ${MAX_FIXES} automatic fixes: ${summary}`);
+      return giveUp(record, `The build still fails after ${MAX_FIXES} automatic fixes.`);
     }
     if (category === "network" && !record.networkRetried) return tryAgainLater(task, record);
-    giveUp(record, whyNoFix(category, summary));
+    giveUp(record, whyNoFix(category, forPerson));
   }
 
   async function tryAgainLater(task: string, record: Attempts) {
@@ -226,14 +226,10 @@ export function createAutoBuild(collaborators: Collaborators) {
   };
 }
 
-const whyNoFix = (category: string, summary: string) =>
-  ({
-    network: "A download the build needs still failed after a retry. Check the internet connection, then build again.",
-    stopped: "The build was stopped.",
-    disk: summary,
-    toolchain: summary,
-    "not-buildable": summary,
-  })[category] ?? `${summary} (${category}; not retried automatically)`;
+const whyNoFix = (category: string, forPerson: string) =>
+  category === "network"
+    ? "A download the build needs still failed after a retry. Check the internet connection, then build again."
+    : forPerson;
 
 const fixRequest = (error: BuildSnapshot["error"]) =>
   [

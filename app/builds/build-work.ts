@@ -18,7 +18,7 @@ export type BuildServices = {
   ensureToolchains: (
     ids: string[],
     how: { reason: string; interactive: boolean; askAgain: boolean; signal: AbortSignal },
-  ) => Promise<{ isError?: boolean; text: string }>;
+  ) => Promise<{ isError?: boolean; text: string; forPerson?: string }>;
   /** The key that signs the project's Android files; fails with a sentence for the person. */
   uploadKey: (
     dir: string,
@@ -46,7 +46,7 @@ export type BuildServices = {
 
 export const waitFor = (ms: number, signal: AbortSignal): Promise<void> => pause(ms, undefined, { signal });
 
-/** Without a stage, the build's step is meant. */
+/** Without a stage, the build's step is meant; without words for people, those of its category, or the summary. */
 export type FailedBuild = Pick<BuildError, "category" | "summary"> & Partial<BuildError>;
 
 /** Ends a build, with what is known of the reason. Any other error is one that nobody foresaw. */

@@ -122,6 +122,27 @@ export function retryPlan({ category }: BuildFailureClass, attempt: number, step
   return { delayMs, step: { ...step, args: [...step.args, ...missing] } };
 }
 
+const REPAIR = "Ask the agent to repair it, then try again.";
+const LACKS_TOOL = "A tool that this build needs is missing, or is another version. Ask the agent to set it up, then try again.";
+
+/** What people are told of a failure, by its category, where nothing closer is known. */
+export const IN_WORDS: Readonly<Record<string, string>> = {
+  disk: "The disk is full. Free some space, then try again.",
+  toolchain: LACKS_TOOL,
+  "missing-tool": LACKS_TOOL,
+  memory: "This computer ran out of memory. Close other large programs, then try again.",
+  daemon: "A program that the build runs stopped unexpectedly. Try again.",
+  locked: "Another program holds a file that the build needs. Close what works on this project, then try again.",
+  path: "The project lies too deep in folders for Windows. Move it to a short folder, such as C:\\apps, then try again.",
+  network: "A download that the build needs failed. Check the internet connection, then try again.",
+  permission: "The build may not read or write one of its files. Check who may change the project’s folder, then try again.",
+  timeout: "A step took too long, so it was stopped. Try again: what is done already goes faster.",
+  "missing-module": `The project lacks something that its code uses. ${REPAIR}`,
+  build: `There is a mistake in the project. ${REPAIR}`,
+  check: "The files were made, but not all is right with them: see what was found.",
+  "not-buildable": "Nothing in this folder can be built this way yet. Ask the agent to prepare it, then try again.",
+};
+
 const ADVICE: Readonly<Record<string, string>> = {
   network: "This is a network failure: build again when the connection is back; it is not a code bug.",
   memory: "The build ran out of memory: close other heavy programs, then build again; it is not a code bug.",

@@ -247,5 +247,8 @@ test.concurrent("what can't be built ends before anything runs, and says what to
       apkOnly,
     );
     expect(result).toMatchObject({ status: "failed", error: { stage, summary: expect.stringContaining(summary) } });
+    // The agent's instructions are none for people.
+    expect(result.error!.forPerson).toMatch(/ry again/);
+    expect(result.error!.forPerson).not.toMatch(/the user|toolchain/i);
   }
 });

@@ -4,7 +4,7 @@ import { basename, join, resolve } from "node:path";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
 import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-work.ts";
-import { classifyBuildFailure, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
+import { classifyBuildFailure, IN_WORDS, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
 import { KINDS, notBuildable } from "./kinds.ts";
 import { clearPlace, putResultsBack, setResultsAside } from "./results.ts";
@@ -108,7 +108,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
 
   #failed(error: FailedBuild): Partial<BuildState> {
     const { step: stage = "build" } = this.state;
-    return { status: "failed", error: { stage, excerpt: "", retryable: false, ...error } };
+    const forPerson = IN_WORDS[error.category] ?? error.summary;
+    return { status: "failed", error: { stage, excerpt: "", retryable: false, forPerson, ...error } };
   }
 
   /** What the state is once the build is through. */
@@ -129,7 +130,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     const asking = { reason: reason(app.name), interactive, askAgain: interactive, signal };
     const tools = await services.ensureToolchains(target.toolchains, asking);
     this.#log(`[toolchains] ${tools.text.split("\n", 1)[0]}`);
-    if (tools.isError) throw new BuildFailure({ category: "toolchain", summary: tools.text });
+    const { isError, text: summary, forPerson } = tools;
+    if (isError) throw new BuildFailure({ category: "toolchain", summary, ...(forPerson && { forPerson }) });
     signal.throwIfAborted();
 
     await services.resultsBack;
@@ -183,6 +185,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       stage: "disk space",
       category: "disk",
       summary: `This build needs about ${need} of free disk space and ${left} is free. Ask the user to free some space (or move the project to a disk with room), then build again.`,
+      forPerson: `This build needs about ${need} of free disk space, and ${left} is free. Free some space, then try again.`,
     });
   }
 
@@ -230,7 +233,10 @@ function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNu
     return { category: "toolchain", summary: `${basename(step.command)} was not found: ensure its toolchain.` };
   }
   const failure = classifyBuildFailure(`${excerpt}\n${message}`);
-  if (!step.prebuild || failure.category !== "unknown") return failure;
+  if (failure.category !== "unknown") return failure;
+  if (!step.prebuild) {
+    return { ...failure, forPerson: `“${step.name}” failed. Ask the agent to look into it, then try again.` };
+  }
   return {
     category: "build",
     summary: "expo prebuild failed on the project (app.json, a config plugin or an image it names); see the output.",

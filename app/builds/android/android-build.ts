@@ -158,6 +158,7 @@ function checkImages(dir: string) {
     stage: "checking the app's images",
     category: "build",
     summary: `app.json names ${images} that cannot be built: ${list}. Write ${them} again as a valid PNG.`,
+    forPerson: `The app’s settings name ${images} that can’t be used. Ask the agent to make ${them} again, then try again.`,
     excerpt: problems.map(({ field, file, problem }) => `${field}: ${file} ${problem}`).join("\n"),
   });
 }
@@ -197,7 +198,7 @@ async function collect(
   if (name && readBuildState(dir).package !== name) mergeBuildState(dir, { package: name });
   const signers = name ? work.services.signed.signersOf(name) : [];
   if (signers.length && !signers.includes(key.sha256)) {
-    const what = `${name} was signed with another key before, so phones and Google Play refuse this as its update: build again, and Velmo asks the user which key to use`;
+    const what = `${name} was signed with another key before, so phones and Google Play refuse this as its update: build again, and Velmo asks which key to use`;
     checks.push({ ok: false, what });
   } else {
     noteBuild(work, buildDir, apk, key);

@@ -104,6 +104,8 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
         throw new BuildFailure({
           category: "build",
           summary: `The packaged app held ${KEYS}, the key that signs this project's Android app, for everybody to take, so it was deleted. Add "!.velmo" to electron-builder's "files" and build again.`,
+          forPerson:
+            "The packaged app held the key that signs your Android app, for everybody to take, so it was deleted. Ask the agent to leave the key out of it, then try again.",
         });
       }
       for (const { problem, fix } of checkApp(dir, output)) warn(`If the app's window stays empty: ${problem}. Fix: ${fix}.`);
@@ -128,6 +130,8 @@ function checkApp(dir: string, output: string): DesktopProblem[] {
   throw new BuildFailure({
     category: "build",
     summary: `The packaged app would not show its own page, so it was deleted: ${problems.map(({ problem }) => problem).join("; ")}. Fix the project and build again.`,
+    forPerson:
+      "The app would open with an empty window or another app’s page, so it was deleted. Ask the agent to repair it, then try again.",
     excerpt: found.map(({ problem, fix }) => `${problem}\n  fix: ${fix}`).join("\n"),
   });
 }

@@ -33,7 +33,7 @@ async function prepare({ dir, request, env, warn }: BuildWork): Promise<Prepared
   const linked = written.find((path) => leadsThroughLink(dir, path));
   if (linked) {
     const summary = `${linked} leads elsewhere through a link, where an export could replace other files. Put a real folder in the link's place and build again.`;
-    throw new BuildFailure({ stage: "detect", category: "build", summary });
+    throw new BuildFailure({ stage: "detect", category: "build", summary, forPerson: summary });
   }
   if (writePresets) {
     await writeFile(join(dir, "export_presets.cfg"), writePresets);

@@ -65,10 +65,9 @@ const WHY: Record<Exclude<KeyTrouble, "unreadable">, string> = {
   another: "The upload key in .velmo/keys is not the one that this app was signed with before.",
   tracked: "The upload key in .velmo/keys lies in Git with a password that everybody can read.",
   plain: "Everybody who has this folder can read the password of the upload key in .velmo/keys.",
-  replaced:
-    "The last build signed this app with another upload key than before, and the user hasn't said yet whether that stays.",
+  replaced: "The last build signed this app with another upload key than before, and nobody has said yet whether that stays.",
 };
-const ASK_AGAIN = "Nothing was built. When the user has it built again, Velmo asks them which key to use.";
+const ASK_AGAIN = "Nothing was built. At the next build that a person starts, Velmo asks which key to use.";
 
 const LINKED =
   "Nothing was built: .velmo/keys is a link that leads out of the project's folder. Replace it by a folder of the project's own, then build again.";

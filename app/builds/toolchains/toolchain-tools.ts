@@ -67,6 +67,8 @@ export type Ensured = {
   declined?: true;
   /** Why the person agreed and got nothing, in their words. */
   problem?: string;
+  /** Why there is nothing, and what people can do about it. */
+  forPerson?: string;
 };
 
 type Collaborators = {
@@ -84,11 +86,18 @@ type Collaborators = {
 const [INSTALL, CANCEL, READ] = [0, 1, 2];
 const day = (date: Date) => date.toISOString().slice(0, 10);
 const success = (text: string): Ensured => ({ isError: false, text });
-const failure = (text: string): Ensured => ({ isError: true, text });
-const declined = (text: string): Ensured => ({
-  ...failure(`${text} Do not install them another way; offer what you can do without them.`),
+const failure = (text: string, forPerson?: string): Ensured => ({ isError: true, text, ...(forPerson && { forPerson }) });
+const declined = (text: string, named: string): Ensured => ({
+  ...failure(
+    `${text} Do not install them another way; offer what you can do without them.`,
+    `This needs tools that you chose not to install: ${named}. Try again, and Velmo asks once more.`,
+  ),
   declined: true,
 });
+const SYSTEM_TOOLS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: "Open Terminal and run xcode-select --install",
+  win32: "Get the installer from https://git-scm.com/downloads",
+};
 const STOPPED = "Stopped: nothing more is installed for this call.";
 
 export function createToolchainTools(collaborators: Collaborators) {
@@ -133,6 +142,7 @@ export function createToolchainTools(collaborators: Collaborators) {
     if (unavailable.length) {
       return failure(
         `Not available on this computer (${plan.platform}): ${unavailable.join(", ")}. Tell the user what cannot be built here.`,
+        `This can’t be built on this computer: there is no ${unavailable.join(" and no ")} for it.`,
       );
     }
     if (!order.length) {
@@ -142,11 +152,13 @@ export function createToolchainTools(collaborators: Collaborators) {
     if (missingSystem.length) {
       return failure(
         `${missingSystem.join(" and ")} must be on this computer first, and Velmo does not install system tools. Tell the user how: on a Mac, "xcode-select --install" in Terminal; on Windows, the installer from https://git-scm.com/downloads; on Linux, their package manager.`,
+        `${missingSystem.join(" and ")} must be on this computer first. ${SYSTEM_TOOLS[process.platform] ?? "Install it with your package manager"}, then try again.`,
       );
     }
     if (!enoughSpace) {
       return failure(
         `Not enough disk space: these need about ${humanSize(neededBytes)} free while installing, and ${humanSize(freeBytes)} is free. Tell the user.`,
+        `The tools for this need about ${humanSize(neededBytes)} of free disk space, and ${humanSize(freeBytes)} is free. Free some space, then try again.`,
       );
     }
     return null;
@@ -164,11 +176,13 @@ export function createToolchainTools(collaborators: Collaborators) {
     if (decision.kind === "not-asked") {
       return failure(
         `${named} ${labels.length === 1 ? "is" : "are"} not installed yet. Installing needs the user's yes, which Velmo asks when a task starts, never in the middle of a build. Ask the user to set up the build tools, then build again.`,
+        `Tools for this aren’t installed yet: ${named}. Try again, and Velmo asks whether to install them.`,
       );
     }
     if (decision.kind === "declined") {
       return declined(
         `${SAID_NO_TO.tools} ${named} (on ${day(decision.at)}). Velmo will not ask again before ${day(decision.until)} unless the user sets them up themselves.`,
+        named,
       );
     }
     if (decision.kind === "ask") {
@@ -176,10 +190,13 @@ export function createToolchainTools(collaborators: Collaborators) {
       if (signal?.aborted) return failure(STOPPED);
       // Installing without a note of the yes would ask for the same again and again.
       if (!file.save(recordAnswer(memory, plan, yes, now())) && yes) {
-        return failure("The user's answer could not be saved, so nothing was installed: the disk may be full. Tell the user.");
+        return failure(
+          "The user's answer could not be saved, so nothing was installed: the disk may be full. Tell the user.",
+          "Your answer could not be saved, so nothing was installed. The disk may be full: free some space, then try again.",
+        );
       }
       if (!yes) {
-        return declined(`${SAID_NO_TO.tools} them.`);
+        return declined(`${SAID_NO_TO.tools} them.`, named);
       }
     } else {
       log(`[toolchains] installing ${named} without asking: the user accepted them and their licences before`);
@@ -204,7 +221,9 @@ export function createToolchainTools(collaborators: Collaborators) {
       });
     } catch (error) {
       const problem = sayFailure(error);
-      return signal?.aborted ? failure(STOPPED) : { ...failure(`Installing failed: ${problem}`), problem };
+      return signal?.aborted
+        ? failure(STOPPED)
+        : { ...failure(`Installing failed: ${problem}`, `${named} could not be installed. ${problem}`), problem };
     } finally {
       onProgress({ active: false, fraction: 1, toolchain: null, labels });
     }

@@ -183,7 +183,7 @@ function BuildResultCard({ run, build, isLatest }: { run: BuildSnapshot; build: 
                 {isReady ? readyTitle(run, name) : failedTitle(run)}
               </h3>
               <p className="text-small text-ink-soft [overflow-wrap:anywhere]">
-                {isReady ? facts.filter(Boolean).join(" · ") : error?.summary}
+                {isReady ? facts.filter(Boolean).join(" · ") : error?.forPerson}
               </p>
               {auto && <p className="text-small text-ink-soft">{auto}</p>}
             </div>

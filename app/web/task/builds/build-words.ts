@@ -68,7 +68,7 @@ export function autoBuildLine({ autoBuild, status, error }: BuildSnapshot): stri
   const { attempts, fixes, awaitingFix, gaveUp, reason } = autoBuild;
   if (awaitingFix) return `The agent is mending the project (fix ${fixes} of 3). Velmo builds again when it is done.`;
   if (gaveUp && status === "failed") {
-    const why = reason && reason !== error?.summary ? `${reason} ` : "";
+    const why = reason && reason !== error?.forPerson ? `${reason} ` : "";
     return `${why}Velmo builds again by itself once you write to the task.`;
   }
   return attempts > 1 ? `Built automatically, attempt ${attempts}` : "Built automatically";

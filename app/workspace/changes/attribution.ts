@@ -168,10 +168,10 @@ export function createAttribution({ records, keep }: Collaborators) {
     for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addDeed(watch, writers[0]!, change);
     watch.open = [];
     for (const { change, writers } of found) {
-      if (writers.length === 0) {
-        if (!isLate(change.at) && watch.tasks.size > 0) watch.open.push(change);
-        continue;
-      }
+      // The tool that did it may yet be heard of.
+      const isUnsure = writers.every(({ isLeft }) => isLeft) && !isLate(change.at) && watch.tasks.size > 0;
+      if (isUnsure) watch.open.push(change);
+      if (isUnsure || writers.length === 0) continue;
       const authors = isAlone(writers)
         ? writers
         : likeliest(deedOf(change), writers, (writing) => watch.deeds.get(writing) ?? []);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { type CommandRun, createCommands } from "../../engine/commands/commands.ts";
-import { dir, everything, listed, put, text, tracker } from "./fixture.ts";
+import { dir, everything, listed, put, text, tracker, turn } from "./fixture.ts";
 import { followTools } from "./follow-tools.ts";
 
 async function runInBackground(script: string) {
@@ -67,3 +67,18 @@ test("what changes after the turn, while such a program still runs, is told apar
   await tracker.reject("ses_1", dir, ["bundle.js", "new.log", "orders.json"], true);
   expect(everything()).toEqual({ "bundle.js": "old", "notes.md": "mine", "orders.json": "old" });
 }, 30_000);
+
+test("while a program of an earlier turn still runs, a tool's work is its own, however late it is heard of", async () => {
+  put("menu.txt", "old");
+  await turn(() => {});
+  tracker.toolBegan({ id: "left", task: "ses_1", dir, start: Date.now(), paths: null, command: "", inBackground: true });
+  await tracker.begin("ses_1", dir);
+  await pause(50);
+  const start = Date.now();
+  put("menu.txt", "new");
+  await tracker.refresh("ses_1");
+  tracker.toolBegan({ id: "edit", task: "ses_1", dir, start, paths: [join(dir, "menu.txt")], command: "" });
+  await tracker.toolEnded("edit", Date.now());
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["modified menu.txt"]);
+});

@@ -48,12 +48,15 @@ test("a shared chat is read without an account, and stays when the connection dr
   const { app, model, person } = await launchForAda();
   const { page } = app;
   const workspace = person.account.newBrimlo();
-  model.say({ text: "Tea costs $5 or $6. <script>steal()</script>It’s ~hot~ ~~cold~~, [see](https://tea.example/)." });
+  const code = "const price = 5;".repeat(9);
+  model.say({
+    text: `Tea costs $5 or $6. <script>steal()</script>It’s ~hot~ ~~cold~~, [see](https://tea.example/).\n\n\`\`\`\n${code}\n\`\`\``,
+  });
   const chat = await workspace.newChat("What does  tea\ncost?", "velmo/pro");
   await until(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false));
   await workspace.setChatTitle(chat, "The price of tea");
   const database = new Database(join(app.home, "config/Velmo Test/Local Server Data/server.db"));
-  database.prepare("insert into shared_chats select 'tea', workspace_id, id, ? from chats").run(Date.now() + 1_000);
+  database.prepare("insert into shared_chats select 'tea', workspace_id, id, ?, title from chats").run(Date.now() + 1_000);
   database.close();
 
   const line = await slowLine(page);
@@ -65,7 +68,15 @@ test("a shared chat is read without an account, and stays when the connection dr
   await page.getByRole("heading", { name: "The price of tea" }).waitFor();
   expect(await robots()).toEqual(["noindex, nofollow"]);
   const messages = page.getByRole("article").getByRole("listitem");
-  expect(await messages.allInnerTexts()).toEqual(["What does  tea\ncost?", "Tea costs $5 or $6. It’s ~hot~ cold, see."]);
+  const answer = expect.stringMatching(/^Tea costs \$5 or \$6\. It’s ~hot~ cold, see\.\n/);
+  expect(await messages.allInnerTexts()).toEqual(["What does  tea\ncost?", answer]);
+  // On a phone, what is too wide scrolls by itself and leaves the words where they can be read.
+  await page.setViewportSize({ width: 390, height: 800 });
+  const ends = await page
+    .getByRole("article")
+    .locator("p")
+    .evaluateAll((all) => all.map((text) => text.getBoundingClientRect().right));
+  expect(Math.max(...ends)).toBeLessThanOrEqual(390);
   expect(await page.getByRole("link", { name: "see" }).getAttribute("rel")).toContain("nofollow");
 
   const letGo = line.hold("getSharedChat");

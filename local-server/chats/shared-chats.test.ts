@@ -24,8 +24,9 @@ test("whoever has the link reads what was said until then, with the names of con
   const shared = Date.now() + 5;
   const database = new Database(join(server.dataDir, "server.db"));
   const { workspace_id: id } = database.prepare("select workspace_id from chats").get() as { workspace_id: string };
-  database.prepare("insert into shared_chats values (?, ?, ?, ?)").run("abc", id, chat, shared);
+  database.prepare("insert into shared_chats values (?, ?, ?, ?, ?)").run("abc", id, chat, shared, "Sales");
   database.close();
+  await workspace.setChatTitle(chat, "What I think of Bob");
   await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(shared));
   model.say({ text: "Later" });
   await workspace.sendChatMessage(chat, "Later", "velmo/pro");
@@ -33,6 +34,7 @@ test("whoever has the link reads what was said until then, with the names of con
 
   const stranger = server.connect();
   expect(await stranger.getSharedChat("abc")).toMatchObject({
+    title: "Sales",
     sharedAt: new Date(shared),
     truncated: false,
     messages: [

@@ -16,15 +16,13 @@ export function createSharedChats(store: Store) {
     workspace_id text not null,
     chat_id integer not null,
     shared integer not null,
+    title text not null default '',
     foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
   )`);
+  store.addColumn("shared_chats", "title", "text not null default ''");
   return {
     read(token: unknown): SharedChat | null {
-      const row = store.get<Row>(
-        `select shared_chats.*, title from shared_chats
-         join chats on chats.workspace_id = shared_chats.workspace_id and chats.id = chat_id where token = ?`,
-        String(token),
-      );
+      const row = store.get<Row>("select * from shared_chats where token = ?", String(token));
       if (!row) return null;
       const said = store.all<{ author: string; body: string }>(
         `select author, body from messages where workspace_id = ? and chat_id = ? and time <= ?

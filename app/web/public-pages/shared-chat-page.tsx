@@ -94,7 +94,10 @@ function Chat({ chat: { title, sharedAt, truncated, messages } }: { chat: Shared
       <ol className="mt-10 grid grid-cols-[minmax(0,1fr)] gap-6">
         {messages.map((message, index) => (
           // The copy never changes.
-          <li key={index} className={message.from === "user" ? "mt-4 grid justify-items-end gap-2 first:mt-0" : "grid gap-2"}>
+          <li
+            key={index}
+            className={`grid grid-cols-[minmax(0,1fr)] gap-2 ${message.from === "user" ? "mt-4 justify-items-end first:mt-0" : ""}`}
+          >
             <Words message={message} />
           </li>
         ))}

@@ -78,6 +78,12 @@ test.each(["php", "python3", "node"])(
     expect(run(`${only}\n${SERVE}`, String(next), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${next}\0`);
     const paths = ["index.html", "with%20space/a.css", "group.css", "notes.txt"];
     expect(await Promise.all(paths.map((path) => statusOf(path, next)))).toEqual([200, 200, 200, 404]);
+
+    // A page that comes later runs, or shows nothing of its source.
+    writeFileSync(join(root, "site/later.php"), "<?php");
+    expect(await statusOf("later.php", next)).toBe(program === "php" ? 200 : 404);
+    const again = run(`${only}\n${SERVE}`, String(await freePort()), ROUTER, STATIC_PYTHON, STATIC_NODE);
+    expect(again).toBe(program === "php" ? `port ${next}\0` : "no-php\0");
   },
 );
 

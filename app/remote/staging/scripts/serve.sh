@@ -32,9 +32,10 @@ mount -t tmpfs -o mode=755 velmo-staging "${root%/.velmo/staging/*}" && mkdir -p
   mount --no-canonicalize --bind /proc/self/fd/7 "$root/site" && cd -- "$root/site" || exit 1
 exec 7<&- 8<&- setpriv --reuid="$(id -u "$account")" --regid="$(id -g "$account")" --init-groups --no-new-privs "$@"'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
-# One that was started earlier may hand out more, or other pages.
+pages=$(find "$copy" -name '*.php' -print -quit 2> /dev/null)
+# One that was started earlier may hand out more, or other pages, or run none.
 if pid=$(server); then
-  if [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
+  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
@@ -44,7 +45,6 @@ start() {
   printf %s $! > "$root/server.pid"
   printf %s "$port" > "$root/port"
 }
-pages=$(find . -name '*.php' -print -quit)
 run=()
 if command -v php > /dev/null; then
   printf %s "$4" > "$root/router.php"

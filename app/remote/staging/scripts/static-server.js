@@ -28,7 +28,8 @@ async function isShown(file) {
     may &= found.isDirectory() ? found.mode << 2 : found.mode;
   }
   const matches = (kind) => new RegExp(process.env[kind], "i").test(path);
-  return !matches("VELMO_HIDDEN") && Boolean(may & 4 || (may && matches("VELMO_SHOWN")));
+  // A page that came since would show its source.
+  return !(matches("VELMO_HIDDEN") || /\.php$/i.test(path)) && Boolean(may & 4 || (may && matches("VELMO_SHOWN")));
 }
 
 createServer(async ({ method, url }, response) => {

@@ -171,4 +171,11 @@ async function putOnPhone(card: Locator) {
   expect(apk.subarray(0, 2).toString()).toBe("PK");
   await install.getByText("Downloaded to the phone. The link has now stopped working.").waitFor();
   await install.getByRole("button", { name: "Close" }).click();
+
+  // A page that is loaded again shows no link, so there is none.
+  await card.getByRole("button", { name: "Install on phone" }).click();
+  const next = await install.getByText(/^http:/).innerText();
+  expect((await fetch(next, { method: "HEAD" })).status).toBe(200);
+  await card.page().reload();
+  await until(() => expect(fetch(next, { method: "HEAD" })).rejects.toThrow());
 }

@@ -73,14 +73,20 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     response.writeHead(200, {
       "content-type": "application/vnd.android.package-archive",
       "content-length": stats.size,
+      // Otherwise it ends as soon as the system has taken all.
+      connection: "keep-alive",
       "content-disposition": `attachment; filename="${name}"`,
     });
     if (request.method === "HEAD") {
       response.end();
       return apk.close();
     }
+    const ended = new Promise<boolean>((resolve) => {
+      request.socket.once("close", (hadError) => resolve(!hadError));
+    });
     await pipeline(apk.createReadStream(), response);
-    if (phone !== undefined) return;
+    // The system takes megabytes that no phone has yet: one that hangs up before it has them all ends the connection in an error.
+    if (!(await ended) || phone !== undefined) return;
     phone = remoteAddress;
     clearTimeout(timer);
     timer = setTimeout(close, SAME_PHONE_MS).unref();

@@ -9,7 +9,8 @@ import { createPhoneInstall } from "./phone-install.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmo-install-"));
 const apk = join(home, "Tide clock-1.2.0.apk");
-const bytes = Buffer.alloc(3_000_000, "apk");
+// The system takes all of it at once, long before a phone has it.
+const bytes = Buffer.alloc(300_000, "apk");
 const ended: { file: string; completed: boolean }[] = [];
 const install = createPhoneInstall({ onOver: (link) => ended.push(link), addresses: async () => ["127.0.0.1"] });
 
@@ -45,15 +46,19 @@ test("one phone gets the app, also when its browser hangs up first and another p
   expect(await fetched(await ask(url, { method: "HEAD" }))).toEqual([200, 0]);
   const browser = await ask(url);
   await new Promise((resolve) => browser.once("data", resolve));
+  browser.pause();
+  // Meanwhile the server is done with it.
+  for (let again = 0; again < 20; again++) await fetched(await ask(url, { method: "HEAD" }));
   browser.destroy();
-  const whole = await ask(`${url}?again`);
+  // It has a few pieces, and nobody has the app: whoever comes next gets it.
+  const whole = await ask(`${url}?again`, { phone: 4 });
   expect(whole.headers["content-disposition"]).toBe('attachment; filename="Tide-clock-1.2.0.apk"');
   expect(await fetched(whole)).toEqual([200, bytes.length]);
   await expect.poll(() => ended).toEqual([{ file: apk, completed: true }]);
   expect(await fetched(await ask(url, { phone: 3 }))).toEqual(NOT_FOUND);
   // Whoever closes the card now does not cut off the phone.
   install.stop();
-  expect(await fetched(await ask(url))).toEqual([200, bytes.length]);
+  expect(await fetched(await ask(url, { phone: 4 }))).toEqual([200, bytes.length]);
   expect(ended).toHaveLength(1);
 });
 
@@ -80,14 +85,24 @@ test("a link ends with its card, with the next link, and after 20 wrong requests
   expect(await alone.start(apk)).toMatchObject({ error: expect.stringContaining("not on a Wi-Fi or local network") });
 });
 
-const at = (address: string, internal = false) => [{ address, internal, family: "IPv4" }] as unknown as NetworkInterfaceInfo[];
+const at = (address: string, more: Partial<NetworkInterfaceInfo> = {}) =>
+  [
+    { address, internal: false, family: "IPv4", mac: "a4:5e:60:c1:2f:08", netmask: "255.255.255.0", ...more },
+  ] as NetworkInterfaceInfo[];
 const wifi = { wlan0: at("192.168.1.24") };
 test.each([
   ["the way out comes first", { virbr9: at("192.168.122.1"), br0: at("10.0.0.9"), ...wifi }, "192.168.1.24", "192.168.1.24"],
   ["no tunnel comes first", { tun0: at("10.8.0.2"), ...wifi }, "10.8.0.2", "192.168.1.24"],
+  ["nor one by another name", { wg0: at("10.8.0.2", { mac: "00:00:00:00:00:00" }), ...wifi }, "10.8.0.2", "192.168.1.24"],
+  [
+    "and where there is nothing else, none",
+    { "Ethernet 3": at("10.8.0.2", { netmask: "255.255.255.255" }) },
+    "10.8.0.2",
+    undefined,
+  ],
   [
     "a virtual one is better than none",
-    { lo: at("127.0.0.1", true), eth0: at("8.8.8.8"), docker0: at("172.17.0.1") },
+    { lo: at("127.0.0.1", { internal: true }), eth0: at("8.8.8.8"), docker0: at("172.17.0.1") },
     null,
     "172.17.0.1",
   ],

@@ -11,6 +11,7 @@ import { isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
 import { refuse } from "../common/refuse.ts";
 import { describeWriteError } from "../exports/write-export.ts";
 import type { Bridge, StudioMessage } from "./bridge.ts";
+import { createDocumentWatch } from "./document-watch.ts";
 import type { ShellServices } from "./services.ts";
 
 const noFolder = refuse("That folder is not open in Velmo.");
@@ -50,12 +51,12 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     work: (
       build: ProjectBuild,
       payload: PayloadOf<Channel>,
-      window: BaseWindow,
+      message: StudioMessage,
     ) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,
   ) {
-    answer(channel, (payload, { window }) => {
-      const build = buildOf((payload as { folder?: unknown }).folder, window);
-      return build ? work(build, payload, window) : (noFolder as AnswerOf<Channel>);
+    answer(channel, (payload, message) => {
+      const build = buildOf((payload as { folder?: unknown }).folder, message.window);
+      return build ? work(build, payload, message) : (noFolder as AnswerOf<Channel>);
     });
   }
 
@@ -79,7 +80,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     return { ...done, snapshot: { ...build.snapshot(), logs: builds.linesOf(build) }, capabilities };
   });
 
-  answerFor("build:save-artifact", (build, { file }, window) => {
+  answerFor("build:save-artifact", (build, { file }, { window }) => {
     const artifact = artifactOf(build, file);
     // A game for the web is a whole folder.
     return artifact && artifact.bytes !== null ? saveCopy(artifact.file, window) : noArtifact;
@@ -97,9 +98,16 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     return done;
   });
 
-  answerFor("build:qr-start", (build, { file }) => {
+  /** The page that shows the install link. */
+  let shower: number | null = null;
+  const watch = createDocumentWatch((page) => {
+    if (page === shower) builds.phoneInstall.stop();
+  });
+  answerFor("build:qr-start", (build, { file }, { sender }) => {
     const artifact = artifactOf(build, file);
     if (artifact?.kind !== "apk") return refuse("There is no APK from this build to install.");
+    watch(sender);
+    shower = sender.id;
     return builds.phoneInstall.start(artifact.file);
   });
 
@@ -113,7 +121,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     return { ...done, settings: { autoBuildApk: workspace.store.settings.autoBuildApk === true } };
   });
 
-  answerFor("build:export-key", ({ dir }, _payload, window) => signing.exportKeyInteractive(dir, { window }));
+  answerFor("build:export-key", ({ dir }, _payload, { window }) => signing.exportKeyInteractive(dir, { window }));
 }
 
 /** One of the files or folders that the folder's builds made, as long as it is there. */

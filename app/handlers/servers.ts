@@ -1,4 +1,5 @@
 import type { Bridge } from "./bridge.ts";
+import { createDocumentWatch } from "./document-watch.ts";
 import type { ShellServices } from "./services.ts";
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -19,24 +20,16 @@ export function registerServerIpc({ handleFromStudio, onFromStudio, sendToStudio
   handleFromStudio("remote:settings", () => services.servers.settings());
   handleFromStudio("remote:set-settings", (_message, settings) => services.servers.setSettings(settings));
 
-  const watched = new WeakSet<object>();
+  // Another document of the same page knows nothing of them.
+  const watch = createDocumentWatch((page) => services.servers.terminals.closeOwnedBy(page));
   handleFromStudio("remote:term-open", ({ sender, window }, { id, cols, rows }) => {
     const { terminals } = services.servers;
-    const owner = sender.id;
-    if (!watched.has(sender)) {
-      watched.add(sender);
-      const close = () => terminals.closeOwnedBy(owner);
-      sender.once("destroyed", close);
-      // Another document of the same page knows nothing of them.
-      sender.on("did-start-navigation", (event) => {
-        if (event.isMainFrame && !event.isSameDocument) close();
-      });
-    }
+    watch(sender);
     return terminals.start({
       id,
       cols,
       rows,
-      owner,
+      owner: sender.id,
       onData: (terminal, data) => sendToStudio(window, "remote:term-data", { id: terminal, data }),
       onExit: (terminal, reason) => sendToStudio(window, "remote:term-exit", { id: terminal, reason }),
     });

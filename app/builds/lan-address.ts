@@ -9,8 +9,9 @@ const ELSEWHERE = "192.0.2.1";
 
 type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>;
 
-/** No phone can be beside the address: a tunnel has no hardware, or a network for itself alone. */
-const isAlone = ({ mac, netmask }: NetworkInterfaceInfo) => mac === "00:00:00:00:00:00" || netmask === "255.255.255.255";
+/** No phone can be beside the address: a tunnel has no hardware, or a network with room for its two ends. */
+const isAlone = ({ mac, netmask }: NetworkInterfaceInfo) =>
+  mac === "00:00:00:00:00:00" || /^255\.255\.255\.25[2-5]$/.test(netmask);
 
 /** This computer's addresses in its local networks, the one that a phone beside it reaches first. */
 export async function lanAddresses(interfaces: Interfaces = networkInterfaces(), outward = outwardAddress()): Promise<string[]> {

@@ -101,7 +101,9 @@ test("an app that shows an empty window, or holds the project's signing key, is 
   const routed = notes('win.loadFile("dist/index.html")', { "src/main.jsx": "<BrowserRouter>" });
   expect(await routed.build.start({ kind: "desktop" })).toMatchObject({
     status: "succeeded",
-    warnings: [expect.stringMatching(/^If the app's window stays empty: src\/main\.jsx routes by the page's path/)],
+    warnings: [
+      expect.stringMatching(/^If the app’s window stays empty, this may be why: src\/main\.jsx routes by the page's path/),
+    ],
   });
 
   // The app's name is no word on what is packed.

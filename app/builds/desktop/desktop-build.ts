@@ -108,7 +108,8 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
             "The packaged app held the key that signs your Android app, for everybody to take, so it was deleted. Ask the agent to leave the key out of it, then try again.",
         });
       }
-      for (const { problem, fix } of checkApp(dir, output)) warn(`If the app's window stays empty: ${problem}. Fix: ${fix}.`);
+      for (const { problem, fix } of checkApp(dir, output))
+        warn(`If the app’s window stays empty, this may be why: ${problem}. To change that, ${fix}.`);
       const made = readdirSync(output).filter((name) => !/^\.|^builder-.*\.ya?ml$/.test(name));
       for (const name of made) await moveTo(join(target, name), join(output, name));
       const shippable = made.filter((name) => SHIPPABLE.test(name));

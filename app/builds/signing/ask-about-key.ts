@@ -42,7 +42,7 @@ function wordsFor(question: KeyQuestion): Words {
   const { trouble, owner, hasCopy } = question;
   const app = quoted(hasCopy && owner ? owner.app : question.appName);
   // Whoever began with a template never had the key that its author's project asks for.
-  const started = owner ? "" : " If you started from somebody else’s project, make your own key.";
+  const started = owner?.isHere ? "" : " If you started from somebody else’s project, make your own key.";
   const words: Record<KeyTrouble, Words> = {
     gone: {
       message: `Bring back the key that signs ${app}?`,

@@ -38,8 +38,12 @@ const wordsFor = ({ kind = "android" }: BuildSnapshot) => KINDS[kind];
 
 export const buildingTitle = (build: BuildSnapshot) => `Building ${build.app?.name || "the app"} ${wordsFor(build).goal}`;
 export const readyTitle = (build: BuildSnapshot, name: string) => `${name} ${wordsFor(build).ready}`;
-export const failedTitle = (build: BuildSnapshot) =>
-  wordsFor(build).failed + (build.error?.stage ? ` (${build.error.stage})` : "");
+/** Stages whose own names say nothing to people. */
+const STAGES: Readonly<Record<string, string>> = { detect: "looking at the project", toolchains: "build tools" };
+export function failedTitle(build: BuildSnapshot): string {
+  const { stage } = build.error ?? {};
+  return wordsFor(build).failed + (stage ? ` (${STAGES[stage] ?? stage})` : "");
+}
 
 /** What is done now, in the person's words. */
 export function buildPhaseLabel(build: BuildSnapshot): string {

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../app/common/atomic-write.ts";
+import { PLANS, TEAM_SEAT_PAISE, TOP_UP } from "../app/common/product-facts.ts";
 import type { AmbientMode, AuthVendor, BannerTone, CloudflareAccount, OutputName, PlanOffer } from "../server-api/index.ts";
 import { Refusal } from "./refusal.ts";
 
@@ -38,15 +39,10 @@ const KEPT = {
   /** The plan of everybody who bought none. */
   plan: "free",
   /** What `billingEnabled` offers, cheapest first. `hostedAiLimitsEnabled` holds people to it; `dailyCredits` 0 is no limit for a day. */
-  plans: [
-    { id: "free", label: "Free", pricePaise: 0, monthlyCredits: 100_000, dailyCredits: 20_000 },
-    { id: "starter", label: "Starter", pricePaise: 59_900, monthlyCredits: 500_000, dailyCredits: 50_000 },
-    { id: "pro", label: "Pro", pricePaise: 209_900, monthlyCredits: 2_000_000, dailyCredits: 200_000 },
-    { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 8_000_000, dailyCredits: 0 },
-  ] as (PlanOffer & { dailyCredits: number })[],
-  topUp: { credits: 250_000, pricePaise: 29_900 },
+  plans: PLANS.map((plan): PlanOffer & { dailyCredits: number } => ({ ...plan, dailyCredits: 0 })),
+  topUp: TOP_UP,
   /** What a seat of a team costs each month, and what it adds to the tokens that the team has for a day. */
-  teamSeat: { pricePaise: 99_900, dailyCredits: 50_000 },
+  teamSeat: { pricePaise: TEAM_SEAT_PAISE, dailyCredits: 1_500_000 },
   /** What the API gives to each startup that was accepted, and whether it takes their keys yet. */
   startupPlan: { name: "Startup", requestsPerMinute: 60, monthlyTokens: 10_000_000 },
   startupApiOpen: true,

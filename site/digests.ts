@@ -1,4 +1,6 @@
 /** The same facts as plain text, for language models that read about the product. */
+
+import { formatRupees, formatTokenCount } from "../app/common/amounts.ts";
 import { DOWNLOAD_LINKS } from "../app/common/download-links.ts";
 import { CAPABILITIES, INPUTS, MODEL_CARDS, PRODUCTS, QUESTIONS, TOP_UP, UPLOAD_LIMIT } from "../app/common/product-facts.ts";
 import type { Deployment } from "./deployment.ts";
@@ -19,7 +21,7 @@ const modelLine = ({ name, blurb, params, specs }: (typeof MODEL_CARDS)[number])
   `- **${name}.** ${blurb} ${params!.total}, ${params!.active}. ${specs.map(({ label, value }) => `${label}: ${value}`).join(". ")}.`;
 const plans = [
   ...OWN_PLANS.map(({ name, price, grant }) => `- **${name}.** ${price} a month, ${grant}`),
-  `- **Top-up.** ${TOP_UP}`,
+  `- **Top-up.** ${formatTokenCount(TOP_UP.credits)} tokens for ${formatRupees(TOP_UP.pricePaise)}`,
 ];
 
 /** The public pages, with what each is for. */

@@ -12,11 +12,12 @@ const PLANS = [
   { id: "pro", label: "Pro", pricePaise: 209_900, monthlyCredits: 2_000_000, dailyCredits: 0 },
   { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 8_000_000, dailyCredits: 0 },
 ];
+const TOP_UP = { credits: 250_000, pricePaise: 29_900 };
 const SETTINGS = "http://velmo-app.localhost/profile";
 const home = newHome();
 const data = join(home, "config/Velmo Test/Local Server Data");
 const setUpServer = (more = {}) => {
-  const settings = { billingEnabled: true, hostedAiLimitsEnabled: true, plans: PLANS, ...more };
+  const settings = { billingEnabled: true, hostedAiLimitsEnabled: true, plans: PLANS, topUp: TOP_UP, ...more };
   writeFileSync(join(data, "settings.json"), JSON.stringify(settings));
 };
 

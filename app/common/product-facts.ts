@@ -1,5 +1,7 @@
 /** What the product says of itself in public. The landing page, the static pages and their plain copies all take it from here. */
 
+import { formatRupees, formatTokenCount } from "./amounts.ts";
+
 export type Spec = { label: string; value: string };
 export type ModelCard = {
   id: string;
@@ -47,15 +49,29 @@ export const MODEL_CARDS: ModelCard[] = [
   },
 ];
 
-export type Plan = { id: string; name: string; price: string; grant: string; blurb: string; featured?: boolean };
-export const LANDING_PLANS: Plan[] = [
-  { id: "free", name: "Free", price: "₹0", grant: "30M tokens / month", blurb: "To try it out" },
-  { id: "starter", name: "Starter", price: "₹599", grant: "50M tokens / month", blurb: "For now and then" },
-  { id: "pro", name: "Pro", price: "₹2,099", grant: "100M tokens / month", blurb: "For every day", featured: true },
-  { id: "studio", name: "Studio", price: "₹5,999", grant: "250M tokens / month", blurb: "For all day" },
-  { id: "team", name: "Team", price: "₹499", grant: "per seat / month", blurb: "For companies" },
+/** What people can have each month, cheapest first: as the pages name it, and as the server counts it. */
+export const PLANS = [
+  { id: "free", label: "Free", pricePaise: 0, monthlyCredits: 30_000_000 },
+  { id: "starter", label: "Starter", pricePaise: 59_900, monthlyCredits: 50_000_000 },
+  { id: "pro", label: "Pro", pricePaise: 209_900, monthlyCredits: 100_000_000 },
+  { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 250_000_000 },
+] as const;
+export const TEAM_SEAT_PAISE = 49_900;
+export const TOP_UP = { credits: 10_000_000, pricePaise: 34_900 };
+
+export type LandingPlan = { id: string; name: string; price: string; grant: string; blurb: string; featured?: boolean };
+const BLURBS = { free: "To try it out", starter: "For now and then", pro: "For every day", studio: "For all day" };
+export const LANDING_PLANS: LandingPlan[] = [
+  ...PLANS.map(({ id, label, pricePaise, monthlyCredits }) => ({
+    id,
+    name: label,
+    price: formatRupees(pricePaise),
+    grant: `${formatTokenCount(monthlyCredits)} tokens / month`,
+    blurb: BLURBS[id],
+    featured: id === "pro",
+  })),
+  { id: "team", name: "Team", price: formatRupees(TEAM_SEAT_PAISE), grant: "per seat / month", blurb: "For companies" },
 ];
-export const TOP_UP = "10M tokens for ₹349";
 export const UPLOAD_LIMIT = "50 MB";
 
 export type Passage = { title: string; text: string };
@@ -133,5 +149,5 @@ export const QUESTIONS = passages({
   "Where does it run?": "On the web, Mac, Windows, iPhone and Android.",
   "What can I give it?": "Text, code, images (PNG, JPEG, WebP), .docx and .xlsx. Audio and PDF aren’t supported.",
   "Do changes apply at once?": "No. They wait until you approve them.",
-  "What does the free plan hold?": "30M tokens every month.",
+  "What does the free plan hold?": `${formatTokenCount(PLANS[0].monthlyCredits)} tokens every month.`,
 });

@@ -1,3 +1,4 @@
+import { PLANS } from "../../app/common/product-facts.ts";
 import { contactLink, type Deployment, headTag } from "../deployment.ts";
 import { html, Markup } from "../html.ts";
 import { framedPage, socialTags } from "../page.ts";
@@ -69,7 +70,7 @@ export const testPrices = ({ isTest }: Deployment) =>
   isTest && html`<p class="hint">Velmo Test’s own server is simpler: there, a call costs the tokens that it really takes.</p>`;
 
 const number = (amount: number) => amount.toLocaleString("en");
-const FREE_TOKENS = 30_000_000;
+const FREE_TOKENS = PLANS[0].monthlyCredits;
 /** What the smallest call costs: as much as a message in a chat. */
 const MESSAGE_TOKENS = 12_000;
 /** What calls cost, in numbers that agree on every page. */

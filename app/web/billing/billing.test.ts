@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AiTokenUsage, BillingStatus, PlanRenewal } from "../../../server-api/index.ts";
-import { formatTokenCount } from "../foundation/amounts.ts";
+import { formatTokenCount } from "../../common/amounts.ts";
 import { dateOf, renewalSentence } from "./renewal.ts";
 import { formatCountdown, formatResetTime, hasTokens, usagePercent, usageWindows } from "./usage-windows.ts";
 

@@ -1,7 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { type ReactNode, useEffect, useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, Purchase } from "../../../server-api/index.ts";
-import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
+import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { activateTeam, useTeams } from "../foundation/teams.ts";

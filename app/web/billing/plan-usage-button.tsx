@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
-import { formatTokenCount } from "../foundation/amounts.ts";
+import { formatTokenCount } from "../../common/amounts.ts";
 import { IconButton, Popover, Progress } from "../ui/index.ts";
 import { useFigures } from "./figures.ts";
 import { planName } from "./plan.ts";

@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { useRef, useState } from "react";
-import { formatTimeAgo } from "../foundation/amounts.ts";
+import { formatTimeAgo } from "../../common/amounts.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { defineList } from "../foundation/list.ts";

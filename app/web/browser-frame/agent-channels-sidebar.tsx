@@ -1,6 +1,6 @@
 import { Link, useNavigate, useRouterState } from "@tanstack/react-router";
 import { useMemo } from "react";
-import { shortRelativeTime } from "../foundation/amounts.ts";
+import { shortRelativeTime } from "../../common/amounts.ts";
 import { getDesktopBridge, isAgentSurfacePath } from "../foundation/desktop.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";

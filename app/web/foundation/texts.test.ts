@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { formatRupees, formatTimeAgo } from "../../common/amounts.ts";
 import { agentGradient, nameHue } from "../ui/agent-colors.ts";
-import { formatRupees, formatTimeAgo } from "./amounts.ts";
 import { detectDesktopDownload } from "./downloads.ts";
 import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
 import { messageTooLongError } from "./limits.ts";

@@ -1,7 +1,7 @@
 import { Link, type LinkProps } from "@tanstack/react-router";
 import { memo, useState } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
-import { formatTimeAgo } from "../foundation/amounts.ts";
+import { formatTimeAgo } from "../../common/amounts.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { OutputFormatBadge } from "../studio/output-badge.tsx";
 import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";

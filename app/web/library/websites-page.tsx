@@ -1,7 +1,7 @@
 import { Link, Navigate } from "@tanstack/react-router";
 import { memo, useMemo } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
-import { formatTimeAgo } from "../foundation/amounts.ts";
+import { formatTimeAgo } from "../../common/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { defineList } from "../foundation/list.ts";

@@ -1,12 +1,12 @@
 import { useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../../../server-api/index.ts";
+import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
 import { billingStatus, type Figures, useFigures } from "../billing/figures.ts";
 import { planName } from "../billing/plan.ts";
 import { cancellable, dateOf, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
 import { isTeams, percentTone, usagePercent } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
-import { formatRupees, formatTokenCount } from "../foundation/amounts.ts";
 import { useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";

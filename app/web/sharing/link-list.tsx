@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import type { ShareLink } from "../../../server-api/index.ts";
-import { shortRelativeTime } from "../foundation/amounts.ts";
+import { shortRelativeTime } from "../../common/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useBriefly } from "../foundation/use-briefly.ts";

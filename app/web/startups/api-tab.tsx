@@ -1,9 +1,9 @@
 import { Link } from "@tanstack/react-router";
 import { useState } from "react";
 import type { StartupApiAccess } from "../../../server-api/index.ts";
+import { formatTokenCount } from "../../common/amounts.ts";
 import { STARTUP_KEY_PREFIX } from "../../common/startup-registration.ts";
 import { CopyPill, NewKey, useNewKey } from "../account/new-key.tsx";
-import { formatTokenCount } from "../foundation/amounts.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";

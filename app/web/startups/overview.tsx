@@ -1,8 +1,8 @@
 import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
+import { formatTokenCount } from "../../common/amounts.ts";
 import { planName } from "../billing/plan.ts";
-import { formatTokenCount } from "../foundation/amounts.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { LegalContact } from "../public-pages/legal-document.tsx";
 import { Card, Pill } from "../ui/index.ts";

@@ -1,9 +1,9 @@
 import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
+import { formatTokenCount } from "../../common/amounts.ts";
 import { normalizeStartupWebsite } from "../../common/startup-registration.ts";
 import { planName } from "../billing/plan.ts";
-import { formatTokenCount } from "../foundation/amounts.ts";
 import { Pill } from "../ui/index.ts";
 import { STARTUP_PROGRAM_URL } from "./addresses.ts";
 import { UsedSquares } from "./auth-page.tsx";

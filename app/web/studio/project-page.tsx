@@ -1,6 +1,6 @@
 import { Link, Navigate, useNavigate, useParams } from "@tanstack/react-router";
 import type { BrimloSummary } from "../../../server-api/index.ts";
-import { formatTimeAgo } from "../foundation/amounts.ts";
+import { formatTimeAgo } from "../../common/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { Button, Ellipsis, EmptyState, Folder, LayoutGrid, Menu } from "../ui/index.ts";

@@ -1,10 +1,10 @@
 import { Link, Navigate } from "@tanstack/react-router";
 import { type ReactNode, useState } from "react";
 import type { AgentRun } from "../../../server-api/index.ts";
+import { formatTimeAgo } from "../../common/amounts.ts";
 import { localTaskTitle } from "../../common/local-task-title.ts";
 import { hasLocalBridge } from "../engine/engine-client.ts";
 import { type LocalTask, readDeletedTasks, useEveryLocalTask } from "../engine/task-list.ts";
-import { formatTimeAgo } from "../foundation/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";

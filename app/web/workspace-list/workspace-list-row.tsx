@@ -1,7 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { memo, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
-import { formatTimeAgo } from "../foundation/amounts.ts";
+import { formatTimeAgo } from "../../common/amounts.ts";
 import { WorkspaceMenuItems } from "../studio/sidebar/workspace-menu-items.tsx";
 import { WorkspaceTile } from "../studio/sidebar/workspace-tile.tsx";
 import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx";

@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useState } from "react";
 import type { DomainOffer, DomainShopState, Registrant } from "../../../../server-api/index.ts";
+import { formatRupees } from "../../../common/amounts.ts";
 import { useCheckout } from "../../account/checkout.ts";
-import { formatRupees } from "../../foundation/amounts.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";

@@ -4,13 +4,13 @@
 //   node triage.mjs my-inbox.json
 //
 // Needs Node 18 or newer, no packages, and a key in VELMO_API_KEY.
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rename, stat, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 
 // What the replies are about. Change it to your own product.
 const COMPANY = "Kettle, an app for ordering chai and snacks to your office";
 
-const API_KEY = process.env.VELMO_API_KEY;
+const API_KEY = process.env.VELMO_API_KEY?.trim();
 const MODEL = process.env.VELMO_MODEL || "velmo/pro";
 const BASE_URL = (process.env.VELMO_BASE_URL || "https://velmo.example/api/v1").replace(/\/+$/, "");
 const KEY_PLACE = "Make a key in the Velmo app on your computer: Settings, “API keys”.";
@@ -51,6 +51,9 @@ For each message, call file_ticket exactly once.
 Replies: plain text, at most 4 sentences, no markdown. Answer how-to questions directly.
 Never promise a refund, a fix date or a new feature. Say the team will look into it instead.`;
 
+/** A text as one line that changes nothing else in a terminal, whoever wrote it. */
+const oneLine = (text) => String(text).replace(/[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]+/gu, " ");
+
 /** The API refused a call. */
 class VelmoError extends Error {
   constructor(status, message) {
@@ -66,12 +69,15 @@ async function chatCompletion(body) {
       method: "POST",
       headers: { authorization: `Bearer ${API_KEY}`, "content-type": "application/json" },
       body: JSON.stringify(body),
+    }).catch(() => {
+      throw new Error(`no answer from ${BASE_URL}, check your connection`);
     });
-    if (response.ok) return response.json();
+    const answer = await response.json().catch(() => null);
+    if (response.ok && answer) return answer;
+    if (response.ok) throw new Error(`the answer broke off, or VELMO_BASE_URL ("${BASE_URL}") is not the API`);
 
     const { status } = response;
-    const failure = await response.json().catch(() => null);
-    const message = failure?.error?.message ?? `HTTP ${status}`;
+    const message = oneLine(answer?.error?.message ?? `HTTP ${status}`);
     const isTemporary = status === 429 || status >= 500;
     if (!isTemporary || attempt === 4) throw new VelmoError(status, message);
 
@@ -81,12 +87,19 @@ async function chatCompletion(body) {
   }
 }
 
+/** What a model wrote, which some send in parts. */
+const textOf = ({ content }) => (Array.isArray(content) ? content.map(({ text }) => text ?? "").join("") : (content ?? ""));
+
 /** The model's decision about one message, checked: a model can get anything wrong. */
 function readDecision(completion) {
   const message = completion.choices?.[0]?.message ?? {};
   const call = message.tool_calls?.find((made) => made.function?.name === "file_ticket");
   // Some models write the JSON as text, often in a code fence, instead of calling the tool.
-  const answer = call?.function.arguments ?? (message.content ?? "").replace(/^\s*```(?:json)?\s*/, "").replace(/\s*```\s*$/, "");
+  const answer =
+    call?.function.arguments ??
+    textOf(message)
+      .replace(/^\s*```(?:json)?\s*/, "")
+      .replace(/\s*```\s*$/, "");
 
   let given;
   try {
@@ -133,46 +146,70 @@ function fatalHint(error) {
   return undefined;
 }
 
-/** Writes the results, the most urgent first and what failed last. */
-async function save(records) {
-  const rank = ({ urgency }) => (URGENCIES.includes(urgency) ? URGENCIES.indexOf(urgency) : URGENCIES.length);
-  records.sort((one, other) => rank(one) - rank(other));
-  await writeFile(OUTPUT, `${JSON.stringify(records, null, 2)}\n`);
+/** The tickets of the input file. */
+async function readTickets() {
+  // Some programs begin a file with a mark that JSON doesn't know.
+  const text = (await readFile(INPUT, "utf8")).replace(/^\uFEFF/, "");
+  let tickets;
+  try {
+    tickets = JSON.parse(text);
+  } catch (error) {
+    throw new Error(`${INPUT} is not JSON in UTF-8: ${oneLine(error.message)}`);
+  }
+  const isTicket = (entry) => typeof entry === "object" && entry !== null && !Array.isArray(entry);
+  if (!Array.isArray(tickets) || tickets.length === 0 || !tickets.every(isTicket)) {
+    throw new Error(`${INPUT} should hold a JSON array of tickets: [{ "id": …, "from": …, "subject": …, "body": … }]`);
+  }
+  return tickets;
 }
+
+/** An earlier run's replies are paid for, so its file stays, under the time at which it was written. */
+async function keepEarlierResults() {
+  const earlier = await stat(OUTPUT).catch(() => null);
+  if (!earlier) return;
+  const name = `triage-${earlier.mtime.toISOString().replaceAll(":", "-")}.json`;
+  await rename(OUTPUT, name);
+  console.log(`(The earlier ${OUTPUT} is now ${name}.)`);
+}
+
+/** Writes the results, the most urgent first and what failed last. Whoever breaks off meanwhile still has the file before. */
+async function save(records) {
+  const rank = ({ urgency, error }) => (error ? URGENCIES.length : URGENCIES.indexOf(urgency));
+  const sorted = [...records].sort((one, other) => rank(one) - rank(other));
+  await writeFile(`${OUTPUT}.part`, `${JSON.stringify(sorted, null, 2)}\n`);
+  await rename(`${OUTPUT}.part`, OUTPUT);
+}
+
+const inColumns = ({ urgency, category, mood, summary }) =>
+  `${urgency.toUpperCase().padEnd(6)} ${category.padEnd(15)} ${mood.padEnd(7)} ${summary}`;
 
 async function main() {
   if (!API_KEY) throw new Error(`Set VELMO_API_KEY first. ${KEY_PLACE}`);
-  const tickets = JSON.parse(await readFile(INPUT, "utf8"));
-  if (!Array.isArray(tickets) || tickets.length === 0) {
-    throw new Error(`${INPUT} should hold a JSON array of tickets: [{ "id": …, "from": …, "subject": …, "body": … }]`);
-  }
+  if (!/^[!-~]+$/.test(API_KEY)) throw new Error("VELMO_API_KEY holds more than a key, such as curly quotes. Set it again.");
+  const tickets = await readTickets();
 
   console.log(`Triaging ${tickets.length} messages with ${MODEL}…\n`);
   const records = [];
+  let replies = 0;
   let total = 0;
   for (const ticket of tickets) {
-    try {
-      const { decision, tokens } = await triage(ticket);
-      total += tokens;
-      records.push({ ...ticket, ...decision });
-      const { urgency, category, mood, summary } = decision;
-      console.log(`#${ticket.id}  ${urgency.toUpperCase().padEnd(6)} ${category.padEnd(15)} ${mood.padEnd(7)} ${summary}`);
-    } catch (error) {
-      const hint = fatalHint(error);
-      if (hint) {
-        // What was answered so far is paid for.
-        if (records.length > 0) await save(records);
-        const kept = records.length > 0 ? `\n${OUTPUT} has the ${records.length} messages before this one.` : "";
-        throw new Error(`\nStopped: ${error.message}\n${hint}${kept}`);
-      }
-      records.push({ ...ticket, error: error.message });
-      console.log(`#${ticket.id}  could not triage: ${error.message}`);
+    const { decision, tokens = 0, error } = await triage(ticket).catch((error) => ({ error }));
+    const hint = fatalHint(error);
+    if (hint) {
+      const kept = replies > 0 ? `\n${OUTPUT} has the ${records.length} messages before this one.` : "";
+      throw new Error(`\nStopped: ${error.message}\n${hint}${kept}`);
     }
+    total += tokens;
+    records.push({ ...ticket, ...decision, error: error?.message });
+    console.log(oneLine(`#${ticket.id}  ${decision ? inColumns(decision) : `could not triage: ${error.message}`}`));
+
+    // Each reply is paid for, so it is on the disk before the next one is asked for.
+    if (decision && replies++ === 0) await keepEarlierResults();
+    if (replies > 0) await save(records);
   }
 
-  await save(records);
-  const urgent = records.filter(({ urgency }) => urgency === "high").length;
-  const replies = records.filter(({ reply }) => reply).length;
+  if (replies === 0) throw new Error(`\nNo message could be triaged, so no ${OUTPUT} was written.`);
+  const urgent = records.filter(({ urgency, error }) => urgency === "high" && !error).length;
   console.log(`\n${urgent} urgent. Replies drafted for ${replies} of ${records.length}.`);
   console.log(`Wrote ${OUTPUT}, most urgent first. Model tokens used: ${total}.`);
 }

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -18,16 +18,19 @@ const fails = (status: number, message = "Busy."): Turn => ({
   fails: { status, body: JSON.stringify({ error: { message } }) },
 });
 
-/** Runs it in a folder of its own, against a model that says these turns. */
-async function run(turns: Turn[], { env = {}, input }: { env?: NodeJS.ProcessEnv; input?: unknown } = {}) {
+function newFolder() {
   const folder = mkdtempSync(join(tmpdir(), "velmo-sample-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+type Run = { env?: NodeJS.ProcessEnv; input?: unknown; folder?: string };
+/** Runs it against a model that says these turns. */
+async function run(turns: Turn[], { env = {}, input, folder = newFolder() }: Run = {}) {
   const model = await startModelServer();
-  onTestFinished(async () => {
-    await model.close();
-    rmSync(folder, { recursive: true, force: true });
-  });
+  onTestFinished(() => model.close());
   model.say(...turns);
-  if (input !== undefined) writeFileSync(join(folder, "inbox.json"), JSON.stringify(input));
+  if (input !== undefined) writeFileSync(join(folder, "inbox.json"), `\uFEFF${JSON.stringify(input)}`);
   const given = { ...process.env, VELMO_API_KEY: "key", VELMO_BASE_URL: `${model.url}//`, ...env };
   const child = spawn(process.execPath, ["--import", QUICKLY, PROGRAM, ...(input === undefined ? [] : ["inbox.json"])], {
     cwd: folder,
@@ -99,4 +102,37 @@ test("what every message would meet stops the run, with advice and all that was 
   expect([without.status, shapeless.status, shapeless.requests.length]).toEqual([1, 1, 0]);
   expect(without.err).toContain("Set VELMO_API_KEY first.");
   expect(shapeless.err).toContain("inbox.json should hold a JSON array of tickets");
+});
+
+test("what was answered once is never lost, whatever becomes of the next run", async () => {
+  const folder = newFolder();
+  const replies = () =>
+    readdirSync(folder).flatMap((name) => JSON.parse(readFileSync(join(folder, name), "utf8")).map(({ reply }: never) => reply));
+  const first = Array.from({ length: 5 }, (_, index) => `Reply ${index}`);
+  await run(
+    first.map((reply) => files({ reply })),
+    { folder },
+  );
+  expect(replies().sort()).toEqual(first);
+
+  const offline = await run([], { folder, env: { VELMO_BASE_URL: "http://127.0.0.1:9" } });
+  expect(offline).toMatchObject({ status: 1, out: expect.stringContaining("no answer from http://127.0.0.1:9") });
+  expect(offline.out).not.toContain("Wrote");
+  expect(replies().sort()).toEqual(first);
+
+  await run([files({ reply: "Reply 5" }), fails(402)], { folder });
+  expect(replies().sort()).toEqual([...first, "Reply 5"]);
+});
+
+test("a customer’s words stay words in the terminal, and a damaged key or file is named before anything is sent", async () => {
+  const { out, results } = await run([files({ summary: "\u001b[2J\u202eHi\nall" })], { input: [{ id: "\u001b]0;x\u0007" }] });
+  expect(out).toContain("# ]0;x   NORMAL bug             neutral  [2J Hi all\n");
+  expect(results).toHaveLength(1);
+  for (const [given, reason] of [
+    [{ env: { VELMO_API_KEY: "“key”" } }, "curly quotes"],
+    [{ input: [{ id: 1 }, null] }, "inbox.json should hold a JSON array of tickets"],
+  ] as const) {
+    const { status, err, requests } = await run([], given);
+    expect([status, requests.length, err]).toEqual([1, 0, expect.stringContaining(reason)]);
+  }
 });

@@ -2,6 +2,7 @@ import { createReadStream, statSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { DOWNLOAD_LINKS } from "../app/common/download-links.ts";
 import { readBody, sendJson } from "../app/common/loopback-server.ts";
 import { createStudioHandler } from "../app/window/studio-scheme.ts";
 import { mayWork } from "./accounts/account-api.ts";
@@ -113,7 +114,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
     [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
     // The public pages load it to count their visits, which this server doesn't.
     [/^\/analytics\.js$/, ({ response }) => response.writeHead(200, { "content-type": "text/javascript; charset=utf-8" }).end()],
-    [/^/, sendStudio],
+    [/^/, (exchange) => (isReading(exchange) ? sendStudio(exchange) : nothing(exchange))],
   ];
 
   return async (request: IncomingMessage, response: ServerResponse) => {
@@ -155,9 +156,19 @@ function parseRecord(body: Buffer | null): Record<string, unknown> {
   throw new Refusal("The request is not a JSON record.");
 }
 
+const isReading = ({ request: { method } }: Exchange) => method === "GET" || method === "HEAD";
+
 /** A person's browser gets a page, a program a record. */
-function nothing({ request, response }: Exchange) {
-  const message = "Nothing is served at this address.";
+function nothing(exchange: Exchange) {
+  const { request, response, url } = exchange;
+  const message = isReading(exchange)
+    ? "Nothing is served at this address."
+    : `${request.method} ${url.pathname} is not part of the API. Check the base address.`;
   if (!request.headers.accept?.includes("text/html")) return sendJson(response, 404, { error: { message } });
-  sendPage(response, { title: "Not on this server", body: `<p>${message}</p>`, status: 404 });
+  const installer = Object.values(DOWNLOAD_LINKS).find((path) => path === url.pathname);
+  if (!installer) return sendPage(response, { title: "Not on this server", body: `<p>${message}</p>`, status: 404 });
+  const name = installer.slice("/downloads/".length);
+  const body = `<p>You can <a href="/">use Velmo in your browser</a> meanwhile.</p>
+<p>If you run this server, put ${name} into the folder “downloads” of its data to offer it here.</p>`;
+  sendPage(response, { title: "This server has no installer yet", body, status: 404 });
 }

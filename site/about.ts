@@ -11,7 +11,7 @@ const STYLE = new Markup(`<style>
 .name span { font: 600 40px/1 var(--font-display); letter-spacing: -.02em; } .name [lang=ta] { font: 600 32px/1.2 var(--font-ui); letter-spacing: 0; }
 .name svg { height: 44px; max-width: 100%; margin: auto; fill: currentColor; }
 .name figcaption { color: var(--ink-soft); font-size: 13px; }
-@media (width < 560px) { .name figure { padding: 16px 6px 12px; } .name span { font-size: 28px; } .name [lang=ta] { font-size: 22px; } .name svg { height: 30px; } }
+@media (width < 560px) { .name figure { padding: 16px 6px 12px; } .name span { font-size: 28px; } .name [lang=ta] { font-size: min(22px, 5.6vw); } .name svg { height: 30px; } }
 </style>`);
 const SHOWN: Record<string, string[]> = {
   velmo: ["Parameters", "Architecture", "Context", "Input"],

@@ -24,7 +24,7 @@ export const HELP: Category[] = [
         id: "share-chat",
         label: "Share a chat",
         heading: "Share a chat as a read-only link",
-        body: html`<p>Anyone with the link can read the chat, signed in or not. They see it as it was when you shared it: later messages aren’t included, and neither are attachments.</p><p>A very long chat is shared without its earliest messages. The page says so at the top.</p>`,
+        body: html`<p>Did somebody send you a link to a chat? Open it to read, signed in or not. You see the chat as it was when it was shared: later messages aren’t included, and neither are attachments.</p><p>A very long chat is shared without its earliest messages. The page says so at the top.</p>`,
       },
       {
         id: "temporary-chats",

@@ -46,6 +46,13 @@
     });
   });
   field.addEventListener("input", search);
+  // A link to what the search hides ends the search, and then leads there.
+  addEventListener("click", ({ target }) => {
+    const link = target.closest?.('a[href^="#"]');
+    if (!link || !document.querySelector(link.hash)?.closest("[hidden]")) return;
+    field.value = "";
+    search();
+  });
   // A field that the browser filled again after a way back counts too.
   search();
 })();

@@ -22,9 +22,9 @@ export function supportPage(site: Deployment): string {
 <div class="rows">
 ${site.isTest && section("Velmo Test", TEST_ANSWERS)}
 ${section("What to include", html`<p>The address you sign in with, the platform you use, and what you expected to happen.</p>`)}
-${section("Plans and billing", html`<p>Your plan, its tokens and your payments are under <a href="${origin}/profile#billing">Profile › Usage & billing</a>. A plan you cancel runs to the end of the time you paid for.</p>`)}
-${section("Teams and companies", html`<p>Seats are under Profile › Team, where owners and admins invite people. For a company, write to us and we will set up your team.</p>`)}
-${section("Your data", html`<p>You can delete your account under Profile › Delete account. What happens to your data then is in <a href="${origin}/data-deletion.html">Data deletion</a> and the <a href="${origin}/privacy">Privacy Policy</a>.</p>`)}
+${section("Plans and billing", html`<p>Your plan, its tokens and your payments are in the Velmo app on your computer: open Settings and go to “Usage & billing”. A plan you cancel runs to the end of the time you paid for.</p>`)}
+${section("Teams and companies", html`<p>Seats are in the app’s Settings under “Team”, where owners and admins invite people. For a company, write to us and we will set up your team.</p>`)}
+${section("Your data", html`<p>You can delete your account in the app’s Settings, under “Delete account”. What happens to your data then is in <a href="${origin}/data-deletion.html">Data deletion</a> and the <a href="${origin}/privacy">Privacy Policy</a>.</p>`)}
 ${section("Desktop and phone apps", html`<p>Get Velmo for <a href="${origin}${DOWNLOAD_LINKS.mac}">Mac</a> or <a href="${origin}${DOWNLOAD_LINKS.windows}">Windows</a>. The desktop app keeps itself up to date.</p><p>To work on JavaScript projects on your own computer, it needs <a href="https://nodejs.org/">Node.js</a>.</p>`)}
 </div>
 </main>`,

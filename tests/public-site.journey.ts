@@ -61,6 +61,31 @@ test("every link between the public pages leads to what it names", async () => {
     expect(await read(`/startups/guide/velmo-for-startups-user-guide-${form}.pdf`)).toMatch(/^%PDF/);
 });
 
+test("no page is wider than a small phone", async () => {
+  const wide: string[] = [];
+  const page = await visit("/", { viewport: { width: 320, height: 640 } });
+  const paths = ["/about/", "/models/", "/help/", "/support/", "/startups", "/startups/api-docs", "/privacy", "/terms"];
+  for (const path of ["/", ...paths, "/data-deletion", "/developers/", "/developers/quickstart/", "/developers/reference/"]) {
+    await page.goto(app.server + path);
+    await page.getByRole("heading", { level: 1 }).first().waitFor();
+    const beyond = await page.locator("body *:not(svg *)").evaluateAll((all) => {
+      // A picture or a box that scrolls by itself may hold more than it shows.
+      const scrolls = (element: Element | null): boolean =>
+        element !== null &&
+        element !== document.body &&
+        (getComputedStyle(element).overflowX !== "visible" || scrolls(element.parentElement));
+      return all
+        .filter((element) => element.getBoundingClientRect().right > 320.5 && !scrolls(element))
+        .map(
+          (element) =>
+            `${element.localName} ${element.textContent?.trim().slice(0, 30)} ${element.getBoundingClientRect().right}`,
+        );
+    });
+    wide.push(...beyond.map((element) => `${path}: ${element}`));
+  }
+  expect(wide).toEqual([]);
+});
+
 test("help finds articles as somebody types, and marks the one being read", async () => {
   const page = await visit("/help/", { viewport: { width: 1280, height: 600 } });
   const field = page.getByLabel("Search help articles");
@@ -82,6 +107,12 @@ test("help finds articles as somebody types, and marks the one being read", asyn
   await field.fill("");
   expect(await shown()).toEqual(all);
   expect(await page.getByText("No articles match your search.").isVisible()).toBe(false);
+
+  await field.fill("hands or eyes");
+  expect(await shown()).toEqual(["Read a reply aloud"]);
+  await page.getByRole("article").getByRole("link", { name: "voice mode" }).click();
+  await until(async () => expect(await marked()).toEqual(["Voice mode"]));
+  expect(await shown()).toEqual(all);
 
   await page.getByRole("link", { name: "Zoom" }).click();
   await until(async () => expect(await marked()).toEqual(["Zoom"]));

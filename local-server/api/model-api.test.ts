@@ -84,6 +84,9 @@ test("what fails is said in the format of the endpoint, with the status that say
     const answer = await call(path, body, headers);
     expect([answer.status, JSON.parse(answer.text)]).toEqual([status, record]);
   }
+  // A client with a wrong base address must not take the studio's page for an answer.
+  const astray = await call("../../chat/completions", { messages });
+  expect([astray.status, astray.text]).toEqual([404, expect.stringContaining("not part of the API")]);
   expect(model.requests).toEqual([]);
 
   const upstream = [429, 429, 500, 502, 402, 502, 400, 400];

@@ -12,6 +12,18 @@ export const firstCall = (api: string, more = "") => `curl ${api}/chat/completio
     "messages": [{"role": "user", "content": "${QUESTION}"}]
   }'`;
 
+export const listModelsOnWindows = (api: string) =>
+  `(Invoke-RestMethod ${api}/models -Headers @{ Authorization = "Bearer $env:VELMO_API_KEY" }).data`;
+
+export const firstCallOnWindows = (api: string) => `$question = '{
+  "model": "velmo/pro",
+  "messages": [{"role": "user", "content": "${QUESTION}"}]
+}'
+$reply = Invoke-RestMethod ${api}/chat/completions -Method Post \`
+  -Headers @{ Authorization = "Bearer $env:VELMO_API_KEY" } \`
+  -ContentType "application/json" -Body $question
+$reply.choices[0].message.content`;
+
 export const firstMessage = (api: string) => `curl ${api}/messages \\
   -H "x-api-key: $VELMO_API_KEY" \\
   -H "Content-Type: application/json" \\

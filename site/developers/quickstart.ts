@@ -39,9 +39,11 @@ ${step(
   "4. Check the key, then call a model",
   2,
   html`<p>List the models. This costs no tokens, and <code>velmo/pro</code> should be among them.</p>
-${codeBlock("bash", examples.listModels(api))}
+${codeBlock("bash", examples.listModels(api), "macOS / Linux")}
+${codeBlock("powershell", examples.listModelsOnWindows(api), "Windows PowerShell")}
 <p>Now ask something. The reply is at <code>choices[0].message.content</code>.</p>
-${codeBlock("bash", examples.firstCall(api))}`,
+${codeBlock("bash", examples.firstCall(api), "macOS / Linux")}
+${codeBlock("powershell", examples.firstCallOnWindows(api), "Windows PowerShell")}`,
   "call",
 )}
 ${step(

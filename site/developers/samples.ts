@@ -69,7 +69,7 @@ ${codeBlock("powershell", `mkdir triage; cd triage\ncurl.exe -O ${files}/triage.
 <p>It prints a line for each message:</p>
 ${codeBlock("text", PRINTED)}
 <p class="hint">The wording comes from the model, so yours will differ.</p>
-<p><code>triage.json</code> has every message with its <code>category</code>, <code>urgency</code>, <code>mood</code>, <code>summary</code> and <code>reply</code>.</p>`,
+<p><code>triage.json</code> has every message with its <code>category</code>, <code>urgency</code>, <code>mood</code>, <code>summary</code> and <code>reply</code>. It grows with every reply, and the next run keeps it under another name.</p>`,
   "run",
 )}
 ${section(
@@ -104,7 +104,7 @@ ${fields(
     ["VELMO_BASE_URL", "The API’s root", html`<code>${api}</code>`],
   ],
 )}
-<p>Customer messages hold personal data. Keep them and <code>triage.json</code> out of your repositories.</p>`,
+<p>Customer messages hold personal data. Keep them and the results out of your repositories.</p>`,
   "own",
 )}
 ${section(

@@ -15,7 +15,7 @@ export function dataDeletionPage(site: Deployment): string {
     about: html`App: <strong>Velmo</strong>${site.storeName && ` (“${site.storeName}” in the phone stores)`}${site.company && ` · Developer: ${site.company}`} · Site: <a href="${site.home}/">${site.home}</a> · Effective date: ${effective}`,
     body: html`<p>This page applies to accounts made in the Android and iOS apps, in the desktop application and on the web.</p>
 <h2>Delete it yourself</h2>
-<p>Sign in on the web or in the desktop application, open Profile and choose Delete account. Your account, every workspace you own and your profile photo are deleted for good. If you have a paid plan, cancel it first.</p>
+<p>Sign in to the Velmo app on your computer, open Settings and go to “Delete account”. Your account, every workspace you own and your profile photo are deleted for good. If you have a paid plan, cancel it first.</p>
 <h2>Or ask us by email</h2>
 <ol>
 <li>Write to ${request} with the subject “Delete my Velmo account”.</li>

@@ -57,7 +57,7 @@ test("a plan is given to one account alone, lasts as long as was said, and is re
     endsAt,
     kind: "payment",
   });
-  expect(await find("Ann")).toMatchObject({ plan: "Pro", renewal: { kind: "one_time", endsAt }, dailyAiLimit: 2_000_000 });
+  expect(await find("Ann")).toMatchObject({ plan: "Pro", renewal: { kind: "one_time", endsAt }, dailyAiLimit: 100_000_000 });
   expect(await find("testadmin")).toMatchObject({ plan: "Free" });
   expect(await api.getBillingStatus()).toMatchObject({ plan: "pro", renewal: { kind: "one_time" } });
 

@@ -24,8 +24,12 @@ const isFile = (path: string) => plainFs.statSync(path, { throwIfNoEntry: false 
 const onDisk =
   (root: string): PackedApp =>
   (path) => {
-    const file = join(root, path);
-    return isFile(file) ? plainFs.readFileSync(file, "utf8") : null;
+    try {
+      return plainFs.readFileSync(join(root, path), "utf8");
+    } catch {
+      // It isn't there, or is a folder.
+      return null;
+    }
   };
 
 /** An archive begins with a list of its files, whose contents follow it. */

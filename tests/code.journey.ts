@@ -10,6 +10,7 @@ import type { CodeUpdate, Workspace } from "../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
+import { slowLine } from "./slow-line.ts";
 
 const LINES = Array.from({ length: 121 }, (_, at) => `// old line ${at + 1}`);
 const FILES = {
@@ -35,6 +36,7 @@ class Copy extends RpcTarget {
     files.delete(name);
     return Y.encodeStateAsUpdate(copy.#document, before);
   }
+  static names = (copy: Copy) => [...copy.#document.getMap(copy.root).keys()].sort();
   static text = (copy: Copy, name: string) => copy.#document.getMap(copy.root).get(name)?.toString();
 }
 
@@ -239,7 +241,7 @@ test("what is written while the server is away is saved when it is back, also by
   again.end();
 });
 
-test("whoever writes in a file goes on when somebody else renames it, with every letter; what is too large is refused by itself", async () => {
+test("whoever writes in a file goes on when somebody else renames or deletes it, with every letter; what is too large is refused by itself", async () => {
   const { page } = app;
   const again = await connectAs(app, person.token);
   const opened = again.account.openBrimlo(address.split("/").at(-1)!) as unknown as RpcStub<Workspace>;
@@ -261,6 +263,21 @@ test("whoever writes in a file goes on when somebody else renames it, with every
   }
   await typing;
   await until(() => expect(Copy.text(saved, "client.js")).toContain(words));
+
+  // A slow line, and a colleague who deletes the file in mid-sentence.
+  await slowLine(page, 80);
+  await page.reload();
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+End");
+  const sentence = " and all of this one while somebody deleted it";
+  const writing = page.keyboard.type(sentence, { delay: 60 });
+  await until(() => expect(Copy.text(saved, "client.js")).toMatch(/ and all/));
+  const names = Copy.names(saved);
+  await opened.updateCode(Copy.without(saved, "client.js"));
+  await writing;
+  await until(() => expect(Copy.text(saved, "client.js")).toContain(words + sentence));
+  await until(async () => expect(await editor(page, "client.js").textContent()).toContain(words + sentence));
+  expect(Copy.names(saved)).toEqual(names);
 
   const before = Copy.text(saved, "client.js")!;
   await editor(page, "client.js").evaluate((field) => {

@@ -5,8 +5,10 @@ import type { Page } from "playwright-core";
  *
  *   const line = await slowLine(page);
  *   const letGo = line.hold("listModels");
+ *
+ * `delay` is what every message takes, each way.
  */
-export async function slowLine(page: Page) {
+export async function slowLine(page: Page, delay = 0) {
   const held = new Map<string, Promise<void>>();
   let drop = () => {};
   await page.routeWebSocket(/\/api$/, (socket) => {
@@ -24,12 +26,14 @@ export async function slowLine(page: Page) {
         calls++;
         for (const [method, until] of held) if (JSON.stringify(call).includes(`"${method}"`)) waits.set(calls, until);
       }
-      server.send(text);
+      if (delay) setTimeout(() => server.send(text), delay);
+      else server.send(text);
     });
     server.onMessage(async (text) => {
       const [kind, call] = JSON.parse(String(text));
       if (kind === "resolve" || kind === "reject") await waits.get(call);
-      socket.send(text);
+      if (delay) setTimeout(() => socket.send(text), delay);
+      else socket.send(text);
     });
   });
   return {

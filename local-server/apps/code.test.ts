@@ -7,6 +7,7 @@ import type { Workpiece } from "../../server-api/index.ts";
 import type { ToolCall } from "../../tests/model-server.ts";
 import { accept, begin, type Copy, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle } from "../testing.ts";
+import { documentOf } from "./document.ts";
 
 // Each app starts a program of its own, which takes its time on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
@@ -253,6 +254,23 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
     { "b.md": "Plan. More." },
   ],
   [
+    "writes on in what the first deleted",
+    [deleting("a.md")],
+    [" M", "or", "e."].map((letters) => writing("a.md", letters)),
+    { "a.md": "Plan. More." },
+  ],
+  [
+    "changes a word in what the first deleted, and writes on",
+    [deleting("a.md")],
+    [
+      writing("a.md", " More."),
+      (files) => files.get("a.md")!.delete(0, 4),
+      (files) => files.get("a.md")!.insert(0, "Map"),
+      (files) => files.get("a.md")!.insert(3, "s"),
+    ],
+    { "a.md": "Maps. More." },
+  ],
+  [
     "renames what the first changed a word in",
     [(files) => files.get("a.md")!.delete(0, 4), (files) => files.get("a.md")!.insert(0, "Map")],
     [writing("a.md", " More."), rename("a.md", "b.md")],
@@ -303,6 +321,25 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
     for (const update of work.flat()) await workspace.updateCode(update);
     expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual(expected);
   }
+});
+
+test("words that come to a large file after somebody else renamed it are found in it", async () => {
+  const { workspace } = await begin();
+  const app = String(await (await workspace.createBrimlo("Prices")).getId());
+  const rows = "bread,3.20,a loaf\n".repeat(40_000);
+  await write(workspace, Number(app), { "prices.csv": rows });
+  const state = Y.encodeStateAsUpdate((await copyOf(workspace)).document);
+  const edit = async (document: Y.Doc, how: Editing) => {
+    const before = Y.encodeStateVector(document);
+    how(document.getMap<Y.Text>(app));
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before));
+  };
+  const [offline, other] = [documentOf([state]), documentOf([state])];
+  await edit(other, rename("prices.csv", "list.csv"));
+  for (const words of ["cake,", "9.10,"]) await edit(offline, (files) => files.get("prices.csv")!.insert(18, words));
+  const { document } = await copyOf(workspace);
+  expect([...document.getMap(app).keys()]).toEqual(["list.csv"]);
+  expect(document.getMap<Y.Text>(app).get("list.csv")!.toString().slice(0, 33)).toBe("bread,3.20,a loaf\n9.10,cake,bread");
 });
 
 test("what people write in chats is there once these are accepted, wherever others took its file", async () => {

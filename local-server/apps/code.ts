@@ -90,15 +90,17 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     change: (document: Y.Doc) => Uint8Array,
     { files, seen }: { files?: string[]; seen?: () => Map<number, number> } = {},
   ): number {
-    const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
-    const [texts, before] = [textsOf(document), filesOf(document)];
-    const update = change(document);
-    const after = filesOf(document);
-    const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
-    const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
-    const kept = giveBackLost(document, { update, before: texts.values(), earlier, seen });
-    if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
-    return version;
+    return store.together(() => {
+      const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
+      const [texts, before] = [textsOf(document), filesOf(document)];
+      const update = change(document);
+      const after = filesOf(document);
+      const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
+      const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
+      const kept = giveBackLost(document, { update, before: texts.values(), earlier, seen });
+      if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
+      return version;
+    });
   }
   function propose(
     workspaceId: string,
@@ -195,15 +197,17 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
       const before = [...textsOf(document).values()];
       const written = checked(document, update);
-      chats.draft(workspaceId, chatId, author, written);
       const earlier = () => {
         const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
         return [codeStore.steps(workspaceId, 0), codeStore.proposals(workspaceId, chatId), drafts]
           .flat()
           .map((step) => step.update);
       };
-      const kept = giveBackLost(document, { update: written, before, earlier });
-      if (kept) chats.draft(workspaceId, chatId, author, kept);
+      store.together(() => {
+        chats.draft(workspaceId, chatId, author, written);
+        const kept = giveBackLost(document, { update: written, before, earlier });
+        if (kept) chats.draft(workspaceId, chatId, author, kept);
+      });
     },
     finalizeDraft,
 

@@ -1,5 +1,5 @@
 import * as Y from "yjs";
-import { fileId } from "../../app/common/shared-code.ts";
+import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import { changeOf, documentOf, textsOf, writeFile } from "./document.ts";
 
 /**
@@ -24,15 +24,81 @@ const stepOf = (update: Uint8Array): Step => ({ ds: Y.decodeUpdate(update).ds, .
 const brings = ({ from, to }: Step, { client, clock }: Y.ID) =>
   clock >= (from.get(client) ?? Number.POSITIVE_INFINITY) && clock < to.get(client)!;
 
-type Letter = { id: Y.ID; letter: string };
+/** Letters that stand in a row and have numbers in a row. */
+type Stretch = { id: Y.ID; letters: string };
 /** A text's letters in their order, also those that are deleted. */
-function lettersIn(file: Y.Item): Letter[] {
-  const letters: Letter[] = [];
+function stretchesIn(file: Y.Item): Stretch[] {
+  const stretches: Stretch[] = [];
   for (let part = (file.content as Y.ContentType).type._start; part; part = part.right)
-    if (part.content instanceof Y.ContentString)
-      for (const [at, letter] of part.content.str.split("").entries())
-        letters.push({ letter, id: Y.createID(part.id.client, part.id.clock + at) });
-  return letters;
+    if (part.content instanceof Y.ContentString) stretches.push({ id: part.id, letters: part.content.str });
+  return stretches;
+}
+const partOf = ({ id, letters }: Stretch, from: number, to: number): Stretch => ({
+  id: Y.createID(id.client, id.clock + from),
+  letters: letters.slice(from, to),
+});
+/** Where something changes in what each writer made, in order. */
+type Borders = Map<number, number[]>;
+function bordersOf(places: Iterable<[client: number, clock: number]>): Borders {
+  const borders: Borders = new Map();
+  for (const [client, clock] of places) {
+    if (!borders.has(client)) borders.set(client, []);
+    borders.get(client)!.push(clock);
+  }
+  for (const clocks of borders.values()) clocks.sort((one, other) => one - other);
+  return borders;
+}
+function* endsOf({ clients }: DeleteSet): Iterable<[number, number]> {
+  for (const [client, ranges] of clients)
+    for (const { clock, len } of ranges) {
+      yield [client, clock];
+      yield [client, clock + len];
+    }
+}
+/** Parts the stretches at the borders, so that what holds for its first letter holds for a whole stretch. */
+function partedAt(borders: Borders, stretches: Stretch[]): Stretch[] {
+  return stretches.flatMap((stretch) => {
+    const { id, letters } = stretch;
+    const clocks = borders.get(id.client) ?? [];
+    let [next, end] = [0, clocks.length];
+    while (next < end) {
+      const middle = (next + end) >> 1;
+      if (clocks[middle]! > id.clock) end = middle;
+      else next = middle + 1;
+    }
+    const parts: Stretch[] = [];
+    let from = 0;
+    for (; next < clocks.length && clocks[next]! < id.clock + letters.length; next++) {
+      const to = clocks[next]! - id.clock;
+      if (to > from) parts.push(partOf(stretch, from, to));
+      from = to;
+    }
+    parts.push(from ? partOf(stretch, from, letters.length) : stretch);
+    return parts;
+  });
+}
+const lettersOf = (stretches: Stretch[]) => stretches.map(({ letters }) => letters).join("");
+const lengthOf = (stretches: Stretch[]) => stretches.reduce((sum, { letters }) => sum + letters.length, 0);
+
+/** Stretches of a file, and those that stand for them elsewhere. */
+type Pairs = [Stretch, Stretch][];
+/** Finds the letters of `part`, in their order, among those of `whole`. */
+function pairUp(whole: Stretch[], part: Stretch[]): Pairs {
+  const pairs: Pairs = [];
+  let [at, from] = [0, 0];
+  for (const one of whole) {
+    for (let start = 0; start < one.letters.length && at < part.length; ) {
+      const other = part[at]!;
+      const most = Math.min(one.letters.length - start, other.letters.length - from);
+      let same = 0;
+      while (same < most && one.letters[start + same] === other.letters[from + same]) same++;
+      if (same) pairs.push([partOf(one, start, start + same), partOf(other, from, from + same)]);
+      start += same || 1;
+      from += same;
+      if (from === other.letters.length) [at, from] = [at + 1, 0];
+    }
+  }
+  return pairs;
 }
 /** The file that something in a text belongs to. */
 const fileAround = (struct: Y.Item | Y.GC) =>
@@ -45,7 +111,9 @@ const fileAround = (struct: Y.Item | Y.GC) =>
 function concernsOthers(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
   const { structs, ds } = Y.decodeUpdate(update);
   const isKnown = ({ id }: { id: Y.ID }) => Y.isDeleted(ds, id);
-  for (const { _item: file } of before) if (file!.deleted && !(isKnown(file!) && lettersIn(file!).every(isKnown))) return true;
+  const borders = bordersOf(endsOf(ds));
+  for (const { _item: file } of before)
+    if (file!.deleted && !(isKnown(file!) && partedAt(borders, stretchesIn(file!)).every(isKnown))) return true;
   const isGone = (client: number, clock: number) => {
     if (clock >= Y.getState(document.store, client)) return false;
     const struct = Y.getItem(document.store, Y.createID(client, clock)) as Y.Item | Y.GC;
@@ -60,18 +128,25 @@ function concernsOthers(document: Y.Doc, update: Uint8Array, before: Iterable<Y.
   );
 }
 
-type Heir = { text: Y.Text; letters: Map<Letter, Letter> };
+type Heir = { text: Y.Text; pairs: Pairs };
 const lastPart = (path: string | null) => path?.slice(path.lastIndexOf("/") + 1);
+const idOf = (file: Y.Item) => fileId((file.content as Y.ContentType).type as Y.Text);
 /**
- * The file that went on with this one's text under another name, and which of its letters stand for which. None of `taken`: of two
- * files that read the same, each has its own.
+ * The file that went on with this one's text, under another name or given back, and which of its letters stand for which. None of
+ * `taken`: of two files that read the same, each has its own.
  */
-function heirOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[], taken: Y.Text[]): Heir | null {
+function heirOf(
+  document: Y.Doc,
+  file: Y.Item,
+  stretches: Stretch[],
+  moment: Moment,
+  enders: Step[],
+  taken: Y.Text[],
+): Heir | null {
   let heir = null as Heir | null;
-  let left = letters;
+  let left = stretches;
   for (const ender of enders) {
     const known = left.filter(({ id }) => Y.isDeleted(ender.ds, id));
-    left = left.filter(({ id }) => !Y.isDeleted(ender.ds, id));
     const made = [...textsOf(document).values()].filter(
       (text) => text.parent === file.parent && brings(ender, text._item!.id) && !taken.includes(text),
     );
@@ -80,75 +155,120 @@ function heirOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[]
     made.sort((one, other) => isMoved(other) - isMoved(one));
     const texts: Y.Text[] = heir ? [heir.text] : made;
     for (const text of texts) {
-      const brought = lettersIn(text._item!).filter(({ id }) => brings(ender, id));
-      const pairs: [Letter, Letter][] = [];
-      for (const letter of known)
-        if (letter.letter === brought[pairs.length]?.letter) pairs.push([letter, brought[pairs.length]!]);
+      const brought = partedAt(moment.borders, stretchesIn(text._item!)).filter(({ id }) => brings(ender, id));
+      const pairs = pairUp(known, brought);
+      const found = lengthOf(pairs.map(([letters]) => letters));
       // What was given back there before needn't be all.
-      const isIt = heir || (brought.length && pairs.length === brought.length && pairs.length * 2 >= known.length);
+      const isSame = fileId(text) === idOf(file) || found * 2 >= lengthOf(known);
+      const isIt = heir || (brought.length && found === lengthOf(brought) && isSame);
       if (!isIt) continue;
-      heir = { text, letters: new Map([...(heir?.letters ?? []), ...pairs]) };
+      heir = { text, pairs: [...(heir?.pairs ?? []), ...pairs] };
       break;
     }
+    // Who only deleted the file left its letters to whoever gave them back.
+    if (heir) left = left.filter(({ id }) => !Y.isDeleted(ender.ds, id));
   }
   return heir;
 }
 
 /** The file as it is called now, after more than one new name: what both begin and end with stands for the same. */
-function presentOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[]): Heir | null {
-  const id = fileId((file.content as Y.ContentType).type as Y.Text);
-  const text = [...textsOf(document).values()].find((other) => other.parent === file.parent && fileId(other) === id);
+function presentOf(document: Y.Doc, file: Y.Item, stretches: Stretch[], enders: Step[]): Heir | null {
+  const text = [...textsOf(document).values()].find((other) => other.parent === file.parent && fileId(other) === idOf(file));
   if (!text) return null;
-  const known = letters.filter((letter) => enders.some(({ ds }) => Y.isDeleted(ds, letter.id)));
-  const now = lettersIn(text._item!).filter((letter) => !Y.getItem(document.store, letter.id).deleted);
-  const pairs = new Map<Letter, Letter>();
+  const known = stretches.filter(({ id }) => enders.some(({ ds }) => Y.isDeleted(ds, id)));
+  const now: Stretch[] = [];
+  for (let part = text._start; part; part = part.right)
+    if (!part.deleted && part.content instanceof Y.ContentString) now.push({ id: part.id, letters: part.content.str });
+  const [old, present] = [lettersOf(known), lettersOf(now)];
+  const most = Math.min(old.length, present.length);
   let start = 0;
-  for (; start < known.length && known[start]!.letter === now[start]?.letter; start++) pairs.set(known[start]!, now[start]!);
-  for (let end = 1; end <= Math.min(known.length, now.length) - start && known.at(-end)!.letter === now.at(-end)!.letter; end++)
-    pairs.set(known.at(-end)!, now.at(-end)!);
-  return { text, letters: pairs };
+  while (start < most && old[start] === present[start]) start++;
+  let end = 0;
+  while (end < most - start && old[old.length - 1 - end] === present[present.length - 1 - end]) end++;
+  const begin = (all: Stretch[]) => between(all, 0, start);
+  const rest = (all: Stretch[], length: number) => between(all, length - end, length);
+  return {
+    text,
+    pairs: [...pairUp(begin(known), begin(now)), ...pairUp(rest(known, old.length), rest(now, present.length))],
+  };
+}
+/** The letters from one place to another. */
+function between(stretches: Stretch[], from: number, to: number): Stretch[] {
+  let at = 0;
+  return stretches.flatMap((stretch) => {
+    const [start, end] = [Math.max(from - at, 0), Math.min(to - at, stretch.letters.length)];
+    at += stretch.letters.length;
+    return start < end ? [partOf(stretch, start, end)] : [];
+  });
 }
 
 /** Does in the heir what was done in the file. */
-function followIn({ text, letters: heirs }: Heir, letters: Letter[], isAdded: Set<Letter>, isRemoved: Set<Letter>) {
-  const indexAfter = ({ id }: Letter) =>
-    Y.createAbsolutePositionFromRelativePosition(new Y.RelativePosition(null, null, id, -1), text.doc!)!.index;
-  let [last, run]: [Letter | null, string] = [null, ""];
+function followIn({ text, pairs }: Heir, stretches: Stretch[], isAdded: (id: Y.ID) => boolean, isRemoved: (id: Y.ID) => boolean) {
+  const { store } = text.doc!;
+  const indexAfter = ({ client, clock }: Y.ID) =>
+    Y.createAbsolutePositionFromRelativePosition(new Y.RelativePosition(null, null, Y.createID(client, clock), -1), text.doc!)!
+      .index;
+  const keyOf = ({ client, clock }: Y.ID) => `${client}:${clock}`;
+  const heirs = new Map(pairs.map(([{ id }, heir]) => [keyOf(id), heir]));
+  const borders = bordersOf(
+    pairs.flatMap(([{ id, letters }]): [number, number][] => [
+      [id.client, id.clock],
+      [id.client, id.clock + letters.length],
+    ]),
+  );
+  let [last, run]: [Y.ID | null, string] = [null, ""];
   const insert = () => {
     if (run) text.insert(last ? indexAfter(last) : 0, run);
     run = "";
   };
-  for (const letter of letters) {
-    if (isAdded.has(letter)) run += letter.letter;
-    const heir = heirs.get(letter);
+  for (const { id, letters } of partedAt(borders, stretches)) {
+    if (isAdded(id)) run += letters;
+    const heir = heirs.get(keyOf(id));
     if (!heir) continue;
     insert();
-    last = heir;
-    const isThere = !Y.getItem(text.doc!.store, heir.id).deleted;
-    if (isRemoved.has(letter) && isThere) text.delete(indexAfter(heir) - 1, 1);
+    const { client, clock } = heir.id;
+    const end = clock + heir.letters.length;
+    last = Y.createID(client, end - 1);
+    if (!isRemoved(id)) continue;
+    for (let at = clock; at < end; ) {
+      const first = Y.createID(client, at);
+      const part = Y.getItem(store, first) as Y.Item;
+      const length = Math.min(part.id.clock + part.length, end) - at;
+      if (!part.deleted) text.delete(indexAfter(first) - 1, length);
+      at += length;
+    }
   }
   insert();
 }
 
 /** An update that only deletes these: whoever has it knows them. */
-function deletionOf(ids: Y.ID[]): Uint8Array {
+function deletionOf(file: Y.Item, stretches: Stretch[]): Uint8Array {
   const ds = Y.createDeleteSet();
-  for (const { client, clock } of ids) {
+  const add = ({ client, clock }: Y.ID, len: number) => {
     if (!ds.clients.has(client)) ds.clients.set(client, []);
-    ds.clients.get(client)!.push({ clock, len: 1 });
-  }
+    ds.clients.get(client)!.push({ clock, len });
+  };
+  add(file.id, 1);
+  for (const { id, letters } of stretches) add(id, letters.length);
   const snapshot = Y.encodeSnapshot(Y.createSnapshot(Y.mergeDeleteSets([ds]), new Map()));
   // No new parts; and a snapshot ends with what is known of each writer, which is nothing.
   return Uint8Array.of(0, ...snapshot.subarray(0, -1));
 }
 
 /** A change, all that was before it, and what went with it. */
-type Moment = { last: Step; steps: Step[]; died: DeleteSet; isNew: (id: Y.ID) => boolean; isSeen: (id: Y.ID) => boolean };
+type Moment = {
+  last: Step;
+  steps: Step[];
+  died: DeleteSet;
+  borders: Borders;
+  isNew: (id: Y.ID) => boolean;
+  isSeen: (id: Y.ID) => boolean;
+};
 /**
  * What was done in a file that is gone, unknown to those who ended it: letters that came, letters that went, and all that are
  * `left` in the text of whoever did it. Null for nothing.
  */
-function unknownWork(file: Y.Item, letters: Letter[], { last, steps, died, isNew, isSeen }: Moment) {
+function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, isNew, isSeen }: Moment) {
   const wasThere = Y.isDeleted(died, file.id);
   const enders = (wasThere ? [last] : steps).filter(({ ds }) => Y.isDeleted(ds, file.id));
   const deleted = Y.mergeDeleteSets(steps.filter((step) => !enders.includes(step)).map(({ ds }) => ds));
@@ -163,11 +283,12 @@ function unknownWork(file: Y.Item, letters: Letter[], { last, steps, died, isNew
   // Who knew that the file was gone took no single letters out.
   const isAware = !wasThere && isLast(file.id);
 
-  const left = letters.filter(({ id }) => isLeft(id));
-  const added = new Set(left.filter(({ id }) => !isKnown(id)));
-  const removed = new Set(letters.filter(({ id }) => !isAware && isKnown(id) && !isLeft(id)));
-  if ((!added.size && !removed.size) || (!wasThere && wasMadeAnew(file, left, last))) return null;
-  return { added, removed, left, enders, isNewToAll: !letters.some(({ id }) => isKnown(id)) };
+  const isAdded = (id: Y.ID) => isLeft(id) && !isKnown(id);
+  const isRemoved = (id: Y.ID) => !isAware && isKnown(id) && !isLeft(id);
+  const left = stretches.filter(({ id }) => isLeft(id));
+  const isAnything = stretches.some(({ id }) => isAdded(id) || isRemoved(id));
+  if (!isAnything || (!wasThere && wasMadeAnew(file, left, last))) return null;
+  return { isAdded, isRemoved, left, enders, isNewToAll: !stretches.some(({ id }) => isKnown(id)) };
 }
 
 /**
@@ -180,17 +301,22 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
   const history = documentOf(updates, { gc: false });
   const state = Y.decodeStateVector(Y.encodeStateVector(history));
   const known = seen?.();
+  const steps = updates.map(stepOf);
+  const last = stepOf(update);
+  const all = [...steps, last];
+  const states = [state, known ?? [], ...all.flatMap(({ from, to }) => [from, to])];
   const moment: Moment = {
-    last: stepOf(update),
-    steps: updates.map(stepOf),
+    last,
+    steps,
     died: Y.createDeleteSet(),
+    borders: bordersOf([...all.flatMap(({ ds }) => [...endsOf(ds)]), ...states.flatMap((clocks) => [...clocks])]),
     isNew: ({ client, clock }) => clock >= (state.get(client) ?? 0),
     isSeen: ({ client, clock }) => !known || clock < (known.get(client) ?? 0),
   };
   const files = new Set<Y.Item>();
   history.once("afterTransaction", (transaction: Y.Transaction) => {
     moment.died = transaction.deleteSet;
-    for (const ds of [transaction.deleteSet, moment.last.ds])
+    for (const ds of [transaction.deleteSet, last.ds])
       Y.iterateDeletedStructs(transaction, ds, (struct) => {
         const file = fileAround(struct);
         if (file?.deleted) files.add(file);
@@ -198,37 +324,35 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
   });
   Y.applyUpdate(history, update);
 
-  const handled: Y.ID[] = [];
+  const handled: Uint8Array[] = [];
   const taken: Y.Text[] = [];
   const change = changeOf(history, () => {
     for (const file of files) {
-      const letters = lettersIn(file);
-      const work = unknownWork(file, letters, moment);
+      const stretches = partedAt(moment.borders, stretchesIn(file));
+      const work = unknownWork(file, stretches, moment);
       if (!work) continue;
       const heir =
-        (work.isNewToAll ? null : heirOf(history, file, letters, work.enders, taken)) ??
-        presentOf(history, file, letters, work.enders);
+        (work.isNewToAll ? null : heirOf(history, file, stretches, moment, work.enders, taken)) ??
+        presentOf(history, file, stretches, work.enders);
       if (heir) {
-        followIn(heir, letters, work.added, work.removed);
+        followIn(heir, stretches, work.isAdded, work.isRemoved);
         taken.push(heir.text);
-      } else if (work.added.size) placeText(history, file, work.left.map(({ letter }) => letter).join(""));
-      handled.push(file.id, ...letters.map(({ id }) => id));
+      } else if (work.left.some(({ id }) => work.isAdded(id))) placeText(history, file, lettersOf(work.left));
+      handled.push(deletionOf(file, stretches));
     }
   });
   if (!change) return null;
-  const kept = Y.mergeUpdates([change, deletionOf(handled)]);
+  const kept = Y.mergeUpdates([change, ...handled]);
   Y.applyUpdate(document, kept);
   return kept;
 }
 
 /** Whether the step itself makes the file again with these letters, whatever became of them there. */
-function wasMadeAnew(file: Y.Item, letters: Letter[], step: Step): boolean {
+function wasMadeAnew(file: Y.Item, stretches: Stretch[], step: Step): boolean {
   const files = file.parent as Y.Map<unknown>;
   for (let other = files._map.get(file.parentSub!) ?? null; other; other = other.left) {
     if (other === file || !(other.content instanceof Y.ContentType) || !brings(step, other.id)) continue;
-    let found = 0;
-    for (const { letter } of lettersIn(other)) if (letter === letters[found]?.letter) found++;
-    if (found === letters.length) return true;
+    if (lengthOf(pairUp(stretchesIn(other), stretches).map(([found]) => found)) === lengthOf(stretches)) return true;
   }
   return false;
 }
@@ -236,7 +360,8 @@ function wasMadeAnew(file: Y.Item, letters: Letter[], step: Step): boolean {
 /** A path's name and its ending. */
 const PARTS = /^(.*?[^/])(\.[^./]*)?$/s;
 /** Makes the file again: "utils.ts" becomes "utils-2.ts" where that is taken, or the next number that is free. */
-function placeText(document: Y.Doc, { parent, parentSub }: Y.Item, text: string) {
+function placeText(document: Y.Doc, ended: Y.Item, text: string) {
+  const { parent, parentSub } = ended;
   const root = [...document.share].find(([, files]) => files === parent)![0];
   const file = `${root}/${parentSub}`;
   const texts = textsOf(document);
@@ -244,6 +369,9 @@ function placeText(document: Y.Doc, { parent, parentSub }: Y.Item, text: string)
     const free = number === 1 ? file : file.replace(PARTS, `$1-${number}$2`);
     const there = texts.get(free);
     if (there?.toString() === text) return;
-    if (!there) return writeFile(document, free, text);
+    if (there) continue;
+    writeFile(document, free, text);
+    // It goes on as the same file: what is still on its way to that one, and whoever writes in it, find it.
+    return keepFileId(textsOf(document).get(free)!, idOf(ended));
   }
 }

@@ -89,10 +89,12 @@ test("what fails is said in the format of the endpoint, with the status that say
   expect([astray.status, astray.text]).toEqual([404, expect.stringContaining("not part of the API")]);
   expect(model.requests).toEqual([]);
 
-  const upstream = [429, 429, 500, 502, 402, 502, 400, 400];
+  const upstream = [429, 429, 500, 502, 402, 503, 400, 400];
   while (upstream.length) {
-    model.say({ fails: { status: upstream.shift()!, body: '{"error":"Later."}' } });
-    expect((await call("messages", { max_tokens: 9, messages })).status).toBe(upstream.shift());
+    model.say({ fails: { status: upstream.shift()!, body: '{"error":"Add credits."}' } });
+    const { status, text } = await call("messages", { max_tokens: 9, messages });
+    // The provider's words are for the caller only where the request was at fault.
+    expect([status, text.includes("Add credits.")]).toEqual([upstream.shift(), status === 400]);
   }
   model.say({ text: "The last one" });
   await ask("chat/completions", { messages });

@@ -16,6 +16,8 @@ const MAX_BODY_BYTES = 50 * 1024 * 1024;
 /** What would have one request pay for several answers, or for one by another model. */
 const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"];
 
+const MODELS_OFF = "The models are off until whoever runs this server sees to it.";
+
 /** One way into the API: who may come in by which keys, and what pays for it. */
 type Door = {
   kind: KeyKind;
@@ -52,7 +54,7 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
     if (!Array.isArray(asked.messages) || !asked.messages.length)
       throw new ApiFailure(400, "“messages” needs at least one message.");
     const { id: model, name } = modelNamed(accountId, sent.model, door.alias);
-    if (ai.off) throw new ApiFailure(503, ai.off);
+    if (ai.off) throw new ApiFailure(503, MODELS_OFF);
     const wanted = Object.fromEntries(Object.entries(asked).filter(([field]) => !DROPPED.includes(field)));
     const messages = [{ role: "system", content: `You are ${name}, a model of Velmo.` }, ...asked.messages];
 
@@ -61,7 +63,7 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
     try {
       const answer = await ai.complete(accountId, { ...wanted, model, messages }, gone.signal, door.pays);
       const status = answer.statusCode ?? 502;
-      if (status >= 400) throw new ApiFailure(statusFor(status), failureText(status, await text(answer)));
+      if (status >= 400) throw upstreamFailure(status, await text(answer));
       const created = Math.floor(Date.now() / 1_000);
       const head = { id: `${format === "openai" ? "gen-" : "msg_"}${randomUUID().replaceAll("-", "")}`, created, model };
       if (!sent.stream) {
@@ -104,6 +106,8 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
       const status = statusOf(error);
       if (status === 500) console.error(`The API failed at ${path}:`, error);
       const message = status === 500 ? "Something went wrong on the server. Try again." : (error as Error).message;
+      // Existing clients try again after every 5xx, unless they are told that it won't help.
+      if (status === 503 && !response.headersSent) response.setHeader("x-should-retry", "false");
       if (!response.headersSent) sendJson(response, status, failureRecord(format, status, message));
     }
   };
@@ -114,10 +118,12 @@ function statusOf(error: unknown): number {
   if (error instanceof UsageLimit) return 402;
   return error instanceof Refusal ? 502 : 500;
 }
-/** What a provider's refusal means to the caller, who has no account there. */
-function statusFor(upstream: number): number {
-  if (upstream === 429) return 429;
-  return upstream < 500 && ![401, 402, 403].includes(upstream) ? 400 : 502;
+/** What a provider's refusal means to the caller, who has no account there: its words count only where the request was at fault. */
+function upstreamFailure(status: number, body: string): ApiFailure {
+  if ([401, 402, 403].includes(status)) return new ApiFailure(503, MODELS_OFF);
+  if (status === 429) return new ApiFailure(429, "The models are busy. Try again in a moment.");
+  if (status >= 500) return new ApiFailure(502, "The model didn’t answer. Try again.");
+  return new ApiFailure(400, failureText(status, body));
 }
 
 async function bodyOf(request: IncomingMessage): Promise<Record<string, unknown>> {

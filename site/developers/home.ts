@@ -17,7 +17,7 @@ export const STATUSES: [status: string, when: string, advice: string][] = [
   ["402", "The plan’s tokens are used up.", "Upgrade, buy a top-up, or wait for the monthly renewal."],
   ["404", "No model has that name, or the path isn’t part of the API.", "Take a name from the model list."],
   ["429", "The AI service is busy.", "Wait a little longer before each new try."],
-  ["502, 503", "The AI service didn’t answer, or the API is switched off.", "Try again later. You aren’t charged."],
+  ["502, 503", "The AI service didn’t answer, or the models are off.", "Try again later. You aren’t charged."],
 ];
 
 export const home = ({ site, up, api }: Place) => html`<h1>The Velmo API</h1>

@@ -36,13 +36,14 @@ test("models are paid with the day's tokens, then with bought ones, and refuse w
   const { api, token } = await server.signUp();
   const ask = async (stream: boolean) => {
     model.say({ text: 'It says "total_tokens": 9999.' });
-    const body = JSON.stringify({ model: "velmo/pro", stream, messages: [{ role: "user", content: "Hi" }] });
+    const body = JSON.stringify({ model: "velmo/pro", stream, messages: [{ role: "user", content: "Hi ".repeat(200) }] });
     const headers = { authorization: `Bearer ${token}` };
     const answer = await fetch(`${server.url}/api/code/v1/chat/completions`, { method: "POST", headers, body });
     return [answer.status, await answer.text()];
   };
-  // Each answer takes 120.
-  expect((await ask(true))[0]).toBe(200);
+  // Each answer takes 120. Two questions at once can't both have the day's last 100.
+  const [first, second] = await Promise.all([ask(true), ask(true)]);
+  expect([first![0], second![0]].sort()).toEqual([200, 402]);
   expect(await api.getCloudflareUsage()).toMatchObject({
     windowKind: "daily",
     burstUsed: 120,

@@ -233,10 +233,10 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return { plans: shown, topUp };
     },
 
-    mayAsk(accountId: string) {
+    mayAsk(accountId: string, setAside: number) {
       const book = bookOf(accountId);
       const { month, today } = grantLeft(book);
-      if (!settings().hostedAiLimitsEnabled || today + book.topup > 0) return;
+      if (!settings().hostedAiLimitsEnabled || today + book.topup > setAside) return;
       throw new UsageLimit(month ? "You’ve used today’s AI tokens." : "You’ve run out of AI tokens.");
     },
     /** The grant pays first. An answer may take more than was left. */

@@ -372,10 +372,10 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
 
     /** What models cost is paid by the team whose allowance somebody uses, else by their own. */
     allowance: {
-      mayAsk(accountId: string) {
+      mayAsk(accountId: string, setAside: number) {
         const paying = payingTeam(accountId);
-        if (!paying) return allowance.mayAsk(accountId);
-        if (settings().hostedAiLimitsEnabled && paying.used >= paying.limit)
+        if (!paying) return allowance.mayAsk(accountId, setAside);
+        if (settings().hostedAiLimitsEnabled && paying.used + setAside >= paying.limit)
           throw new UsageLimit(`${paying.team.name} has used today’s AI tokens.`);
       },
       spend(accountId: string, tokens: number) {

@@ -19,17 +19,25 @@ const OPENROUTER = "https://openrouter.ai/api/v1";
 const ANY_MODEL = "openrouter/auto";
 const OFF = `AI is off: this server has no OpenRouter key. Copy your key, then choose “Use OpenRouter Key from Clipboard…” in ${TEST_MENU}.`;
 
-/** Who pays for models. `mayAsk` throws for somebody who has nothing left. */
-export type Allowance = { mayAsk: (accountId: string) => void; spend: (accountId: string, tokens: number) => void };
+/** Who pays for models. `mayAsk` throws for somebody who has nothing left beside the tokens that are set aside. */
+export type Allowance = {
+  mayAsk: (accountId: string, setAside: number) => void;
+  spend: (accountId: string, tokens: number) => void;
+};
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
 
-const BYTES_PER_TOKEN = 4;
+const CHARACTERS_PER_TOKEN = 4;
+/** About how many tokens a question takes, without its pictures and files. */
+function estimate(asked: object): number {
+  const words = JSON.stringify(asked, (_, value) => (typeof value === "string" && value.startsWith("data:") ? "" : value));
+  return Math.ceil(words.length / CHARACTERS_PER_TOKEN);
+}
 
 /**
- * Lets an answer through, and tells at its end how many tokens it took. The provider says so last: whoever hangs up before pays an
- * estimate, of the question and of each piece of the answer.
+ * Lets an answer through, and tells at its end how many tokens it took. The provider says so last: whoever hangs up before pays for
+ * the question as it was estimated, and for each piece of the answer.
  */
-function countTokens(asked: object, tell: (tokens: number) => void): Transform {
+function countTokens(question: number, tell: (tokens: number) => void): Transform {
   let tail = "";
   let tokens = 0;
   let pieces = 0;
@@ -48,8 +56,8 @@ function countTokens(asked: object, tell: (tokens: number) => void): Transform {
       done();
     },
     destroy(error, done) {
-      if (!tokens && !isWhole && pieces) tokens = Math.ceil(JSON.stringify(asked).length / BYTES_PER_TOKEN) + pieces;
-      if (tokens) tell(tokens);
+      if (!tokens && !isWhole && pieces) tokens = question + pieces;
+      tell(tokens);
       done(error);
     },
   });
@@ -82,6 +90,8 @@ export function createAi(options: {
     return model;
   }
   const incidents: ProviderIncident[] = [];
+  /** What each account's unanswered questions will cost at least, so that calls side by side don't all spend the same last tokens. */
+  const setAside = new Map<string, number>();
 
   return {
     modelsOf,
@@ -114,18 +124,29 @@ export function createAi(options: {
         throw new Refusal(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
       }
       if (!testUrl && !openrouterKey) throw new Refusal(OFF);
-      pays.mayAsk(accountId);
+      pays.mayAsk(accountId, setAside.get(accountId) ?? 0);
+      const question = estimate(body);
+      setAside.set(accountId, (setAside.get(accountId) ?? 0) + question);
+      const settle = (tokens: number) => {
+        const others = setAside.get(accountId)! - question;
+        if (others) setAside.set(accountId, others);
+        else setAside.delete(accountId);
+        if (tokens) pays.spend(accountId, tokens);
+      };
       const inGateway = added ? `${added.provider}/${id}` : id;
       const model = testUrl || added ? inGateway : (settings().modelNames[id] ?? ANY_MODEL);
       const url = `${testUrl ?? OPENROUTER}/chat/completions`;
-      const answer = await send(url, { ...body, ...counted, model }, testUrl ? "" : openrouterKey!, signal);
+      const answer = await send(url, { ...body, ...counted, model }, testUrl ? "" : openrouterKey!, signal).catch((error) => {
+        settle(0);
+        throw error;
+      });
       const { statusCode: upstreamStatus = 502 } = answer;
       const kind = incidentOf(upstreamStatus);
       if (kind) incidents.push({ at: Date.now(), kind, source: name, upstreamStatus });
       if (incidents.length > MOST_INCIDENTS) incidents.shift();
       const passed = pipeline(
         answer,
-        countTokens(body, (tokens) => pays.spend(accountId, tokens)),
+        countTokens(question, settle),
         // Whoever reads it hears of its end.
         () => {},
       );

@@ -55,6 +55,14 @@ test("tables, tasks, lists and lines", () => {
   expect(draw("See [it][1].\n\n[1]: https://a.dev/")).toContain('href="https://a.dev/"');
 });
 
+test("a note is found by its sign, and other brackets stay", () => {
+  const notes = "[^1]: https://a.dev/old says\n  so.\n[^b]: Hearsay";
+  expect(draw(`Tea is old[^1], and good[^b]: try [^a-z].\n\n${notes}`).replace(/<a .*?>|<\/a>/g, "")).toBe(
+    "<p>Tea is old<sup>1</sup>, and good<sup>b</sup>: try [^a-z].</p>" +
+      "<p><sup>1</sup> https://a.dev/old says\nso.</p><p><sup>b</sup> Hearsay</p>",
+  );
+});
+
 test.each([50, 400])("nothing is lost of a list nested %i deep, nor of what follows it", (depth) => {
   const items = Array.from({ length: depth }, (_, level) => `${"  ".repeat(level)}- item ${level}.`);
   const html = draw(`${items.join("\n")}\n\nAfter it.\n\n${"> ".repeat(depth)}quoted`);

@@ -60,19 +60,51 @@ const program: InlineRule = (state, silent) => {
   return true;
 };
 
+function addParagraph(state: Parameters<BlockRule>[0], startLine: number, endLine: number): true {
+  state.push("paragraph_open", "p", 1).map = [startLine, endLine];
+  const inline = state.push("inline", "", 0);
+  inline.content = state.getLines(startLine, endLine, state.blkIndent, false).trim();
+  inline.map = [startLine, endLine];
+  inline.children = [];
+  state.push("paragraph_close", "p", -1);
+  state.line = endLine;
+  return true;
+}
+
 /** A list in a list is two levels deeper. What lies deeper than this is shown as it is written. */
 const DEEPEST = 160;
 const tooDeep: BlockRule = (state, startLine, endLine, silent) => {
   if (silent || state.level < DEEPEST) return false;
   let line = startLine + 1;
   while (line < endLine && (state.isEmpty(line) || state.sCount[line]! >= state.blkIndent)) line++;
-  state.push("paragraph_open", "p", 1).map = [startLine, line];
-  const inline = state.push("inline", "", 0);
-  inline.content = state.getLines(startLine, line, state.blkIndent, false).trim();
-  inline.map = [startLine, line];
-  inline.children = [];
-  state.push("paragraph_close", "p", -1);
-  state.line = line;
+  return addParagraph(state, startLine, line);
+};
+
+const { normalizeReference } = new MarkdownIt().utils;
+const NOTE = /\[\^([^\s[\]]{1,40})\](:)?/y;
+function noteAt(text: string, place: number) {
+  NOTE.lastIndex = place;
+  const [whole = "", sign = "", colon] = NOTE.exec(text) ?? [];
+  return { whole, sign, colon, key: normalizeReference(`^${sign}`) };
+}
+/** `[^1]: Words` is a note: a paragraph where it stands, behind its sign. */
+const note: BlockRule = (state, startLine, endLine, silent) => {
+  const noteOn = (line: number) => noteAt(state.src, state.bMarks[line]! + state.tShift[line]!);
+  const { colon, key } = noteOn(startLine);
+  if (!colon || state.sCount[startLine]! - state.blkIndent >= 4) return false;
+  if (silent) return true;
+  state.env.references ??= {};
+  state.env.references[key] ??= { title: "", href: "" };
+  let line = startLine + 1;
+  while (line < endLine && !state.isEmpty(line) && state.sCount[line]! >= state.blkIndent && !noteOn(line).colon) line++;
+  return addParagraph(state, startLine, line);
+};
+/** `[^1]` is the sign of a note that the text has; any other is only brackets. */
+const noteSign: InlineRule = (state, silent) => {
+  const { whole, sign, colon = "", key } = noteAt(state.src, state.pos);
+  if (!whole || !state.env.references?.[key]) return false;
+  if (!silent) state.push("note_sign", "", 0).content = sign;
+  state.pos += whole.length - (state.pos ? colon.length : 0);
   return true;
 };
 
@@ -87,6 +119,8 @@ function createParser(): Parser {
   // Where links may lead is decided when they are drawn.
   parser.validateLink = () => true;
   parser.block.ruler.before("fence", "math", mathBlock, { alt: ["paragraph", "reference", "blockquote", "list"] });
+  parser.block.ruler.before("reference", "note", note, { alt: ["paragraph", "reference"] });
+  parser.inline.ruler.before("link", "note-sign", noteSign);
   parser.inline.ruler.before("escape", "math", mathInline);
   parser.inline.ruler.before("html_inline", "program", program);
   return parser;

@@ -74,6 +74,8 @@ function draw({ token, children }: Node, style: Style): ReactNode {
     }
     case "code_inline":
       return <code>{token.content}</code>;
+    case "note_sign":
+      return <sup>{token.content}</sup>;
     case "softbreak":
       return style.breaks ? <br /> : "\n";
     case "hardbreak":

@@ -84,8 +84,9 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   const { page } = app;
   const made = await workspace.createBrimlo("Live list");
   const next = new Y.Doc();
-  const list = `document.body.innerHTML = "<input aria-label=Seen><dialog><input></dialog>";
+  const list = `document.body.innerHTML = "<input aria-label=Seen><button>Add</button><dialog><input></dialog>";
     const dialog = document.querySelector("dialog");
+    document.querySelector("button").onmousedown = (press) => press.preventDefault();
     setInterval(() => {
       document.querySelector("input").focus();
       if (document.hasFocus()) return;
@@ -105,6 +106,14 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   await seen.click();
   await page.keyboard.type("mine");
   expect(await seen.inputValue()).toBe("mine");
+  // Whoever goes on elsewhere at once takes the keyboard along.
+  for (const pressed of [seen, page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Add" })]) {
+    await pressed.click();
+    await box.click();
+    await box.fill("");
+    await page.keyboard.type("and this is mine", { delay: 30 });
+    expect([await box.inputValue(), await seen.inputValue()]).toEqual(["and this is mine", "mine"]);
+  }
   await box.fill("");
 });
 

@@ -57,16 +57,24 @@ for (const [type, names] of [
 }
 
 // The keyboard stays where the person is writing: an app moves the focus once it has it, by a click or by Tab.
-const PRESS_MS = 1_000;
-let pressed = Number.NEGATIVE_INFINITY;
+const focusWindow = window.focus;
+/** The person has just pressed something here, and the keyboard is on its way. */
+let isComing = false;
 addEventListener(
   "pointerdown",
   ({ isTrusted }) => {
-    if (isTrusted) pressed = performance.now();
+    if (!isTrusted || document.hasFocus()) return;
+    isComing = true;
+    // Also where the app keeps the press from moving the focus: from now on it is known who has it.
+    focusWindow.call(window);
   },
   true,
 );
-const mayMove = () => document.hasFocus() || performance.now() - pressed < PRESS_MS;
+for (const name of ["focus", "blur"])
+  addEventListener(name, ({ target }) => {
+    if (target === window) isComing = false;
+  });
+const mayMove = () => isComing || document.hasFocus();
 for (const [type, name] of [
   [HTMLElement, "focus"],
   [SVGElement, "focus"],
@@ -79,7 +87,6 @@ for (const [type, name] of [
   };
 }
 
-const focusWindow = window.focus;
 window.focus = () => {
   if (mayMove()) focusWindow.call(window);
 };

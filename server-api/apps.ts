@@ -3,6 +3,7 @@ import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer } from "./answer.ts";
 import type { BlueprintAnnotation, BlueprintBinding, BlueprintScreenshot } from "./blueprints.ts";
 import type { Gatekeeper } from "./connections.ts";
+import type { AcceptedLoss } from "./workspace.ts";
 
 /** How a kind of output is named and drawn. */
 export type OutputKind = { id: string; noun: string; plural: string; icon: string };
@@ -39,6 +40,18 @@ export interface ConsoleLogListener extends RpcTarget {
 
 /** Names what an app has stored. A page that shows other data than this, or than that of which it was copied, is out of date. */
 export type DataIdentity = { id: string; copyOf?: string };
+
+/** Entries of an app that something took the place of, and what of them doesn't stand there now. */
+export type SetAside = {
+  /** Names them. */
+  version: number;
+  time: Date;
+  /** Who had them set aside. */
+  by: string;
+  /** A few of the texts, and how many more there are. None where only numbers or the like differ. */
+  texts: string[];
+  more: number;
+};
 
 /** The app's page as one module's text. It reaches the app's server object as `brimlo`. */
 export type UiBundle = {
@@ -134,6 +147,10 @@ export interface Brimlo extends RpcTarget {
   exportPdf(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
   exportPng(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
   exportMp4(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
+  /** The newest first. */
+  listSetAside(): Answer<SetAside[]>;
+  /** They take the place of the app's entries, which are set aside. Refuses with "Entries lost: …" where people have to agree first. */
+  bringBack(version: number, agreed?: AcceptedLoss): Answer<void>;
   listBindings(chatId?: number | null): Answer<BindingRecord[]>;
   /** The code that uses the name is changed with it. A binding that only a chat proposes needs that chat. */
   renameBinding(name: string, newName: string, chatId?: number | null): Answer<void>;

@@ -145,7 +145,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   await frame().getByRole("button", { name: "Add booking" }).click();
   await frame().getByText("Noor").waitFor();
   await page.getByRole("button", { name: "Discard…" }).click();
-  await page.getByText("What was entered in this version of “Class bookings” goes, too.").waitFor();
+  await page.getByText("What was entered in this version of “Class bookings” is set aside").waitFor();
   await look("4-discard");
   await page.getByRole("button", { name: "Discard changes", exact: true }).click();
   await frame().getByRole("heading", { name: "Class bookings" }).waitFor();

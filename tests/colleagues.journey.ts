@@ -57,7 +57,7 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
     await page.getByText("Draft changes pending").waitFor();
     await page.getByRole("button", { name: "Discard", exact: true }).click();
     const question = page.getByRole("alertdialog", { name: "Discard these changes?" });
-    await question.getByText("So does what noor wrote here.").waitFor();
+    await question.getByText("What noor wrote here goes, too.").waitFor();
     await question.getByRole("button", { name: "Discard changes" }).click();
     await page.getByText("Changes discarded").waitFor();
     await until(async () => expect(await text.textContent()).not.toContain("noor"));
@@ -73,7 +73,7 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("// by ada\n");
   await until(async () => expect(await hers.listUnsaved()).toEqual(["ada"]));
-  await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("what ada wrote here");
+  await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("What ada wrote here goes, too.");
   await hers.discardChatDraftChanges(0, { acceptLoss: true });
   await page.getByText("noor discarded the code that you were writing").waitFor();
   await page.getByRole("button", { name: "Put it back" }).click();

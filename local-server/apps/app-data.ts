@@ -36,9 +36,18 @@ const OTHER = "other";
 const THEN = "then";
 /** Beside all data: which it is. */
 const IDENTITY = "identity.json";
+/** Beside all data: the program that worked on it last. Another may not know what stands there, and do away with it. */
+const PROGRAM = "program";
+/** Beside data that was set aside: since when, and by whom. */
+const ABOUT = "about.json";
+type About = { time: number; by: string };
+/** In place of data that was set aside, and held nothing that the accepted data lacked. */
+const CLEARED = "cleared";
+/** Beside data that was set aside and holds what the accepted data lacked when it was compared: that stays. */
+const ONLY = "only";
 /** Beside the data of all versions: what takes which place, as soon as the code has that version. */
 const MOVES = "moves.json";
-type Moves = { version: number; moves: [from: string, to: string][] };
+type Moves = { version: number; moves: [from: string, to: string][] } & About;
 
 const TRIAL = "trial-";
 const GONE = "gone-";
@@ -47,7 +56,7 @@ const BEFORE = "before-";
 const NEXT = "next-";
 const LOOK = "look";
 const STEP = "step-";
-/** So many copies of an app's data are kept, and fewer where they are large. */
+/** So many copies of an app's data are kept although all of it stands in the accepted data, too, and fewer where they are large. */
 const MOST_KEPT = 12;
 const MOST_KEPT_BYTES = 300 * 1024 * 1024;
 
@@ -132,22 +141,29 @@ export function createAppData(folder: string) {
 
   function finishMoves(app: App) {
     const root = rootOf(app);
-    const { moves = [] } = readJson<Moves>(join(root, MOVES));
+    const { moves = [], time, by } = readJson<Moves>(join(root, MOVES));
     // The server may have ended between two of them, or after the last one.
-    for (const [from, to] of moves)
+    for (const [from, to] of moves) {
       if (existsSync(join(root, from)) && !existsSync(join(root, to))) renameSync(join(root, from), join(root, to));
+      if (to.startsWith(KEPT) && existsSync(join(root, to))) {
+        writeFileSync(join(root, to, ABOUT), JSON.stringify({ time, by }));
+        rmSync(join(root, to, ONLY), { force: true });
+      }
+    }
     rmSync(join(root, MOVES), { force: true });
-    const kept = namesIn(root).filter((name) => name.startsWith(KEPT));
-    kept.sort((one, other) => Number(other.slice(KEPT.length)) - Number(one.slice(KEPT.length)));
-    let bytes = 0;
-    const isOld = (name: string, index: number) => {
-      bytes += sizeOf(join(root, name));
-      // The last one is there whatever its size.
-      return index >= MOST_KEPT || (index > 0 && bytes > MOST_KEPT_BYTES);
-    };
-    const gone = [...namesIn(root).filter((name) => name.startsWith(GONE)), ...kept.filter(isOld)];
-    for (const name of gone) rmSync(join(root, name), { recursive: true, force: true });
+    for (const name of namesIn(root)) if (name.startsWith(GONE)) rmSync(join(root, name), { recursive: true, force: true });
   }
+  const has = (app: App, name: string) => {
+    const place = join(rootOf(app), name);
+    return existsSync(place) && !existsSync(join(place, CLEARED));
+  };
+  /** The versions whose copies are there, the newest first. */
+  const keptOf = (app: App): number[] =>
+    namesIn(rootOf(app))
+      .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
+      .sort((one, other) => other - one);
+  /** What was written at one place and doesn't stand in another folder of databases, and whether anything is different there. */
+  const moreThan = (app: App, name: string, than: string) => addedSince(join(rootOf(app), name, SUBFOLDER), than);
 
   return {
     /** How the places of an app's data are called in `move`. */
@@ -156,7 +172,45 @@ export function createAppData(folder: string) {
     gone: () => GONE + randomUUID(),
     /** For a copy that is about to take another place. */
     next: () => NEXT + randomUUID(),
-    has: (app: App, name: string) => existsSync(join(rootOf(app), name)),
+    has,
+    /** It held nothing of its own, and was cleared away since. */
+    wasCleared: (app: App, name: string) => existsSync(join(rootOf(app), name, CLEARED)),
+    /** What was set aside of the app's entries and isn't in this version of it, the newest first. */
+    async setAside(app: Branch): Promise<({ version: number; texts: string[] } & About)[]> {
+      const found = [];
+      for (const version of keptOf(app)) {
+        const name = `${KEPT}${version}`;
+        const { isMore, texts } = await moreThan(app, name, join(folderOf(app), SUBFOLDER));
+        const { time = 0, by = "" } = readJson<About>(join(rootOf(app), name, ABOUT));
+        if (isMore) found.push({ version, texts, time, by });
+      }
+      return found;
+    },
+    /** Clears away old copies that hold nothing of a person's, or nothing that the accepted data lacks. */
+    async clearOld(app: App) {
+      let bytes = 0;
+      for (const [index, version] of keptOf(app).entries()) {
+        const name = `${KEPT}${version}`;
+        const place = join(rootOf(app), name);
+        bytes += sizeOf(place);
+        // The last one is there whatever its size.
+        if ((index < MOST_KEPT && (!index || bytes < MOST_KEPT_BYTES)) || existsSync(join(place, ONLY))) continue;
+        const isOnly = isEntered(place, NO_PERSONS) && (await moreThan(app, name, join(acceptedOf(app), SUBFOLDER))).isMore;
+        // It may have taken another place meanwhile.
+        if (!existsSync(place)) continue;
+        writeFileSync(join(place, isOnly ? ONLY : CLEARED), "");
+        if (!isOnly) for (const folder of [SUBFOLDER, THEN]) rmSync(join(place, folder), { recursive: true, force: true });
+      }
+    },
+    /** The program that worked on this data last; null where none did. */
+    programOf(app: App, name: string): string | null {
+      const file = join(rootOf(app), name, PROGRAM);
+      return existsSync(file) ? readFileSync(file, "utf8") : null;
+    },
+    /** A program begins to work on the data of this version. */
+    worksOn(branch: Branch, program: string) {
+      if (existsSync(folderOf(branch))) writeFileSync(join(folderOf(branch), PROGRAM), program);
+    },
 
     /** A chat's app begins with a copy of the accepted app's data. */
     async begin(branch: Branch): Promise<string> {
@@ -233,13 +287,13 @@ export function createAppData(folder: string) {
     },
     /** What stands for all that is stored there: the same for the same content. */
     digestOf: (app: App, name: string): Promise<string> => digestOf(join(rootOf(app), name)),
-    /** Copies the data of a version to another place, while its app works, and answers what stands for it. */
-    async copy(branch: Branch, name: string): Promise<string> {
-      const [from, to] = [folderOf(branch), join(rootOf(branch), name)];
+    /** Copies data to another place, while its app works, and answers what stands for it. */
+    async copy(app: App, source: string, name: string): Promise<string> {
+      const [from, to] = [join(rootOf(app), source), join(rootOf(app), name)];
       const unmarked = MARKS.filter((mark) => !isEntered(from, mark));
       const digest = await copyStored(join(from, SUBFOLDER), join(to, SUBFOLDER));
       for (const mark of unmarked) setMark(to, mark);
-      if (existsSync(join(from, COPIED))) copyFileSync(join(from, COPIED), join(to, COPIED));
+      for (const file of [COPIED, PROGRAM]) if (existsSync(join(from, file))) copyFileSync(join(from, file), join(to, file));
       return digest;
     },
     /** Whether anybody entered something in the other place since `rememberOther`, or since `keepStep` copied it here. */
@@ -250,22 +304,36 @@ export function createAppData(folder: string) {
       const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
       return (await digestOf(beside)) !== (await lookAtStored(then, join(rootOf(app), LOOK)));
     },
-    /** Keeps how the other place is now, and answers what stands for its content. */
-    async rememberOther(app: App, name: string, other: string): Promise<string> {
+    /** Keeps how the other place is now, unless it is no longer right at the end, and answers what stands for its content. */
+    async rememberOther(app: App, name: string, other: string, isRight = () => true): Promise<string> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
       const state = stateOf(beside);
-      const digest = await copyStored(join(beside, SUBFOLDER), join(place, THEN));
+      const digest = await copyStored(join(beside, SUBFOLDER), join(place, `${THEN}.new`));
+      const gone = isRight() ? THEN : `${THEN}.new`;
+      rmSync(join(place, gone), { recursive: true, force: true });
+      if (gone !== THEN) return digest;
+      renameSync(join(place, `${THEN}.new`), join(place, THEN));
       writeFileSync(join(place, OTHER), state);
       return digest;
     },
     /** What was written in the other place since. */
-    addedToOther: (app: App, name: string, other: string): Promise<string[]> =>
-      addedSince(join(rootOf(app), other, SUBFOLDER), join(rootOf(app), name, THEN)),
+    async addedToOther(app: App, name: string, other: string): Promise<string[]> {
+      const place = join(rootOf(app), name);
+      return (await moreThan(app, other, join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER))).texts;
+    },
+    /** Until `end`, notes whether people do something in that version of the app. */
+    besidePeople(branch: Branch) {
+      const own = folderOf(branch);
+      const isBesidePerson = [...doings].some((other) => other.own === own && other.isPersons);
+      const doing = { own, isPersons: false, isBesidePerson };
+      doings.add(doing);
+      return { isBesidePerson: () => doing.isBesidePerson, end: () => void doings.delete(doing) };
+    },
     /** A copy of the chat's data from before an answer touches its version of the app: it belongs to that place in the chat. */
     async keepStep(branch: Branch & { chatId: number }, sequence: number) {
       const name = `${STEP}${branch.chatId}-${sequence}`;
       const state = stateOf(folderOf(branch));
-      await this.copy(branch, name);
+      await this.copy(branch, nameOf(branch), name);
       writeFileSync(join(rootOf(branch), name, OTHER), state);
     },
     /** Where such copies begin, the earliest first. */
@@ -294,10 +362,10 @@ export function createAppData(folder: string) {
      * `finishMoves`, or `forgetMoves` where it wasn't: the server may end at any moment, and code and data stay together. No place
      * may be taken when its turn comes.
      */
-    move(app: App, version: number, moves: Moves["moves"]) {
+    move(app: App, version: number, by: string, moves: Moves["moves"]) {
       const file = join(rootOf(app), MOVES);
       mkdirSync(rootOf(app), { recursive: true, mode: 0o700 });
-      writeFileSync(`${file}.new`, JSON.stringify({ version, moves } satisfies Moves));
+      writeFileSync(`${file}.new`, JSON.stringify({ version, moves, by, time: Date.now() } satisfies Moves));
       renameSync(`${file}.new`, file);
     },
     finishMoves,

@@ -130,7 +130,7 @@ test("what people entered in a chat's version of an app goes only with their wor
   await (await workspace.getBrimlo(app).connectForTrial(chat)).sign!("Trial");
   expect(await workspace.previewRevert(chat, 0)).toBeNull();
   await sign("Ben", chat);
-  const lost = "What was entered in this version of “Book” goes, too.";
+  const lost = "What was entered in this version of “Book” is set aside, under “Earlier entries” above the app.";
   expect(await workspace.previewRevert(chat, 0)).toBe(lost);
   const refusal = `Entries lost: ${lost}`;
   await expect(workspace.revertChanges(chat, first!.sequence)).rejects.toThrow(refusal);
@@ -160,8 +160,8 @@ test("what people entered in a chat's version of an app goes only with their wor
   expect([now.id, now.copyOf]).not.toContain(id);
 });
 
-test("what people entered in a chat's version stays when its code is as it was again, and a deleted chat leaves nothing", async () => {
-  const { model, server, workspace } = await begin();
+test("what people entered in a chat's version stays when its code is as it was again, and outlives a deleted chat", async () => {
+  const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();
   await write(workspace, app, { "server.js": GUEST_BOOK, "name.txt": "Classes" });
   const sign = async (name: string, chat: number) =>
@@ -195,7 +195,11 @@ test("what people entered in a chat's version stays when its code is as it was a
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Eve", "Ben"]);
   await expect(workspace.deleteChat(chat)).rejects.toThrow("Entries lost: ");
   await workspace.deleteChat(chat, { acceptLoss: true });
-  expect(readdirSync(join(server.dataDir, "apps", (await workspace.getMetadata()).id, String(app)))).toEqual(["accepted"]);
+  const brimlo = await workspace.getBrimlo(app);
+  const [aside, ...more] = await brimlo.listSetAside();
+  expect([aside, more]).toMatchObject([{ by: "Ann", texts: ["Ben"], more: 0 }, []]);
+  await brimlo.bringBack(aside!.version);
+  expect(await names(workspace, app)).toEqual(["Ann", "Eve", "Ben"]);
 });
 
 const TO_DO = `import { DurableObject } from "cloudflare:workers";
@@ -298,7 +302,7 @@ test("what people take out or enter while the agent works is as they left it", a
   }, 20_000);
   await page.add("Ben");
   await idle(workspace);
-  expect(await workspace.previewRevert(chat, 0)).toContain("goes, too");
+  expect(await workspace.previewRevert(chat, 0)).toContain("is set aside");
   await page.remove("Ben");
   await page.remove("Costs");
   await (await open()).remove("Ann");

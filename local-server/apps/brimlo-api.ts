@@ -1,5 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type {
+  AcceptedLoss,
   BlueprintAnnotation,
   BlueprintScreenshot,
   Brimlo,
@@ -109,6 +110,13 @@ export class BrimloTarget extends PageTarget implements Brimlo {
   }
   exportMp4(chatId?: number | null) {
     return this.#exports.mp4(this.#wanted(chatId));
+  }
+  listSetAside() {
+    return this.#access.open().entries.list(this.#access.workspaceId, this.#id);
+  }
+  async bringBack(version: number, agreed?: AcceptedLoss) {
+    const { me, open, workspaceId } = this.#access;
+    await open().entries.bringBack({ workspaceId, brimloId: this.#id }, Number(version), me(), agreed);
   }
   listBindings(chatId?: number | null) {
     return this.#bindings.list(this.#version(chatId));

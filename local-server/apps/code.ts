@@ -316,7 +316,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       });
     },
     /** A version that changes no code. What belongs to it changed something else. */
-    mark: (workspaceId: string, chatId: number): number => accept(workspaceId, Y.encodeStateAsUpdate(new Y.Doc()), [], chatId),
+    mark: (workspaceId: string, chatId: number | null): number =>
+      accept(workspaceId, Y.encodeStateAsUpdate(new Y.Doc()), [], chatId),
     /** The entry of a chat that tells of this version. */
     mergeOf(workspaceId: string, version: unknown) {
       const step = codeStore.steps(workspaceId, Number(version) - 1).find((step) => step.version === Number(version));

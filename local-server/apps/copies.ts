@@ -44,5 +44,5 @@ export const copyStored = (from: string, to: string) => order<string>({ from, to
 /** The same answer without a copy that stays. `beside` names a place for it meanwhile. */
 export const lookAtStored = (from: string, beside: string) =>
   order<string>({ from, to: `${beside}-${randomUUID()}`, isLook: true });
-/** What was written there since the copy was made, as texts. */
-export const addedSince = (from: string, than: string) => order<string[]>({ from, than });
+/** What was written there since the copy was made, as texts, and whether it holds anything that the copy lacks. */
+export const addedSince = (from: string, than: string) => order<{ texts: string[]; isMore: boolean }>({ from, than });

@@ -58,33 +58,41 @@ function* textsIn(value) {
   } else if (value && typeof value === "object")
     for (const part of value instanceof Map || value instanceof Set ? value.values() : Object.values(value)) yield* textsIn(part);
 }
-/** The texts that stand in one folder of databases and not in an earlier copy of it. */
+/** The texts that stand in one folder of databases and not in another, and whether it holds anything that the other lacks. */
 function added({ from, than }) {
   const texts = [new Set(), new Set()];
+  let isMore = false;
   for (const name of existsSync(from) ? readdirSync(from) : []) {
-    if (!name.endsWith(".sqlite") || name === "metadata.sqlite" || !existsSync(join(than, name))) continue;
+    if (!name.endsWith(".sqlite") || name === "metadata.sqlite") continue;
     const database = new Database(join(from, name), { readonly: true });
     try {
-      database.prepare("attach ? as earlier").run(join(than, name));
-      for (const { name: table } of database.prepare("select name from main.sqlite_schema where type = 'table'").all()) {
-        const [now, then] = ["main", "earlier"].map((side) => `select * from ${side}.${quote(table)}`);
-        for (const [index, [one, other]] of [
-          [now, then],
-          [then, now],
-        ].entries()) {
-          try {
-            for (const row of database.prepare(`${one} except ${other} limit ${MOST_ROWS}`).raw().all())
-              for (const value of row) for (const text of textsIn(value)) texts[index].add(text);
-          } catch {
-            // The table is new, or has other columns.
-          }
+      database.prepare("attach ? as other").run(existsSync(join(than, name)) ? join(than, name) : ":memory:");
+      const rows = (query) => database.prepare(`${query} limit ${MOST_ROWS}`).raw().all();
+      const tablesOf = (side) =>
+        rows(`select name from ${side}.sqlite_schema where type = 'table' and name not like 'sqlite\\_%' escape '\\'`).map(
+          ([table]) => `${side}.${quote(table)}`,
+        );
+      const [own, others] = [tablesOf("main"), tablesOf("other")];
+      const lacking = (table, beside, besides) => {
+        try {
+          if (besides.includes(beside)) return rows(`select * from ${table} except select * from ${beside}`);
+        } catch {
+          // It has other columns there.
         }
-      }
+        return rows(`select * from ${table}`);
+      };
+      const found = [
+        own.flatMap((table) => lacking(table, table.replace("main", "other"), others)),
+        others.flatMap((table) => lacking(table, table.replace("other", "main"), own)),
+      ];
+      isMore ||= found[0].length > 0;
+      for (const [index, side] of found.entries())
+        for (const row of side) for (const value of row) for (const text of textsIn(value)) texts[index].add(text);
     } finally {
       database.close();
     }
   }
-  return [...texts[0]].filter((text) => !texts[1].has(text) && isWritten(text));
+  return { texts: [...texts[0]].filter((text) => !texts[1].has(text) && isWritten(text)), isMore };
 }
 
 parentPort.on("message", ({ id, order }) => {

@@ -61,7 +61,9 @@ test("what an agent does to people's entries is undone by one press, and brought
 
   // What others entered since goes only with the person's word, and comes back, too.
   await have("add", ["Cleo"]);
-  await expect(undo(workspace, chat)).rejects.toThrow("Entries lost: Since then, people entered “Cleo” in “Guests”.");
+  await expect(undo(workspace, chat)).rejects.toThrow(
+    "Entries lost: “Guests” was used since then: “Cleo”. That is set aside, too",
+  );
   await undo(workspace, chat, { acceptLoss: true });
   expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
   await undo(workspace, chat);
@@ -87,6 +89,81 @@ test("what an agent does to people's entries is undone by one press, and brought
   }, 20_000);
   await undo(later, again);
   expect(await names(later, app)).toEqual(["Agent", "Cleo"]);
+});
+
+type Guests = Awaited<ReturnType<typeof beginList>> & { chat: number };
+const agreed = { acceptLoss: true };
+test.each<[string, (all: Guests) => Promise<unknown>]>([
+  ["an Undo", ({ workspace, chat }) => undo(workspace, chat, agreed)],
+  ["another answer", ({ workspace, chat }) => workspace.rewindChat(chat, 1, agreed)],
+  [
+    "an Undo and two other answers",
+    async ({ workspace, chat }) => {
+      await undo(workspace, chat, agreed);
+      await workspace.rewindChat(chat, 1, agreed);
+      await workspace.rewindChat(chat, 1, agreed);
+    },
+  ],
+  [
+    "an Undo and the end of the chat",
+    async ({ workspace, chat }) => {
+      await undo(workspace, chat, agreed);
+      await workspace.deleteChat(chat, agreed);
+    },
+  ],
+  [
+    "an Undo, an accepted change that drops the table, and a dozen answers that enter more",
+    async ({ app, ask, have, workspace, chat }) => {
+      await undo(workspace, chat, agreed);
+      const dropped = guestList("people", "who", 'this.sql.exec("drop table if exists guests");');
+      await write(workspace, app, { "server.js": dropped }, chat);
+      await workspace.finalizeChatDraft(chat);
+      await accept(workspace, chat);
+      for (let answer = 0; answer < 13; answer++) {
+        await ask(run(`await brimlo.add("More ${answer}")`));
+        await have("clear");
+      }
+      // Undone, the accepted changes give back what stood there before them.
+      await undo(workspace, chat, agreed);
+      expect(await names(workspace, app)).toEqual(["Mira"]);
+    },
+  ],
+])("what a colleague enters between two steps of an answer is one press away after %s", async (_deed, deed) => {
+  const all = await beginList();
+  const { app, have, model, workspace } = all;
+  await have("add", ["Mira"]);
+  model.say(
+    { calls: [run('await brimlo.add("Agent 1")')] },
+    async () => {
+      await have("add", ["Jonas"]);
+      return { calls: [run('await brimlo.add("Agent 2")')] };
+    },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("Add two", "velmo/pro");
+  await idle(workspace);
+  expect(await names(workspace, app)).toEqual(["Mira", "Agent 1", "Jonas", "Agent 2"]);
+  for (const asks of [undo(workspace, chat), workspace.rewindChat(chat, 1)])
+    await expect(asks).rejects.toThrow(/^Entries lost: “Guests” was used since then: .*“Jonas”/);
+
+  await deed({ ...all, chat });
+  expect(await names(workspace, app)).toEqual(["Mira"]);
+  const brimlo = workspace.getBrimlo(app);
+  const aside = (await brimlo.listSetAside()).find(({ texts }) => texts.includes("Jonas"));
+  await brimlo.bringBack(aside!.version, agreed);
+  expect(await names(workspace, app)).toEqual(["Mira", "Agent 1", "Jonas", "Agent 2"]);
+});
+
+test("what a colleague enters while a step goes on is theirs, too", async () => {
+  const { app, have, model, workspace } = await beginList();
+  await have("add", ["Mira"]);
+  const waits = 'while (!(await brimlo.list()).includes("Jonas")) await new Promise((go) => setTimeout(go, 10));';
+  model.say({ calls: [run(`await brimlo.add("Agent 1"); ${waits} await brimlo.add("Agent 2")`)] }, { text: "Done." });
+  const chat = await workspace.newChat("Add two", "velmo/pro");
+  await vi.waitFor(async () => expect(await names(workspace, app)).toContain("Agent 1"), 20_000);
+  await have("add", ["Jonas"]);
+  await idle(workspace);
+  await expect(undo(workspace, chat)).rejects.toThrow("“Jonas”");
 });
 
 test("undoing accepted changes brings back a working app with its entries, and accepting them again the others", async () => {
@@ -195,7 +272,7 @@ test("an app that can't start takes nobody's place without a word", async () => 
   expect(await names(workspace, app)).toEqual([]);
   await accept(workspace, chat, { acceptConflicts: true });
   await expect(names(workspace, app)).rejects.toThrow("oops");
-  // Entries come back only to the program that knows them.
+  // Entries come back unasked only to the program that knows them.
   await expect(undo(workspace, cleared)).rejects.toThrow("works in another way since then");
   await undo(workspace, chat);
   await undo(workspace, cleared);

@@ -1,4 +1,4 @@
-import type { AcceptedLoss, ChangedEntries, ChatAuthor } from "../../server-api/index.ts";
+import type { AcceptedLoss, ChangedEntries, ChatAuthor, SetAside } from "../../server-api/index.ts";
 import type { ChatContent, Chats } from "../chats/chats.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
@@ -7,14 +7,14 @@ import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
-import { documentOf, type Files, filesOf, filesOfApp } from "./document.ts";
+import { filesOf, filesOfApp } from "./document.ts";
 import { serverSide } from "./server-modules.ts";
 
 type Collaborators = {
   store: Store;
   apps: Pick<Apps, "running">;
   data: AppData;
-  code: Pick<Code, "mark">;
+  code: Pick<Code, "mark" | "mergeOf">;
   codeStore: CodeStore;
   brimlos: Brimlos;
   chats: Chats;
@@ -33,12 +33,12 @@ const MOST_TOLD = 4;
 export type Entries = ReturnType<typeof createEntries>;
 
 /**
- * What is entered in apps has versions like their code: each is a copy from before something took its place, belongs to a version
- * of the code, and is offered in a chat.
+ * What is entered in apps has versions like their code: each is a copy from before something took its place, and belongs to a
+ * version of the code. The app lists them; a chat that speaks of one has the shorter way to it.
  */
 export function createEntries({ store, apps, data, code, codeStore, brimlos, chats }: Collaborators) {
   /** Changes code, chats and the apps' data together, or nothing. Whoever replaces an app's data holds the app meanwhile. */
-  function together(workspaceId: string, work: () => Map<number, Moves>) {
+  function together(workspaceId: string, { name }: ChatAuthor, work: () => Map<number, Moves>) {
     let moves = new Map<number, Moves>();
     const each = (deed: (app: { workspaceId: string; brimloId: number }) => void) => {
       for (const brimloId of moves.keys()) deed({ workspaceId, brimloId });
@@ -47,13 +47,16 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       store.together(() => {
         moves = work();
         const { version } = codeStore.accepted(workspaceId);
-        each((app) => data.move(app, version, moves.get(app.brimloId)!));
+        each((app) => data.move(app, version, name, moves.get(app.brimloId)!));
       });
     } catch (error) {
       each(data.forgetMoves);
       throw error;
     }
-    each(data.finishMoves);
+    each((app) => {
+      data.finishMoves(app);
+      void data.clearOld(app).catch((error) => console.error("old copies of entries can't be compared:", error));
+    });
   }
 
   /** Says in the chat that entries changed or were set aside. Answers the place for those that can come back. */
@@ -73,86 +76,86 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     const { brimloId, chatId: own } = branch;
     if (!brimlos.exists(workspaceId, brimloId)) return;
     const { title } = brimlos.get(workspaceId, brimloId);
-    together(workspaceId, () => {
+    together(workspaceId, author, () => {
       const kept = offer(workspaceId, chatId, author, { brimloId, title, ...(own !== null && { ofChat: true }) });
       Object.assign(written, { before: kept, isTold: true });
       return new Map([[brimloId, [[before, kept]]]]);
     });
   }
 
-  /** The version whose entries these are; null when it was accepted or discarded since. */
-  function branchOf(workspaceId: string, chatId: number, { brimloId, ofChat }: ChangedEntries): Branch | null {
-    if (!ofChat) return { workspaceId, brimloId, chatId: null };
-    return codeStore.isChanging(workspaceId, chatId, brimloId) ? { workspaceId, brimloId, chatId } : null;
+  /** Where an app has its entries: one that a chat proposes has them there. */
+  const homeOf = (workspaceId: string, brimloId: number): Branch => {
+    return { workspaceId, brimloId, chatId: brimlos.get(workspaceId, brimloId).chatId ?? null };
+  };
+  /** The version whose entries these are. Null when that was accepted or discarded since, unless they were set aside. */
+  function branchOf(workspaceId: string, chatId: number, { brimloId, ofChat, setAside }: ChangedEntries): Branch | null {
+    if (ofChat && codeStore.isChanging(workspaceId, chatId, brimloId)) return { workspaceId, brimloId, chatId };
+    return (ofChat && !setAside) || !brimlos.exists(workspaceId, brimloId) ? null : homeOf(workspaceId, brimloId);
   }
   /** Whether anything was entered since those from before were kept. */
   const isUsedSince = (branch: Branch, kept: string) => data.isOtherUsed(branch, kept, data.nameOf(branch));
-  /** Says what people entered since then, as far as it can be told. */
-  async function usedSince(branch: Branch, kept: string, title: string): Promise<Refusal> {
+  /** Says what was entered since then, as far as it can be told. */
+  async function usedSince(branch: Branch, kept: string, title: string): Promise<string> {
     const texts = await data.addedToOther(branch, kept, data.nameOf(branch)).catch(() => []);
     const shown = texts
       .slice(0, MOST_TOLD)
       .map((text) => `“${text.length > 40 ? `${text.slice(0, 40).toWellFormed()}…` : text}”`);
     const more = texts.length > MOST_TOLD ? ` and ${texts.length - MOST_TOLD} more` : "";
-    const entered = shown.length ? `${shown.join(", ")}${more}` : "something";
-    return new Refusal(
-      `Entries lost: Since then, people entered ${entered} in “${title}”. That is set aside, too, until you bring it back here.`,
-    );
+    const entered = shown.length ? `: ${shown.join(", ")}${more}` : "";
+    return `“${title}” was used since then${entered}. That is set aside, too, and listed under “Earlier entries” above the app.`;
   }
 
-  const serverIn = (files: Files, brimloId: number) => serverSide(filesOfApp(files, brimloId)).digest;
-  /** Whether the app's program is still the one that the entries were kept for: another may not know them, and do away with them. */
-  function isSameProgram(workspaceId: string, chatId: number, { sequence, content }: Told): boolean {
-    const { brimloId, ofChat } = content.entries!;
-    const updates = ofChat
-      ? [
-          codeStore.accepted(workspaceId).state,
-          ...codeStore
-            .proposals(workspaceId, chatId)
-            .filter((step) => step.sequence < sequence)
-            .map(({ update }) => update),
-        ]
-      : codeStore
-          .steps(workspaceId, 0)
-          .filter(({ version }) => version <= content.version)
-          .map(({ update }) => update);
-    const now = codeStore.branch(workspaceId, ofChat ? chatId : null);
-    return serverIn(filesOf(documentOf(updates)), brimloId) === serverIn(filesOf(now), brimloId);
-  }
-
-  /** Has the entries change places with those that are kept for them. */
-  async function swap(
-    workspaceId: string,
-    chatId: number,
-    { sequence, content }: Told,
+  const programOf = (branch: Branch) =>
+    serverSide(filesOfApp(filesOf(codeStore.branch(branch.workspaceId, branch.chatId)), branch.brimloId)).digest;
+  /**
+   * Has the entries of an app change places with those that were kept at that version of the code, which a chat may speak of. Answers
+   * what that one says then.
+   */
+  async function bringBack(
+    { workspaceId, brimloId }: Pick<Branch, "workspaceId" | "brimloId">,
+    version: number,
+    by: ChatAuthor,
     agreed?: AcceptedLoss,
   ): Promise<Merge | null> {
-    const entries = content.entries!;
-    const branch = branchOf(workspaceId, chatId, entries);
-    if (!branch || !brimlos.exists(workspaceId, entries.brimloId))
-      throw new Refusal("This version of the app was accepted or discarded since then.");
-    if (!isSameProgram(workspaceId, chatId, { sequence, content }))
-      throw new Refusal(`“${entries.title}” works in another way since then. Undo those changes first, then these entries.`);
+    const { title } = brimlos.get(workspaceId, brimloId);
+    const told = code.mergeOf(workspaceId, version);
+    const entries = told?.content.entries;
+    const branch = entries ? branchOf(workspaceId, told!.chatId, entries) : homeOf(workspaceId, brimloId);
+    if (!branch) throw new Refusal("This version of the app was accepted or discarded since then.");
     return apps.running.replace([branch], async () => {
-      const [place, kept] = [data.nameOf(branch), data.keptAs(content.version)];
-      if (!data.has(branch, kept)) throw new Refusal("These entries are too old: they are no longer kept.");
-      if (!agreed?.acceptLoss && (await isUsedSince(branch, kept))) throw await usedSince(branch, kept, entries.title);
+      const [place, kept, copy] = [data.nameOf(branch), data.keptAs(version), data.next()];
+      const gone = new Refusal(
+        "These entries are no longer kept. All of them stood in the app, too, when they were cleared away.",
+      );
+      if (!data.has(branch, kept)) throw gone;
+      const program = data.programOf(branch, kept);
+      const isOthers = program !== null && program !== programOf(branch);
+      if (!agreed?.acceptLoss) {
+        const reasons = [
+          ...(isOthers ? [`“${title}” works in another way since then, and may not show these entries.`] : []),
+          ...((await isUsedSince(branch, kept)) ? [await usedSince(branch, kept, title)] : []),
+        ];
+        if (reasons.length) throw new Refusal(`Entries lost: ${reasons.join(" ")}`);
+      }
+      // Accepted changes are undone with their copy, and a program that doesn't know these entries may do away with them.
+      const stays = isOthers || (told !== null && !entries);
+      if (stays) await data.copy(branch, kept, copy);
       await data.rememberOther(branch, place, kept);
-      const { undone, ...rest } = content;
       let next: Merge | null = null;
-      together(workspaceId, () => {
-        next = { ...rest, version: code.mark(workspaceId, chatId), ...(!undone && { undone: true }) };
-        chats.amend(workspaceId, chatId, sequence, next);
-        brimlos.changed(workspaceId, new Set([entries.brimloId]));
-        return new Map([
-          [
-            entries.brimloId,
-            [
-              [place, data.keptAs(next.version)],
-              [kept, place],
-            ],
-          ],
-        ]);
+      together(workspaceId, by, () => {
+        if (!data.has(branch, kept)) throw gone;
+        const now = code.mark(workspaceId, entries ? told!.chatId : null);
+        if (entries) {
+          const { undone, ...rest } = told!.content;
+          next = { ...rest, version: now, ...(!undone && { undone: true }) };
+          chats.amend(workspaceId, told!.chatId, told!.sequence, next);
+        }
+        brimlos.changed(workspaceId, new Set([brimloId]));
+        const moves: Moves = [
+          [place, data.keptAs(now)],
+          [stays ? copy : kept, place],
+        ];
+        return new Map([[brimloId, moves]]);
       });
       return next;
     });
@@ -180,7 +183,14 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   return {
     together,
     offer,
-    swap,
+    bringBack,
+    /** What was set aside of an app's entries, or replaced, and doesn't stand there now. */
+    async list(workspaceId: string, brimloId: number): Promise<SetAside[]> {
+      const found = await data.setAside(homeOf(workspaceId, brimloId));
+      return found.map(({ time, texts, ...rest }) => {
+        return { ...rest, time: new Date(time), texts: texts.slice(0, MOST_TOLD), more: Math.max(0, texts.length - MOST_TOLD) };
+      });
+    },
     /**
      * Has an agent's answer do something in an app. What is entered there is copied before; where the answer changes it, the chat
      * says so after the step, with the way back.
@@ -194,13 +204,19 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       if (chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId)) return work();
       const before = data.before(branch, turn.chatId);
       const known = answer.get(key);
-      const copied = known ? null : await data.copy(branch, before);
+      const people = data.besidePeople(branch);
+      const copied = known ? null : await data.copy(branch, place, before);
+      // What people enter between two steps, or during one, is never taken for the agent's.
+      const isAgents = !known || !(await isUsedSince(branch, known.before));
       try {
         return await work();
       } finally {
         const written = known ?? { branch, before };
         // What can't be read may well be changed.
-        const digest = await data.rememberOther(branch, written.before, place).catch(() => "");
+        const digest = await data
+          .rememberOther(branch, written.before, place, () => isAgents && !people.isBesidePerson())
+          .catch(() => "");
+        people.end();
         if (!known && digest === copied) data.remove(branch, before);
         else answer.set(key, written);
       }
@@ -232,7 +248,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         .find(
           ({ sequence }) => sequence > asked && !changes.some((change) => change.sequence >= sequence && change.sequence < from),
         );
-      const program = () => serverIn(filesOf(codeStore.branch(workspaceId, chatId)), brimloId);
+      const program = () => programOf(branch);
       const before = program();
       const isWritten = chats
         .changedEntries(workspaceId, chatId, from)
@@ -266,24 +282,26 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
         const kept = data.keptAs(content.version);
-        if (await isUsedSince(branch, kept)) throw await usedSince(branch, kept, content.entries!.title);
+        if (await isUsedSince(branch, kept))
+          throw new Refusal(`Entries lost: ${await usedSince(branch, kept, content.entries!.title)}`);
       }
     },
     /**
      * Gives the apps the entries from before that part of the chat, which is about to go. Answers what the chat has to say
-     * afterwards, so that others' entries can come back.
+     * afterwards, so that those set aside can come back.
      */
-    async takeBack(workspaceId: string, chatId: number, from: number): Promise<Merge[]> {
-      const isKept = ({ entries, version }: Merge) =>
-        entries!.setAside && data.has({ workspaceId, brimloId: entries!.brimloId }, data.keptAs(version));
-      const told = chats.changedEntries(workspaceId, chatId, from).flatMap(({ content }) => (isKept(content) ? [content] : []));
-      for (const change of firstChanges(workspaceId, chatId, from)) {
-        const branch = branchOf(workspaceId, chatId, change.content.entries!)!;
-        const isUsed = await isUsedSince(branch, data.keptAs(change.content.version));
-        const next = await swap(workspaceId, chatId, change, { acceptLoss: true });
-        if (next && isUsed) told.push({ ...next, entries: { ...next.entries!, setAside: true } });
+    async takeBack(workspaceId: string, chatId: number, from: number, by: ChatAuthor): Promise<Merge[]> {
+      const told: Merge[] = [];
+      const isAside = ({ entries, undone, version }: Merge) =>
+        (entries!.setAside || undone) && data.has({ workspaceId, brimloId: entries!.brimloId }, data.keptAs(version));
+      for (const { content } of chats.changedEntries(workspaceId, chatId, from)) if (isAside(content)) told.push(content);
+      for (const { content } of firstChanges(workspaceId, chatId, from)) {
+        const branch = branchOf(workspaceId, chatId, content.entries!)!;
+        const isUsed = await isUsedSince(branch, data.keptAs(content.version));
+        const next = await bringBack(branch, content.version, by, { acceptLoss: true });
+        if (next && isUsed) told.push(next);
       }
-      return told;
+      return told.map(({ undone: _, ...content }) => ({ ...content, entries: { ...content.entries!, setAside: true } }));
     },
   };
 }

@@ -43,17 +43,22 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       authors.push(...codeStore.drafts(workspaceId, chatId).map(({ author }) => author));
     return [...new Set(authors.flatMap((author) => (author.type === "user" && author.id !== id ? [author.name] : [])))];
   }
-  /** What people entered in the chat's versions of apps, or wrote, and lose without what it proposes from the sequence on, as a sentence. */
+  /** What people entered in the chat's versions of apps, or wrote, and what becomes of it without what it proposes from the sequence on. */
   function lostWithout(workspaceId: string, chatId: number, from: number, by: ChatAuthor): string | null {
     const kept = codeStore.changedBefore(workspaceId, chatId, from);
-    const lost = changedBy(workspaceId, chatId).filter(
-      // An app that exists only in the chat goes with all that it holds, also from when it was accepted.
-      (app) => !kept.has(app.id) && data.holdsEntries({ workspaceId, brimloId: app.id, chatId }, app.chatId === chatId),
+    // An app that exists only in the chat goes with all that it holds, also from when it was accepted.
+    const isGoing = (app: Workpiece) => app.chatId === chatId;
+    const entered = changedBy(workspaceId, chatId).filter(
+      (app) => !kept.has(app.id) && data.holdsEntries({ workspaceId, brimloId: app.id, chatId }, isGoing(app)),
     );
+    const [lost, aside] = [entered.filter(isGoing), entered.filter((app) => !isGoing(app))];
     const others = othersIn(workspaceId, chatId, from, by);
     const sentences = [
       ...(lost.length ? [`What was entered in this version of ${inQuotes(lost)} goes, too.`] : []),
-      ...(others.length ? [`So does what ${names.format(others)} wrote here.`] : []),
+      ...(aside.length
+        ? [`What was entered in this version of ${inQuotes(aside)} is set aside, under “Earlier entries” above the app.`]
+        : []),
+      ...(others.length ? [`What ${names.format(others)} wrote here goes, too.`] : []),
     ];
     return sentences.join(" ") || null;
   }
@@ -62,8 +67,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     if (lost) throw new Refusal(`Entries lost: ${lost}`);
   }
   /**
-   * Does away with changes of the chat from the sequence on, and with the data of apps that it no longer changes. Where the chat
-   * goes on, what people entered there is set aside.
+   * Does away with changes of the chat from the sequence on, and with the data of apps that it no longer changes. What people
+   * entered there is set aside. Where the chat goes on, it says so.
    */
   async function discard(
     workspaceId: string,
@@ -81,23 +86,25 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         const steps = new Map(changed.map(({ id }) => [id, entries.stepBefore(workspaceId, chatId, id, from)]));
         const staying = codeStore.changedBefore(workspaceId, chatId, from);
         const usedSince = new Set<number>();
-        for (const { id } of goesOn ? entered : []) {
+        for (const { id } of entered) {
           const [app, step] = [{ workspaceId, brimloId: id }, staying.has(id) ? steps.get(id) : null];
           if (step && (await data.isOtherUsed(app, step.name, own))) usedSince.add(id);
           await data.rememberOther(app, own, step?.name ?? data.nameOf({ chatId: null }));
         }
         // Looked at again: open calls were finishing.
         refuseLoss(workspaceId, chatId, from, asked);
-        entries.together(workspaceId, () => {
+        entries.together(workspaceId, asked.by, () => {
           work();
           const moves = new Map<number, [string, string][]>();
           for (const { id, title } of changed) {
             if (!brimlos.exists(workspaceId, id)) continue;
             const app = { workspaceId, brimloId: id };
-            const aside = (isEntered: boolean, more = {}) =>
-              goesOn && isEntered
+            const aside = (isEntered: boolean, more = {}) => {
+              if (!isEntered) return data.gone();
+              return goesOn
                 ? entries.offer(workspaceId, chatId, null, { brimloId: id, title, setAside: true, ...more })
-                : data.gone();
+                : data.keptAs(code.mark(workspaceId, null));
+            };
             const step = steps.get(id);
             if (!codeStore.isChanging(workspaceId, chatId, id)) {
               const isEntered = entered.some((other) => other.id === id);
@@ -200,12 +207,12 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           if (isChats) continue;
           if (!isTwice && !data.isBehind({ ...place, chatId })) data.passIdentity({ ...place, chatId });
           copies.set(place.brimloId, data.next());
-          await data.copy({ ...place, chatId: null }, copies.get(place.brimloId)!);
+          await data.copy(place, accepted, copies.get(place.brimloId)!);
           if (isTwice) await data.rememberOther(place, own, accepted);
         }
         // Looked at again: the chat may have gone on meanwhile.
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
-        entries.together(workspaceId, () => {
+        entries.together(workspaceId, author, () => {
           const kept = data.keptAs(code.merge(workspaceId, chatId, author, through, options));
           return new Map(
             found.map(({ app: { id, title }, isChats, isTwice }) => {
@@ -244,7 +251,12 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     async restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown, agreed?: AcceptedLoss) {
       const merge = code.mergeOf(workspaceId, to);
       if (merge?.content.entries && Number(from) === Number(to) - 1)
-        return void (await entries.swap(workspaceId, merge.chatId, merge, agreed));
+        return void (await entries.bringBack(
+          { workspaceId, brimloId: merge.content.entries.brimloId },
+          merge.content.version,
+          author,
+          agreed,
+        ));
       if (!merge || merge.content.undone) return code.restore(workspaceId, author, from, to);
       const { chatId } = merge;
       const kept = data.keptAs(merge.content.version);
@@ -259,8 +271,13 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         { ...app, chatId: null },
       ]);
       await apps.running.replace(branches, async () => {
+        const cleared = changed.filter((app) => data.wasCleared(app, kept));
+        if (cleared.length)
+          throw new Refusal(
+            `The entries that ${inQuotes(cleared)} had before these changes are no longer kept. Ask for the change you want instead.`,
+          );
         for (const app of changed) if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
-        entries.together(workspaceId, () => {
+        entries.together(workspaceId, author, () => {
           const used = new Set(changed.filter((app) => data.holdsEntries({ ...app, chatId })));
           code.restore(workspaceId, author, from, to);
           return new Map(

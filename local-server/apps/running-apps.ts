@@ -71,7 +71,9 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
           }
         },
       };
-      return data.storing(branch, () => processes.start(asked), { doer: "app" });
+      const process = await data.storing(branch, () => processes.start(asked), { doer: "app" });
+      data.worksOn(branch, code.digest);
+      return process;
     }
     const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
     const key = keyOf(branch);

@@ -453,7 +453,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     proposedChanges.refuseLoss(this.#id, id, from, this.#asked(agreed));
     await entries.refuseLoss(this.#id, id, from, agreed);
     const { known } = await this.#takeBack(id, from, agreed, true);
-    const told = await entries.takeBack(this.#id, known, from);
+    const told = await entries.takeBack(this.#id, known, from, this.#me);
     chats.rewind(this.#id, known, from);
     for (const content of told) chats.append(this.#id, known, this.#me, content);
   }

@@ -54,8 +54,8 @@ export function PendingChanges({ overseer, chatId, changes, working, onDecided }
       >
         <h2 className="font-medium">Discard all pending changes?</h2>
         <p className="mt-1 text-ink-soft">
-          Return to the last accepted version. Any apps created by these changes will be permanently deleted. Pending changes
-          can't be restored.
+          Return to the last accepted version. Any apps created by these changes will be permanently deleted.{" "}
+          {lost ? "Their code" : "Pending changes"} can't be restored.
         </p>
         {lost && <p className="mt-2 font-medium">{lost}</p>}
         <p className="mt-2 text-small text-ink-faint">

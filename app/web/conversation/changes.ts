@@ -42,16 +42,20 @@ export function acceptPoint(proposed: readonly Proposed[], compactedTo: number |
   return point < 0 ? null : point;
 }
 
-/** The entries of a chat that can be undone: the last acceptance, and whatever changed what is entered in apps since. */
+/**
+ * The entries of a chat that can be undone: the last acceptance, and whatever changed what is entered in apps. In the chat's own
+ * version, that ends when it is accepted or discarded; what was set aside comes back in any.
+ */
 export function undoables(messages: readonly ChatMessage[]): ReadonlySet<number> {
   const accepted = messages.findLast((entry) => entry.type === "merge" && !entry.entries);
   const found = new Set<number>();
   if (accepted?.type === "merge" && !accepted.undone) found.add(accepted.sequence);
-  const settled = messages.findLast((entry) => entry.type === "revert")?.sequence ?? -1;
-  const since = found.size ? accepted!.sequence : -1;
+  const settled = messages.findLast((entry) => entry.type === "revert" || entry === accepted)?.sequence ?? -1;
   for (const entry of messages)
-    if (entry.type === "merge" && entry.entries && entry.sequence > (entry.entries.ofChat ? Math.max(since, settled) : since))
-      found.add(entry.sequence);
+    if (entry.type === "merge" && entry.entries) {
+      const isOver = entry.entries.ofChat && !entry.entries.setAside && entry.sequence < settled;
+      if (!isOver) found.add(entry.sequence);
+    }
   return found;
 }
 

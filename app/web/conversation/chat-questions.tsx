@@ -40,8 +40,8 @@ export function DeleteChat({ overseer, chat, apps, onRemove, onClose }: DeletePr
       description={
         <>
           This removes <strong className="font-medium">{chat?.title || "this chat"}</strong>
-          {apps.length ? ` and ${apps.map((title) => `“${title}”`).join(", ")}, which exists only there` : ""}. You can't undo
-          this.{lost && ` ${lost}`}
+          {apps.length ? ` and ${apps.map((title) => `“${title}”`).join(", ")}, which exists only there` : ""}. The conversation
+          itself can't come back.{lost && ` ${lost}`}
         </>
       }
       confirmLabel="Delete"

@@ -118,4 +118,21 @@ test("a week on one guest list: every name is there or one press away, and the p
   await answer(question.getByRole("button", { name: "Undo", exact: true }));
   await page.getByText("Preview of your changes.").waitFor();
   expect(await (await his()).visit!()).toEqual(["Jonas", "Leah", "Ida"]);
+
+  // The app itself lists what was taken out of it, whatever became of the chat.
+  await page.getByRole("button", { name: "Earlier entries" }).click();
+  const earlier = page.getByRole("dialog", { name: "Earlier entries" });
+  await earlier.getByText("“Mira”").first().waitFor();
+  await look("6-earlier");
+  await page.setViewportSize({ width: 900, height: 600 });
+  await look("6-earlier-small");
+  await earlier
+    .getByRole("button", { name: /^Bring them back: .*“Mira”/ })
+    .first()
+    .click();
+  await question.getByText("“Ida”").waitFor();
+  await look("7-question");
+  await answer(page.getByRole("alertdialog").getByRole("button", { name: "Bring them back" }));
+  await page.getByText("These entries are back").waitFor();
+  expect(await (await his()).visit!()).toEqual(["Mira"]);
 });

@@ -175,7 +175,7 @@ export function Settled({ message, reaches, deeds }: SettledProps) {
         <button
           type="button"
           disabled={deeds.working}
-          className="font-medium text-ink-soft hover:text-ink disabled:opacity-45"
+          className="flex-none font-medium text-ink-soft hover:text-ink disabled:opacity-45"
           onClick={() => deeds.changes.askUndo(message.sequence)}
         >
           {entries?.deed ?? "Undo"}

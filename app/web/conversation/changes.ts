@@ -47,9 +47,9 @@ export function acceptPoint(proposed: readonly Proposed[], compactedTo: number |
  * version, that ends when it is accepted or discarded; what was set aside comes back in any.
  */
 export function undoables(messages: readonly ChatMessage[]): ReadonlySet<number> {
-  const accepted = messages.findLast((entry) => entry.type === "merge" && !entry.entries);
-  const found = new Set<number>();
-  if (accepted?.type === "merge" && !accepted.undone) found.add(accepted.sequence);
+  const last = messages.findLast((entry) => entry.type === "merge" && !entry.entries);
+  const accepted = last?.type === "merge" && !last.undone ? last : undefined;
+  const found = new Set(accepted && [accepted.sequence]);
   const settled = messages.findLast((entry) => entry.type === "revert" || entry === accepted)?.sequence ?? -1;
   for (const entry of messages)
     if (entry.type === "merge" && entry.entries) {

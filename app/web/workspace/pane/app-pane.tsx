@@ -24,6 +24,7 @@ import type { SharedCode } from "../code/shared-code.ts";
 import { SitePublishDialog } from "../publish/site-publish-dialog.tsx";
 import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
+import { EarlierEntries } from "./earlier-entries.tsx";
 import type { AppChoice } from "./use-app-choice.ts";
 import { openInNewWindow, useFullScreen } from "./use-full-screen.ts";
 import type { PaneTab } from "./view-mode.ts";
@@ -61,7 +62,7 @@ export function AppPane(props: Props) {
       label: noun,
       view: (shown) => (
         <div className="flex h-full flex-col">
-          {showsChats !== null && <VersionLine isChats={showsChats} isNew={selected.chatId !== undefined} />}
+          {showsChats !== null && <VersionLine app={app} isChats={showsChats} isNew={selected.chatId !== undefined} />}
           <div className="min-h-0 flex-1">
             <AppFrame
               key={selected.id}
@@ -194,17 +195,18 @@ export function AppPane(props: Props) {
 }
 
 /** Which version of the app is on screen, and what the others have. */
-function VersionLine({ isChats, isNew }: { isChats: boolean; isNew: boolean }) {
+function VersionLine({ app, isChats, isNew }: { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean }) {
   const [shown, others] = !isChats
     ? ["Current version.", "Everyone here uses it"]
     : ["Preview of your changes.", isNew ? "Others don’t see this app yet" : "Others still use the current version"];
   return (
-    <p role="status" className="flex flex-none items-baseline gap-2 border-b border-line px-4 py-2 text-small text-ink-faint">
+    <div className="flex flex-none items-baseline gap-2 border-b border-line px-4 py-2 text-small text-ink-faint">
       {isChats && <span className="size-1.5 flex-none self-center rounded-full bg-warn" aria-hidden="true" />}
-      <span>
+      <p role="status">
         <span className={isChats ? "font-medium text-ink" : "text-ink-soft"}>{shown}</span> {others}
-      </span>
-    </p>
+      </p>
+      <EarlierEntries app={app} />
+    </div>
   );
 }
 

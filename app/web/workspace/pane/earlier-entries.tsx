@@ -1,0 +1,105 @@
+import type { RpcStub } from "capnweb";
+import { useEffect, useState } from "react";
+import type { Brimlo, SetAside } from "../../../../server-api/index.ts";
+import { moment } from "../../conversation/change-rows.tsx";
+import { askBeforeLoss } from "../../conversation/entries-lost.ts";
+import {
+  errorMessageOr,
+  friendlyErrorMessage,
+  isMissingMethodError,
+  NOT_AVAILABLE_YET_MESSAGE,
+} from "../../foundation/errors.ts";
+import { addToast, Button, Notice, Popover, Skeleton } from "../../ui/index.ts";
+
+/** What was set aside of the app's entries, with the way back. */
+export function EarlierEntries({ app }: { app: RpcStub<Brimlo> }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover
+      label="Earlier entries"
+      align="end"
+      className="w-88 p-0"
+      open={open}
+      onOpenChange={setOpen}
+      trigger={
+        <button type="button" className="ml-auto flex-none hover:text-ink">
+          Earlier entries
+        </button>
+      }
+    >
+      <List app={app} onDone={() => setOpen(false)} />
+    </Popover>
+  );
+}
+
+const sayTexts = ({ texts, more }: SetAside) =>
+  texts.length ? `${texts.map((text) => `“${text}”`).join(", ")}${more ? ` and ${more} more` : ""}` : "Other numbers or settings";
+
+function List({ app, onDone }: { app: RpcStub<Brimlo>; onDone: () => void }) {
+  const [found, setFound] = useState<SetAside[] | string | null>(null);
+  const [busy, setBusy] = useState<number | null>(null);
+  useEffect(() => {
+    let over = false;
+    app.listSetAside().then(
+      (list) => !over && setFound(list),
+      (error: unknown) =>
+        !over &&
+        setFound(
+          isMissingMethodError(error) ? NOT_AVAILABLE_YET_MESSAGE : friendlyErrorMessage(error, "They can't be listed now."),
+        ),
+    );
+    return () => {
+      over = true;
+    };
+  }, [app]);
+  async function bringBack({ version }: SetAside) {
+    setBusy(version);
+    try {
+      const question = { title: "Bring these entries back?", confirmLabel: "Bring them back", comesBack: true };
+      if (!(await askBeforeLoss(question, (agreed) => app.bringBack(version, agreed)))) return;
+      addToast({ title: "These entries are back", variant: "success" });
+      onDone();
+    } catch (error) {
+      console.error("Failed to bring entries back:", error);
+      addToast({ title: "Couldn't bring them back", description: errorMessageOr(error, "Try again."), variant: "error" });
+    } finally {
+      setBusy(null);
+    }
+  }
+  return (
+    <>
+      <div className="border-b border-line px-4 py-3">
+        <h2 className="font-medium">Earlier entries</h2>
+        <p className="mt-0.5 text-small text-ink-soft">
+          What an agent, an undo or an accepted change took out of the app. Bringing it back sets the present entries aside.
+        </p>
+      </div>
+      {found === null && <Skeleton className="m-4 h-9" />}
+      {typeof found === "string" && <Notice className="m-4">{found}</Notice>}
+      {found?.length === 0 && <p className="px-4 py-3 text-ink-soft">Nothing is set aside.</p>}
+      {Array.isArray(found) && found.length > 0 && (
+        <ul className="max-h-80 overflow-y-auto">
+          {found.map((aside) => (
+            <li key={aside.version} className="flex items-center gap-3 border-line px-4 py-2.5 not-first:border-t">
+              <div className="min-w-0 flex-1">
+                <p className="line-clamp-2 break-words">{sayTexts(aside)}</p>
+                <p className="truncate text-small text-ink-faint">
+                  {aside.by}, {moment.format(aside.time)}
+                </p>
+              </div>
+              <Button
+                size="small"
+                busy={busy === aside.version}
+                disabled={busy !== null}
+                aria-label={`Bring them back: ${sayTexts(aside)}`}
+                onClick={() => void bringBack(aside)}
+              >
+                Bring them back
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}

@@ -42,6 +42,28 @@ test.each([
   expect(containsHidden(masked)).toBe(expected !== null);
 });
 
+test.each([
+  "$db['default']['password'] = '?';",
+  "$cfg['Servers'][$i]['password'] = '?';",
+  "$conf['dbpass']='?';",
+  "$a['api_key'] = '?';",
+  "app.config['SECRET_KEY'] = b'?'",
+  "DATABASES['default']['PASSWORD'] = '?'",
+  `os.environ["DB_PASSWORD"] = "?"`,
+  `ENV["API_TOKEN"] ||= "?"`,
+])("the settings line %s shows no password", (line) => {
+  expect(maskSecretValues(line.replace("?", "geheim1"))).toBe(line.replace("?", HIDDEN));
+});
+
+test.each([
+  `encompass = "all"; compass = "north"`,
+  "'password' => 'unique', 'token' => 'required|unique:users,token|same:code'",
+  "password: email",
+  `if ($a['password'] == 'abc' || only($a['password'], 'abc')) return "abc";`,
+])("the ordinary code %s stays as it is", (code) => {
+  expect(maskSecretValues(code, "configuration")).toBe(code);
+});
+
 test("lines out of a key's middle are hidden, and what only looks like them is not", () => {
   const line = "MIIEvQ+IBADANBg/kqhkiG9w0BAQEFAASC".repeat(2).slice(0, 64);
   expect(hideKeyLines(`a.txt:2:${line}\r\n${line}\nabc`)).toBe(`a.txt:2:${KEY}\r\n${KEY}\nabc`);

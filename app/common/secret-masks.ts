@@ -54,7 +54,7 @@ export function scrubSecrets<Text>(text: Text, passwords: readonly unknown[] = [
 }
 
 /** "pass", unless it is a part of an ordinary word that stands by itself: a "rubypass" is no bypass. */
-const PASS = "(?<!(?<![a-z])(?:com|by|sur|tres|over|under))pass(?!(?:ages?|engers?|ing|ive|ion|ed|es|through|able)(?![a-z0-9]))";
+const PASS = "(?<!(?<![a-z])(?:(?:en)?com|by|sur|tres|over|under))pass(?!(?:ages?|engers?|ing|ive|ion|ed|es|through|able)(?![a-z0-9]))";
 const SECRET_WORD = [
   `password|passwd|passphrase|${PASS}|pwd|secret|token|credential|bearer|signature|salt|dsn|cookie`,
   "(?:api|access|private|auth)[_-]?key|auth[_-]?(?:token|secret)",
@@ -70,8 +70,9 @@ const OPTION = new RegExp(
   `(--(?:password|passwd|pass|token|secret|api-?key)[= ])(?!${ANY_MASK})(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|\\S+)`,
   "gi",
 );
+/** A name, also as the key of a list (`$db['password'] = `), up to its value's opening quote. */
 const QUOTED = new RegExp(
-  `${nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`)}["']?\\s*(?:=>|[,=:])\\s*(["'])`,
+  `${nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`)}["']?(?:\\]\\s*[?|]*=|\\s*(?:=>|[,=:]))\\s*b?(["'])`,
   "gi",
 );
 const CAPITALS = nameWith("[A-Z0-9_.-]", CAPITALS_WORD);
@@ -105,8 +106,11 @@ const TOKENS = new RegExp(
 );
 
 /** What a form demands of a field, as web frameworks write it: `required|min:8`. */
-const RULE =
-  "(?:required|nullable|sometimes|filled|present|bail|string|confirmed|current_password|hashed|alpha_(?:num|dash)|(?:min|max|size|between|digits):[\\d,]+)";
+const RULE = `(?:${[
+  "required|nullable|sometimes|filled|present|bail|string|email|integer|numeric|uuid|confirmed|current_password|hashed|alpha_(?:num|dash)",
+  "(?:min|max|size|between|digits):[\\d,]+",
+  "(?:unique|exists)(?::[\\w.,]+)?|(?:same|different|required_(?:if|unless|with|without)):[\\w.,]+",
+].join("|")})`;
 
 /** What stands where a secret would, and is none: a mask, a type, a placeholder, a variable, a version, a rule, a field. */
 const NO_SECRET = new RegExp(

@@ -88,6 +88,22 @@ test("work stands under the answer before it, and a turn's apps come with its en
   expect(runProgressText(messages, 71_400)).toBe("Working · step 2 · 01:05");
 });
 
+test("an app's card goes with the discarding of the app, and of no later one", () => {
+  const makes = (sequence: number, brimloId: number, author: ChatMessage["author"] = agent()): ChatMessage[] => [
+    said(sequence, "Make it"),
+    { ...at(sequence + 1), type: "changes", author, update: new Uint8Array(), createdBrimlos: [{ brimloId, title: "App" }] },
+    said(sequence + 2, "Done.", agent()),
+  ];
+  const accepted: ChatMessage = { ...at(3), type: "merge", author: ada, mergeThrough: 1, version: 2 };
+  const discarded: ChatMessage = { ...at(8), type: "revert", author: ada, revertFrom: 0 };
+  const shown = (messages: ChatMessage[]) => [...turnApps(messages, turnEnds(messages, false)).values()].flat();
+  const both = [...makes(0, 7), accepted, ...makes(4, 8)];
+  expect(shown(both).map(({ brimloId }) => brimloId)).toEqual([7, 8]);
+  expect(shown([...both, discarded]).map(({ brimloId }) => brimloId)).toEqual([7]);
+  // Undoing the acceptance proposes the same app again, which is then discarded.
+  expect(shown([...makes(0, 7), accepted, ...makes(4, 7, ada), discarded])).toEqual([]);
+});
+
 test("what the agent asks for stands below the words that explain it", () => {
   const ask = (sequence: number): ChatMessage => ({
     ...at(sequence),

@@ -172,14 +172,23 @@ export function turnEnds(messages: readonly ChatMessage[], working: boolean): nu
 }
 
 export type MadeApp = { brimloId: number; title: string };
+type Creation = Extract<ChatMessage, { type: "changes" }> & { createdBrimlos: MadeApp[] };
 /** The apps that a turn made, by the last answer of the turn; those of a running turn come with its end. */
 export function turnApps(messages: readonly ChatMessage[], ends: readonly number[]): Map<number, MadeApp[]> {
   const apps = new Map<number, MadeApp[]>();
-  const reverted = (sequence: number) =>
-    messages.some((entry) => entry.type === "revert" && entry.sequence > sequence && entry.revertFrom <= sequence);
-  for (const entry of messages) {
-    if (entry.type !== "changes" || entry.author.type === "user" || !entry.createdBrimlos?.length || reverted(entry.sequence))
-      continue;
+  const creations = messages.filter((entry) => entry.type === "changes" && entry.createdBrimlos?.length) as Creation[];
+  // Whatever was accepted first stays when later changes are discarded.
+  const decided = (sequence: number) =>
+    messages.find(
+      (entry) =>
+        entry.sequence > sequence &&
+        ((entry.type === "merge" && entry.mergeThrough >= sequence) || (entry.type === "revert" && entry.revertFrom <= sequence)),
+    );
+  const discarded = creations.filter(({ sequence }) => decided(sequence)?.type === "revert");
+  const gone = new Set(discarded.flatMap(({ createdBrimlos }) => createdBrimlos.map(({ brimloId }) => brimloId)));
+  for (const entry of creations) {
+    const made = entry.createdBrimlos.filter(({ brimloId }) => !gone.has(brimloId));
+    if (entry.author.type === "user" || !made.length) continue;
     // The turn that the changes belong to ends with the next answer that ends one, or ended with the one before.
     const asked = messages.findLast(
       (item) => item.sequence < entry.sequence && item.type === "message" && item.author.type === "user",
@@ -190,7 +199,7 @@ export function turnApps(messages: readonly ChatMessage[], ends: readonly number
     const end = ends.findLast(
       (sequence) => sequence > (asked?.sequence ?? -1) && sequence < (following?.sequence ?? Number.POSITIVE_INFINITY),
     );
-    if (end !== undefined) apps.set(end, [...(apps.get(end) ?? []), ...entry.createdBrimlos]);
+    if (end !== undefined) apps.set(end, [...(apps.get(end) ?? []), ...made]);
   }
   return apps;
 }

@@ -54,7 +54,8 @@ export function scrubSecrets<Text>(text: Text, passwords: readonly unknown[] = [
 }
 
 /** "pass", unless it is a part of an ordinary word that stands by itself: a "rubypass" is no bypass. */
-const PASS = "(?<!(?<![a-z])(?:(?:en)?com|by|sur|tres|over|under))pass(?!(?:ages?|engers?|ing|ive|ion|ed|es|through|able)(?![a-z0-9]))";
+const PASS =
+  "(?<!(?<![a-z])(?:(?:en)?com|by|sur|tres|over|under))pass(?!(?:ages?|engers?|ing|ive|ion|ed|es|through|able)(?![a-z0-9]))";
 const SECRET_WORD = [
   `password|passwd|passphrase|${PASS}|pwd|secret|token|credential|bearer|signature|salt|dsn|cookie`,
   "(?:api|access|private|auth)[_-]?key|auth[_-]?(?:token|secret)",

@@ -55,6 +55,7 @@ test("a real turn reads as a story", () => {
 
 test("turns, errors, and calls that Stop cut off", () => {
   const open = tool("bash", { command: "sleep 9" }, { status: "running" });
+  const late = tool("bash", { command: "sleep 7" }, { metadata: { exit: null, timedOut: true } });
   const ended = tool("bash", { command: "sleep 8" }, { metadata: { exit: null } });
   const refused = tool("glob", {}, { status: "error", error: "Tool execution aborted", metadata: { interrupted: true } });
   const reminder = message("user", [text("Plan first.", { synthetic: true })]);
@@ -63,7 +64,7 @@ test("turns, errors, and calls that Stop cut off", () => {
     message("user", [text("One")]),
     message("assistant", [tool("edit", { filePath: "/a/b.ts" }), text(" First. ")]),
     message("user", [text("Two")]),
-    message("assistant", [ended, refused, open]),
+    message("assistant", [ended, refused, open, late]),
     reminder,
     message("assistant", [tool("read", {})], failed),
   ];
@@ -74,11 +75,11 @@ test("turns, errors, and calls that Stop cut off", () => {
     "text:  First. ",
     "reply: First.",
     "user: Two",
-    "Read 1 file, ran 2 commands, searched the code; interrupted,interrupted,interrupted,completed +0 -0",
+    "Read 1 file, ran 3 commands, searched the code; interrupted,interrupted,interrupted,timedOut,completed +0 -0",
     "error: No such model.",
   ]);
   expect(blocks[3]).toMatchObject({ kind: "reply", forkAt: messages[2]!.info.id });
-  expect(blocksOf(messages, false)[5]).toMatchObject({ running: true, interrupted: 2 });
+  expect(blocksOf(messages, false)[5]).toMatchObject({ running: true, interrupted: 2, timedOut: 1 });
   expect(findActiveTool(messages)).toBe(open);
   expect(findActiveTool([...messages, message("user", [text("Three")])])).toBeNull();
 });
@@ -165,7 +166,9 @@ test.each<[ToolPart, string]>([
   // The person stopped the task instead of allowing it.
   [tool("bash", { command: "npm install" }, { status: "error", error: "Tool execution aborted" }), "Didn't run npm install"],
   [tool("bash", { command: "npm install", description: "Installs" }, { status: "running" }), "Running installs "],
+  [tool("bash", { command: "sleep 700", description: "Sleeps" }, { metadata: { exit: null, timedOut: true } }), "Ran sleep 700"],
   [tool("velmo_browser_open", {}), "Used the browser "],
+  [tool("invalid", { tool: "fly", error: "No such tool" }), "Tried a step that isn’t possible "],
 ])("a step has a verb, %#", (part, words) => {
   const { deed, target } = toolDeed(part, toolOutcome(part, false), "/shop");
   expect(`${deed} ${target}`).toBe(words);

@@ -36,6 +36,7 @@ export type ToolsBlock = {
   summary: string;
   running: boolean;
   failed: number;
+  timedOut: number;
   interrupted: number;
   /** So many the person did not allow. */
   refused: number;
@@ -212,6 +213,7 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
     summary: ran.length ? summarizeToolGroup(ran) : whyNotRun(String(first.state?.error)),
     running: outcomes.includes("running"),
     failed: count("failed"),
+    timedOut: count("timedOut"),
     interrupted: count("interrupted"),
     refused: count("refused"),
     outcomes,

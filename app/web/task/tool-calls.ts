@@ -10,7 +10,7 @@ import { baseName } from "../engine/paths.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
 /** "refused": it never ran, because the person or Velmo said no. */
-export type ToolOutcome = "completed" | "failed" | "running" | "interrupted" | "refused";
+export type ToolOutcome = "completed" | "failed" | "timedOut" | "running" | "interrupted" | "refused";
 
 const CATEGORIES = new Map<string, ToolCategory>(
   (
@@ -31,10 +31,11 @@ export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORI
 export function toolOutcome({ tool, state }: ToolPart, idle: boolean): ToolOutcome {
   // Stop ends a call as an error, and a command that had begun as completed, but without an exit code.
   if (tool === "bash" && wasStopped(state?.error)) return "refused";
-  const { exit, interrupted } = state?.metadata ?? {};
+  const { exit, interrupted, timedOut } = state?.metadata ?? {};
   if (interrupted === true || wasStopped(state?.error)) return "interrupted";
   if (state?.status === "error") return wasRefused(state.error) ? "refused" : "failed";
   if (state?.status !== "completed") return idle ? "interrupted" : "running";
+  if (timedOut === true) return "timedOut";
   if (exit === null) return "interrupted";
   return typeof exit === "number" && exit !== 0 ? "failed" : "completed";
 }
@@ -108,7 +109,11 @@ const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
   [/remote_(write|edit|delete)$/, "changed files on a server", "Changing files on a server"],
   [/remote_/, "looked at a server", "Looking at a server"],
   [/browser/, "used the browser", "Using the browser"],
+  [/screenshots_/, "took pictures of a page", "Taking pictures of a page"],
+  [/mobile_/, "used the phone", "Using the phone"],
   [/^skill$/, "read a skill", "Reading a skill"],
+  // The engine's answer to a call of a tool that isn't there, or that can't be read.
+  [/^invalid$/, "tried a step that isn’t possible", "Trying a step"],
 ];
 /** What a tool without a category of its own did, and what it is doing. */
 export function toolPhrase(tool: string): { done: string; doing: string } {

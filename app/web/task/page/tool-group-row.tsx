@@ -40,7 +40,7 @@ const works = ({ running }: ToolsBlock, status: TaskStatus) => running && status
 /** Steps of the agent in one sentence; each of them behind it. */
 export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: Props) {
   const [open, setOpen] = useState(false);
-  const { additions, deletions, failed, refused } = block;
+  const { additions, deletions, failed, timedOut, refused } = block;
   const allRefused = refused === block.parts.length;
   const summary = works(block, status) ? workingSummary(block, isAsked) : block.summary;
   const isOver = status !== "pending" && status !== "running";
@@ -65,6 +65,7 @@ export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: P
           {additions > 0 && <span className="text-good tabular-nums"> +{additions}</span>}
           {deletions > 0 && <span className="text-bad tabular-nums"> −{deletions}</span>}
           {brokeOff && ` · ${status === "failed" ? "failed" : "stopped"} before it finished`}
+          {timedOut > 0 && ` · ${timedOut} timed out`}
           {failed > 0 && ` · ${failed} failed`}
           {refused > 0 && !allRefused && ` · ${refused} not run`}
         </span>
@@ -89,7 +90,7 @@ export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: P
 }
 
 function rowState(outcome: ToolOutcome | undefined, part: ToolPart, status: TaskStatus): TaskStatus {
-  if (outcome === "failed") return "failed";
+  if (outcome === "failed" || outcome === "timedOut") return "failed";
   return outcome === "refused" ? "stopped" : toolCallState(part.state?.status, status);
 }
 
@@ -120,6 +121,7 @@ function ToolCallText({
   return (
     <span className="line-clamp-4 min-w-0 whitespace-pre-line [overflow-wrap:anywhere]">
       {deed} {isCode ? <code className="text-small">{target}</code> : target}
+      {outcome === "timedOut" && <span className="text-bad"> — timed out</span>}
       {(outcome === "failed" || outcome === "refused") && error && (
         <span className={outcome === "refused" ? "text-ink-faint" : "text-bad"}>
           {" "}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CommandEntry } from "../../../../bridge/records.ts";
-import { answerText, commandFooter, commandStatus, formatDuration, outputTail } from "./activity-words.ts";
+import { answerText, commandFooter, commandStatus, formatDuration, outputTail, toolTitle } from "./activity-words.ts";
 import { outputBlocks } from "./output-blocks.ts";
 
 const NOW = 1_000_000;
@@ -29,6 +29,16 @@ test.each([
   [{ reply: "once", permission: "bash", patterns: ["make"] }, "You allowed this command: make"],
   [{ reply: "stopped", permission: "bash", patterns: ["make"] }, "You stopped the task before allowing this command: make"],
 ])("an answer to %j reads %s", (answer, text) => expect(answerText({ reply: "reject", ...answer }).join(" ")).toBe(text));
+
+test.each([
+  ["velmo_browser_tabs_create", "velmo_browser_tabs_create http://a.test", "done", "Opened a page: http://a.test"],
+  ["velmo_browser_screenshot", "velmo_browser_screenshot", "failed", "Taking a picture of a page"],
+  ["velmo_browser_hover", "velmo_browser_hover", "done", "Used the browser"],
+  ["webfetch", "https://a.test (text/html)", "done", "https://a.test (text/html)"],
+  ["invalid", "Invalid Tool", "done", "Tried a step that isn’t possible"],
+] as const)("a step with %s, labelled %s and %s, reads %s", (tool, label, status, text) =>
+  expect(toolTitle({ tool, label, status })).toBe(text),
+);
 
 test.each([
   [-3, "0 ms"],

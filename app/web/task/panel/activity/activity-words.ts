@@ -1,7 +1,8 @@
 /** The agent's steps in words. */
-import type { CommandEntry, FileEntry, OutputPiece, TurnSummary } from "../../../../bridge/records.ts";
+import type { CommandEntry, FileEntry, OutputPiece, ToolEntry, TurnSummary } from "../../../../bridge/records.ts";
 import { howMany } from "../../../../common/how-many.ts";
 import { formatElapsed } from "../../clock.ts";
+import { toolPhrase } from "../../tool-calls.ts";
 import { plainTerminalText } from "./terminal-text.ts";
 
 type Milliseconds = number | null | undefined;
@@ -37,6 +38,21 @@ export function fileVerb({ op, status }: FileEntry): string {
   // How far it came is not known.
   const verbs = status === "stopped" ? FILE_DEEDS : FILE_VERBS;
   return verbs[op] ?? verbs.edit;
+}
+
+/** What was done in the browser: here each step has a line of its own. */
+const IN_BROWSER: readonly [name: RegExp, done: string, doing: string][] = [
+  [/_browser_(?:tabs_create|navigate)$/, "opened a page", "Opening a page"],
+  [/_browser_(?:read_page|get_page_text|find)$/, "read a page", "Reading a page"],
+  [/_browser_screenshot$/, "took a picture of a page", "Taking a picture of a page"],
+];
+/** A step with any other tool. The tool's own name says nothing to a person. */
+export function toolTitle({ tool, label, status }: Pick<ToolEntry, "tool" | "label" | "status">): string {
+  const [, inBrowser, browsing] = IN_BROWSER.find(([name]) => name.test(tool)) ?? [];
+  const { done, doing } = inBrowser && browsing ? { done: inBrowser, doing: browsing } : toolPhrase(tool);
+  const deed = status === "done" ? done.charAt(0).toUpperCase() + done.slice(1) : doing;
+  if (label === tool || tool === "invalid") return deed;
+  return label.startsWith(`${tool} `) ? `${deed}: ${label.slice(tool.length + 1)}` : label;
 }
 
 /** What a question was about, by its kind. */

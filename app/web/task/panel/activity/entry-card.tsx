@@ -2,7 +2,7 @@ import { memo, type ReactNode } from "react";
 import type { ActivityEntry, ConnectionEntry, MilestoneEntry, OutputPiece, PermissionEntry } from "../../../../bridge/records.ts";
 import { CircleCheck, GitBranch, ListChecks, Search, Server, ShieldCheck, TriangleAlert, Wrench } from "../../../ui/index.ts";
 import { ActivityCard } from "./activity-card.tsx";
-import { answerText, entryTime, formatDuration, turnSummaryText } from "./activity-words.ts";
+import { answerText, entryTime, formatDuration, toolTitle, turnSummaryText } from "./activity-words.ts";
 import { CommandActivityCard } from "./command-card.tsx";
 import { FileActivityCard } from "./file-card.tsx";
 
@@ -50,7 +50,7 @@ export const ActivityEntryCard = memo(function ActivityEntryCard({
           busy={running}
           tone={entry.status === "failed" ? "bad" : "muted"}
           meta={running ? "running" : formatDuration(entry.durationMs)}
-          title={entry.label + (entry.error ? ` — ${entry.error}` : "")}
+          title={toolTitle(entry) + (entry.error ? ` — ${entry.error}` : "")}
         />
       );
     }

@@ -7,7 +7,7 @@ import manifest from "./package.json" with { type: "json" };
 import { publicSite } from "./site/vite-plugin.ts";
 
 const root = import.meta.dirname;
-const app = join(root, "dist/app");
+const app = process.env.VELMO_BUILD_FOLDER ?? join(root, "dist/app");
 const installed = [...Object.keys(manifest.dependencies), ...Object.keys(manifest.optionalDependencies)];
 /** What Node or the installed application resolves by itself. */
 const external = (id: string) =>

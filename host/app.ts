@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { createConnection, createServer, type Server } from "node:net";
 import { homedir, tmpdir } from "node:os";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 
 type PathName = "home" | "appData" | "userData" | "sessionData" | "temp" | "exe" | "downloads" | "documents" | "desktop" | "logs";
 
@@ -16,6 +16,10 @@ export class Preventable {
 }
 
 const manifest = readManifest();
+// Where an installed application lies, as it does on Electron.
+if (basename(dirname(manifest.folder)) === "resources") {
+  Object.defineProperty(process, "resourcesPath", { value: dirname(manifest.folder) });
+}
 
 function readManifest(): { folder: string; name: string; version: string } {
   for (let folder = resolve(dirname(process.argv[1] ?? ".")); ; folder = dirname(folder)) {
@@ -36,7 +40,7 @@ export const windows = {
 };
 
 class App extends EventEmitter {
-  readonly isPackaged = false;
+  readonly isPackaged = Boolean(process.resourcesPath);
   readonly dock: { setIcon: (icon: unknown) => void; bounce: (kind: "critical") => number } | undefined = undefined;
   /** Whether windows show on a screen; without one everything runs the same way, unseen. */
   readonly hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

@@ -6,8 +6,8 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
-const out = join(root, "dist/app");
-const stamps = join(root, "dist/.stamps.json");
+const out = process.env.VELMO_BUILD_FOLDER ?? join(root, "dist/app");
+const stamps = join(out, "../.stamps.json");
 
 /** Whatever decides an output's content: the sources it is made of and how it is made. */
 function fingerprint(/** @type {string[]} */ sources, /** @type {unknown} */ settings, /** @type {string[]} */ without = []) {

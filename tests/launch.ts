@@ -76,11 +76,22 @@ type Options = {
 };
 export type Build = { folder: string; serverPort: number };
 
+/** What lies in the `resources` of a package, which journeys then walk in place of what was built here. */
+const packaged = process.env.VELMO_PACKAGE;
+
+/** A copy of the package beside it, without another one of its large programs. */
+function copyOfPackage(name: string): string {
+  const resources = join(packaged!, "..", name, "resources");
+  cpSync(join(packaged!, "app"), join(resources, "app"), { recursive: true });
+  for (const part of ["bin", "local-server"]) execFileSync("cp", ["-al", join(packaged!, part), resources]);
+  return join(resources, "app/dist/app");
+}
+
 /** A copy of the built application whose server has a port of its own, so that several runs don't meet. */
 export async function ownBuild(): Promise<Build> {
   const serverPort = await freePort();
-  const folder = join(root, "dist/runs", String(serverPort));
-  cpSync(join(root, "dist/app"), folder, { recursive: true });
+  const folder = packaged ? copyOfPackage(String(serverPort)) : join(root, "dist/runs", String(serverPort));
+  if (!packaged) cpSync(join(root, "dist/app"), folder, { recursive: true });
   writeFileSync(join(folder, "flavor.json"), JSON.stringify({ name: "test", port: serverPort }));
   const assets = join(folder, "web/assets");
   for (const name of readdirSync(assets).filter((name) => name.endsWith(".js"))) {
@@ -106,14 +117,15 @@ export async function launch({
   const openedFile = join(home, "opened.txt");
   let text = "";
   const child = spawn(process.execPath, [join(folder, "main.host.js"), `--remote-debugging-port=${debugging}`, ...args], {
-    cwd: root,
+    cwd: packaged ? home : root,
     env: {
       ...process.env,
       HOME: home,
       XDG_CONFIG_HOME: join(home, "config"),
       XDG_DATA_HOME: join(home, "data"),
       VELMO_HOST_OPENED: openedFile,
-      VELMO_STUDIO_DIR: join(folder, "web"),
+      // The server of a package finds the studio by itself.
+      ...(!packaged && { VELMO_STUDIO_DIR: join(folder, "web") }),
       DISPLAY: "",
       ...env,
     },

@@ -1,5 +1,5 @@
 /** Gives the agent's phone its place in the application: tools for the engine, and the person's way to it in the File menu. */
-import { cpSync, rmSync } from "node:fs";
+import { copyFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type MessageBoxOptions } from "electron";
 import { sayFailure } from "../common/disk-full.ts";
@@ -71,7 +71,12 @@ export function setUpPhone(collaborators: Collaborators) {
   async function guardedRuntime(home: string, { config, isOn, proxy }: Use) {
     // Python keeps what it compiles beside these files, and the signed application must stay as it is. A task may start at any
     // time, so they are never written over once a runtime has them.
-    if (!hasGuard) cpSync(join(folder, "mobile-guard"), guardFolder, { recursive: true });
+    if (!hasGuard) {
+      // One by one: the installed application is one archive, from which no folder can be copied whole.
+      const shipped = join(folder, "mobile-guard");
+      mkdirSync(guardFolder, { recursive: true });
+      for (const name of readdirSync(shipped)) copyFileSync(join(shipped, name), join(guardFolder, name));
+    }
     hasGuard = true;
     const own = await startPhoneServer({
       getMode: settings.approvalMode,

@@ -1,0 +1,107 @@
+// @ts-check
+/** What `electron-builder` is told, and what a package still lacks when it is done. */
+
+import { fileURLToPath } from "node:url";
+
+/** What macOS lets the application do: run its scripts and libraries, and listen to people who dictate. */
+const ENTITLEMENTS = fileURLToPath(new URL("entitlements.plist", import.meta.url));
+
+/**
+ * @typedef {object} Package
+ * @property {"mac" | "win"} target
+ * @property {string} flavor
+ * @property {string} out the folder in which everything was put together
+ * @property {boolean} isUniversal for both kinds of Mac
+ * @property {boolean} hasInstaller whether this computer can make one
+ * @property {string} appId
+ * @property {string} title
+ * @property {string} server the production server's address
+ * @property {string} [electron] a folder or archive with Electron's program, in place of a download
+ * @property {string} electronVersion
+ * @property {string} icon
+ */
+
+/** @param {Package} about */
+export function builderSettings({ target, flavor, out, hasInstaller, appId, title, server, electron, electronVersion, icon }) {
+  const isTest = flavor === "test";
+  return {
+    // By this macOS and Windows know an installed application: a release with another one would stand beside the old one.
+    appId: flavor === "normal" ? appId : `${appId}-${flavor}`,
+    productName: title,
+    electronVersion,
+    ...(electron && { electronDist: electron }),
+    directories: { output: `${out}/made`, buildResources: `${out}/none` },
+    icon,
+    asar: true,
+    // Native parts use Node's stable interface, and there is no compiler to need.
+    npmRebuild: false,
+    extraResources: [
+      { from: `${out}/engine/\${arch}`, to: "bin" },
+      // Named as a folder of its own, it would lose its `node_modules`.
+      ...(isTest ? [{ from: `${out}/resources`, to: ".", filter: ["local-server/**"] }] : []),
+    ],
+    // Updates are loaded in parts, by comparing a release with the one before: each needs a name of its own.
+    artifactName: `${title.replaceAll(" ", "-")}-\${version}-\${os}-\${arch}.\${ext}`,
+    publish: flavor === "normal" ? { provider: "generic", url: `${server}/downloads` } : null,
+    // Nothing in the environment makes another program of the installed application.
+    electronFuses: {
+      // The test flavour's server runs as Node; on Windows, so does what closes a terminal.
+      runAsNode: isTest || target === "win",
+      enableNodeOptionsEnvironmentVariable: false,
+      enableNodeCliInspectArguments: false,
+      enableEmbeddedAsarIntegrityValidation: true,
+      onlyLoadAppFromAsar: true,
+    },
+    mac: {
+      target: hasInstaller ? ["dmg", "zip"] : ["dir"],
+      category: "public.app-category.productivity",
+      x64ArchFiles: "**/node-pty-darwin-*/**",
+      entitlements: ENTITLEMENTS,
+      entitlementsInherit: ENTITLEMENTS,
+      extendInfo: { NSMicrophoneUsageDescription: "Velmo writes down what you say, once you press the microphone." },
+      // The engine keeps its makers' signature.
+      signIgnore: ["/Resources/bin/opencode$"],
+      ...(flavor === "normal" && { protocols: [{ name: "Velmo", schemes: ["velmo"] }] }),
+    },
+    win: {
+      target: hasInstaller ? ["nsis"] : ["dir"],
+      signExts: ["!opencode.exe"],
+      signtoolOptions: { signingHashAlgorithms: ["sha256"] },
+    },
+  };
+}
+
+/**
+ * One sentence for each thing that a release needs and this package has not, with the setting that brings it.
+ * @param {Pick<Package, "target" | "flavor" | "hasInstaller" | "isUniversal" | "server">} about
+ * @param {NodeJS.ProcessEnv} env
+ */
+export function whatIsMissing({ target, flavor, hasInstaller, isUniversal, server }, env) {
+  const isMac = target === "mac";
+  const has = (/** @type {string[]} */ ...names) => names.every((name) => env[name]);
+  const isSigned = isMac ? has("CSC_LINK") || has("CSC_NAME") : has("WIN_CSC_LINK") || has("CSC_LINK");
+  const rows = /** @type {[boolean, string][]} */ ([
+    [!hasInstaller && isMac, "There is no .dmg: run this command on a Mac."],
+    [!hasInstaller && !isMac, "There is no installer: run this command on Windows."],
+    [hasInstaller && isMac && !isUniversal && flavor === "normal", "It runs on one kind of Mac: leave out --arch for both."],
+    [!isSigned && isMac, "It isn’t signed, so macOS won’t open it elsewhere: set CSC_LINK and CSC_KEY_PASSWORD."],
+    [
+      !isSigned && !isMac,
+      "It isn’t signed, so Windows warns of it and it takes no updates: set WIN_CSC_LINK and WIN_CSC_KEY_PASSWORD.",
+    ],
+    [
+      isMac && !has("APPLE_API_KEY", "APPLE_API_KEY_ID", "APPLE_API_ISSUER"),
+      "Apple hasn’t checked it: set APPLE_API_KEY, APPLE_API_KEY_ID and APPLE_API_ISSUER.",
+    ],
+    [
+      flavor !== "test" && !has("VITE_PASSWORD_SALT"),
+      "Nobody can sign in with a password: set VITE_PASSWORD_SALT to the server’s own.",
+    ],
+    [flavor !== "test" && !has("VELMO_GITHUB_CLIENT_ID"), "Nobody can sign in to GitHub: set VELMO_GITHUB_CLIENT_ID."],
+    [
+      /\.example$/.test(server) && /normal|preview/.test(flavor),
+      "It has no real server: set PRODUCTION_SERVER in app/flavor.ts.",
+    ],
+  ]);
+  return rows.filter(([isSo]) => isSo).map(([, sentence]) => sentence);
+}

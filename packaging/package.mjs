@@ -1,0 +1,207 @@
+// @ts-check
+/**
+ * `npm run package`: makes the application that people install, in `dist/package/`, and says what it still lacks.
+ * `docs/releasing.md` tells how to use it. On Linux it makes the package that `--check` runs outside of this folder.
+ */
+import { spawnSync } from "node:child_process";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join, relative, resolve } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { parseArgs } from "node:util";
+import { installPackages } from "../scripts/setup.mjs";
+import { builderSettings, whatIsMissing } from "./installer.mjs";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const read = (/** @type {string} */ file) => JSON.parse(readFileSync(file, "utf8"));
+const manifest = read(join(root, "package.json"));
+/** @type {Record<string, { os?: string[], cpu?: string[], optionalDependencies?: object }>} */
+const lock = read(join(root, "package-lock.json")).packages;
+
+/** As npm names their systems. */
+const SYSTEMS = /** @type {const} */ ({ mac: "darwin", win: "win32", linux: "linux" });
+/** A few journeys that need every part: a terminal, the engine, a server over SSH, and an app with its page and data. */
+const JOURNEYS = ["terminals", "agent-servers", "sheet-app"].map((name) => `tests/${name}.journey.ts`);
+
+function stop(/** @type {string} */ reason) {
+  console.error(reason);
+  process.exit(1);
+}
+
+function run(/** @type {string} */ command, /** @type {string[]} */ args, options = {}) {
+  const shell = process.platform === "win32" && command === "npm";
+  return spawnSync(command, args, { cwd: root, stdio: "inherit", shell, ...options }).status === 0;
+}
+
+const here = Object.entries(SYSTEMS).find(([, system]) => system === process.platform)?.[0];
+const { values: asked } = parseArgs({
+  options: {
+    for: { type: "string", default: here },
+    arch: { type: "string" },
+    flavor: { type: "string" },
+    server: { type: "string" },
+    electron: { type: "string" },
+    check: { type: "boolean" },
+  },
+});
+const target = /** @type {keyof typeof SYSTEMS} */ (asked.check ? "linux" : asked.for);
+const flavor = asked.flavor ?? (target === "linux" ? "test" : "normal");
+if (!(target in SYSTEMS)) stop(`There is no package for "${target}": name mac, win or linux.`);
+if (!["normal", "test", "preview", "staging"].includes(flavor))
+  stop(`There is no flavour "${flavor}": name test, preview or staging.`);
+if (target === "linux" && (process.platform !== "linux" || flavor !== "test"))
+  stop("The package for Linux is there to check the test flavour, on Linux; people there run `npm start`.");
+if (flavor === "staging" && !/^https?:\/\/[^/\s]+$/.test(asked.server ?? "")) stop("Name the staging server: --server=https://…");
+
+const isTest = flavor === "test";
+// Every Mac takes the same download, so the released application is for both kinds; only a Mac can join them.
+const isUniversal = target === "mac" && process.platform === "darwin" && !isTest && !asked.arch;
+const arch = asked.arch ?? (target === "win" ? "x64" : process.arch);
+const cpus = isUniversal ? ["arm64", "x64"] : [arch];
+const out = join(root, "dist/package", `${target}-${flavor}`);
+const appFolder = join(out, "resources/app");
+
+/** The packages that built programs load. */
+function loadedBy(/** @type {string} */ folder) {
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" });
+  const programs = files.filter((name) => name.endsWith(".js") && !name.startsWith("web"));
+  const text = programs.map((name) => readFileSync(join(folder, name), "utf8")).join("\n");
+  const imports = text.matchAll(/(?:\bfrom |\bimport |\b(?:import|require|resolve)\()"((?:@[\w-]+\/)?[\w.-]+)/g);
+  const named = new Set([...imports].map(([, name]) => name));
+  return Object.keys(manifest.dependencies).filter((name) => named.has(name));
+}
+
+/** Installs packages into a folder, in the versions of this project, for the computer that the application is for. */
+function install(/** @type {string} */ folder, /** @type {string[]} */ names, /** @type {string} */ cpu) {
+  const versions = { ...manifest.optionalDependencies, ...manifest.dependencies };
+  // npm takes only optional packages for another computer than this one, and says nothing of those that it can't get.
+  const optionalDependencies = Object.fromEntries(names.map((name) => [name, versions[name]]));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "package.json"), JSON.stringify({ private: true, type: "module", optionalDependencies }));
+  cpSync(join(root, "package-lock.json"), join(folder, "package-lock.json"));
+  const system = SYSTEMS[target];
+  const flags = ["--ignore-scripts", "--no-bin-links", "--prefer-offline", "--no-audit", "--no-fund", "--loglevel=error"];
+  run("npm", ["install", `--os=${system}`, `--cpu=${cpu}`, ...flags], { cwd: folder });
+  rmSync(join(folder, "package-lock.json"));
+
+  const isThere = (/** @type {string} */ name) => existsSync(join(folder, "node_modules", name));
+  const madeForIt = Object.entries(lock)
+    .filter(([place]) => place && existsSync(join(folder, place)))
+    .flatMap(([, { optionalDependencies = {} }]) => Object.keys(optionalDependencies))
+    .filter((name) => {
+      const { os, cpu: kinds } = lock[`node_modules/${name}`] ?? {};
+      return os?.includes(system) && kinds?.includes(cpu) && !name.endsWith("musl");
+    });
+  const missing = [...names, ...madeForIt].filter((name) => !isThere(name));
+  if (missing.length) stop(`npm did not install ${missing.join(", ")}, without which the package would not work.`);
+}
+
+/** Puts together all that lies in the installed application's `resources`. */
+async function gather() {
+  rmSync(out, { recursive: true, force: true });
+  // What this computer runs, also right now, stays as it is.
+  if (target !== "linux") process.env.VELMO_BUILD_FOLDER = join(appFolder, "dist/app");
+  // It would lead the studio elsewhere, while the installed shell follows no such thing.
+  delete process.env.VELMO_DESKTOP_URL;
+  const { build } = await import("../scripts/build.mjs");
+  await build({
+    host: target === "linux" ? "chromium" : "electron",
+    flavor: { name: flavor, ...(flavor === "staging" && { appUrl: asked.server }) },
+  });
+  if (target === "linux") cpSync(join(root, "dist/app"), join(appFolder, "dist/app"), { recursive: true });
+  if (flavor === "normal") rmSync(join(appFolder, "dist/app/flavor.json"));
+  rmSync(join(appFolder, "dist/.stamps.json"), { force: true });
+
+  console.log("Installing what it loads…");
+  const { version, description, main, productName } = manifest;
+  const name = flavor === "normal" ? "velmo" : `velmo-${flavor}`;
+  const packages = loadedBy(join(appFolder, "dist/app"));
+  for (const cpu of cpus) {
+    const engine = `opencode-${target === "win" ? "windows" : SYSTEMS[target]}-${cpu}`;
+    const folder = join(out, "packages", cpu);
+    install(folder, [...packages, engine], cpu);
+    mkdirSync(join(out, "engine"), { recursive: true });
+    renameSync(join(folder, "node_modules", engine, "bin"), join(out, "engine", cpu));
+    rmSync(join(folder, "node_modules", engine), { recursive: true });
+    cpSync(join(folder, "node_modules"), join(appFolder, "node_modules"), { recursive: true });
+  }
+  rmSync(join(out, "packages"), { recursive: true });
+  const dependencies = Object.fromEntries(packages.map((name) => [name, manifest.dependencies[name]]));
+  const own = { name, productName, version, description, author: "Velmo", type: "module", main, dependencies };
+  writeFileSync(join(appFolder, "package.json"), JSON.stringify(own, null, 2));
+
+  if (!isTest) return;
+  const server = join(out, "resources/local-server");
+  // Apps are made of the first two and run in the last.
+  install(server, [...new Set([...loadedBy(join(root, "local-server/build")), "react", "react-dom", "workerd"])], arch);
+  cpSync(join(root, "local-server/build"), server, { recursive: true });
+}
+
+/** Walks journeys in a copy that lies where nothing of this project can be found. */
+function check() {
+  const elsewhere = mkdtempSync(join(tmpdir(), "velmo-package-"));
+  try {
+    cpSync(join(out, "resources"), join(elsewhere, "resources"), { recursive: true });
+    const env = { ...process.env, VELMO_PACKAGE: join(elsewhere, "resources") };
+    return run(process.execPath, ["scripts/test.mjs", "journeys", ...JOURNEYS], { env });
+  } finally {
+    rmSync(elsewhere, { recursive: true, force: true });
+  }
+}
+
+/** Makes the application of what was gathered, and its installer where this computer can. */
+async function wrap(/** @type {"mac" | "win"} */ target) {
+  const { readFlavor, PRODUCTION_SERVER, VELMO_APP_ID } = await import(pathToFileURL(join(root, "dist/.tools/flavor.js")).href);
+  const about = {
+    target,
+    flavor,
+    out,
+    isUniversal,
+    hasInstaller: here === target,
+    appId: VELMO_APP_ID,
+    title: readFlavor(join(appFolder, "dist/app")).name,
+    server: PRODUCTION_SERVER,
+    electron: asked.electron && resolve(asked.electron),
+    electronVersion: manifest.devDependencies.electron,
+    icon: join(root, `packaging/icon.${target === "mac" ? "icns" : "ico"}`),
+  };
+  const settings = join(out, "electron-builder.json");
+  writeFileSync(settings, JSON.stringify(builderSettings(about), null, 2));
+  const tools = join(root, "packaging");
+  if (
+    !existsSync(join(tools, "node_modules/.package-lock.json")) &&
+    !run("npm", ["ci", "--no-fund", "--no-audit"], { cwd: tools })
+  )
+    stop("npm could not install what makes installers.");
+  const builder = join(tools, "node_modules/electron-builder/cli.js");
+  const kind = isUniversal ? "universal" : arch;
+  const args = ["--projectDir", appFolder, "--config", settings, `--${target}`, `--${kind}`, "--publish", "never"];
+  if (!run(process.execPath, [builder, ...args])) {
+    stop("The application was not made. Where Electron’s program can’t be downloaded, --electron=… names a folder with it.");
+  }
+  const made = join(out, "made");
+  // The web site and the application lead to the newest release under one name.
+  const newest = { mac: ["Velmo-Mac.dmg", ".dmg"], win: ["Velmo-Win.exe", ".exe"] }[target];
+  const installer = readdirSync(made).find((file) => file.endsWith(newest[1]));
+  if (installer && flavor === "normal") cpSync(join(made, installer), join(made, newest[0]));
+  console.log([`\nThe package is in ${relative(root, made)}.`, ...whatIsMissing(about, process.env)].join("\n- "));
+}
+
+installPackages();
+await gather();
+if (target !== "linux") await wrap(target);
+else {
+  renameSync(join(out, "engine", arch), join(out, "resources/bin"));
+  console.log(`The package is in ${relative(root, out)}.`);
+  if (asked.check && !check()) process.exit(1);
+}

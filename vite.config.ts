@@ -88,6 +88,7 @@ const programs: Record<string, Library> = {
     host: "host/index.ts",
   },
   flavor: { entry: "app/flavor.ts", file: "flavor.js", dir: join(root, "dist/.tools") },
+  "update-policy": { entry: "app/updates/policy.ts", file: "update-policy.js", dir: join(root, "dist/.tools") },
 };
 
 const studio: UserConfig = {

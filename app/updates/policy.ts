@@ -73,7 +73,7 @@ export function requiredUpdateText({ currentVersion, policy, downloadedVersion }
 }
 
 /**
- * Whether a minimum may be published: every platform's feed must serve a version that it lets in. Whoever publishes the policy
+ * Whether a minimum may be published: every platform's feed must serve a version that it lets in. `packaging/minimum.mjs`
  * asks it.
  * @public
  */

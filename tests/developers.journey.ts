@@ -97,7 +97,7 @@ test("the guide for startups copies the code that is shown, and marks what is be
   const { server } = await launch();
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());
-  const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] });
+  const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"], reducedMotion: "reduce" });
   const page = await context.newPage();
   await page.goto(`${server}/startups/api-docs`);
   const copied = () => page.evaluate(() => navigator.clipboard.readText());

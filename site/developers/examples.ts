@@ -13,7 +13,8 @@ export const firstCall = (api: string, more = "") => `curl ${api}/chat/completio
   }'`;
 
 export const listModelsOnWindows = (api: string) =>
-  `(Invoke-RestMethod ${api}/models -Headers @{ Authorization = "Bearer $env:VELMO_API_KEY" }).data`;
+  `(Invoke-RestMethod ${api}/models \`
+  -Headers @{ Authorization = "Bearer $env:VELMO_API_KEY" }).data`;
 
 export const firstCallOnWindows = (api: string) => `$question = '{
   "model": "velmo/pro",

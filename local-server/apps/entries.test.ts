@@ -154,16 +154,24 @@ test.each<[string, (all: Guests) => Promise<unknown>]>([
   expect(await names(workspace, app)).toEqual(["Mira", "Agent 1", "Jonas", "Agent 2"]);
 });
 
-test("what a colleague enters while a step goes on is theirs, too", async () => {
-  const { app, have, model, workspace } = await beginList();
+test("what somebody enters while a step goes on is theirs, too, also in a chat's own version", async () => {
+  const { app, ask, have, model, workspace } = await beginList();
   await have("add", ["Mira"]);
+  const chat = await ask(call("writeFile", { filename: "note.txt", content: "Hi" }));
   const waits = 'while (!(await brimlo.list()).includes("Jonas")) await new Promise((go) => setTimeout(go, 10));';
   model.say({ calls: [run(`await brimlo.add("Agent 1"); ${waits} await brimlo.add("Agent 2")`)] }, { text: "Done." });
-  const chat = await workspace.newChat("Add two", "velmo/pro");
-  await vi.waitFor(async () => expect(await names(workspace, app)).toContain("Agent 1"), 20_000);
-  await have("add", ["Jonas"]);
+  await workspace.sendChatMessage(chat, "Add two", "velmo/pro");
+  await vi.waitFor(async () => expect(await names(workspace, app, chat)).toContain("Agent 1"), 20_000);
+  await have("add", ["Jonas"], chat);
   await idle(workspace);
+  const { messages } = await workspace.getChatHistory(chat);
+  const answer = messages.findLast(({ author }) => author.type === "user")!.sequence + 1;
   await expect(undo(workspace, chat)).rejects.toThrow("“Jonas”");
+  await expect(workspace.rewindChat(chat, answer)).rejects.toThrow("“Jonas”");
+  await workspace.rewindChat(chat, answer, agreed);
+  expect(await names(workspace, app, chat)).toEqual(["Mira"]);
+  await undo(workspace, chat, agreed);
+  expect(await names(workspace, app, chat)).toEqual(["Mira", "Agent 1", "Jonas", "Agent 2"]);
 });
 
 test("undoing accepted changes brings back a working app with its entries, and accepting them again the others", async () => {

@@ -160,21 +160,13 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       return next;
     });
   }
-  /** The first thing that was done to each accepted app's entries from the sequence on, and is not undone. */
+  /** The first thing that was done to the entries of each version of an app from the sequence on, and is not undone. */
   function firstChanges(workspaceId: string, chatId: number, from: number): Told[] {
     const places = new Set<string>();
     return chats.changedEntries(workspaceId, chatId, from).filter(({ content: { entries, undone, version } }) => {
       const branch = branchOf(workspaceId, chatId, entries!);
       const place = branch && `${branch.brimloId}/${data.nameOf(branch)}`;
-      if (
-        undone ||
-        entries!.setAside ||
-        entries!.ofChat ||
-        !place ||
-        places.has(place) ||
-        !data.has(branch, data.keptAs(version))
-      )
-        return false;
+      if (undone || entries!.setAside || !place || places.has(place) || !data.has(branch, data.keptAs(version))) return false;
       places.add(place);
       return true;
     });
@@ -226,8 +218,10 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       const touched = steps.get(signal) ?? new Set<number>();
       steps.set(signal, touched);
       const branch = { workspaceId, brimloId, chatId };
-      if (touched.has(brimloId) || !data.has(branch, data.nameOf(branch))) return;
+      if (touched.has(brimloId) || !codeStore.isChanging(workspaceId, chatId, brimloId)) return;
       touched.add(brimloId);
+      // Perhaps nobody has opened that version yet.
+      await data.begin(branch);
       await data.keepStep(branch, read + 1);
     },
     /**
@@ -296,6 +290,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         (entries!.setAside || undone) && data.has({ workspaceId, brimloId: entries!.brimloId }, data.keptAs(version));
       for (const { content } of chats.changedEntries(workspaceId, chatId, from)) if (isAside(content)) told.push(content);
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
+        // Those of the chat's own version went back with its changes.
+        if (content.entries!.ofChat) continue;
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
         const isUsed = await isUsedSince(branch, data.keptAs(content.version));
         const next = await bringBack(branch, content.version, by, { acceptLoss: true });

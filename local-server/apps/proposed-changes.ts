@@ -271,13 +271,13 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         { ...app, chatId: null },
       ]);
       await apps.running.replace(branches, async () => {
-        const cleared = changed.filter((app) => data.wasCleared(app, kept));
-        if (cleared.length)
-          throw new Refusal(
-            `The entries that ${inQuotes(cleared)} had before these changes are no longer kept. Ask for the change you want instead.`,
-          );
         for (const app of changed) if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
         entries.together(workspaceId, author, () => {
+          const cleared = changed.filter((app) => data.wasCleared(app, kept));
+          if (cleared.length)
+            throw new Refusal(
+              `The entries that ${inQuotes(cleared)} had before these changes are no longer kept. Ask for the change you want instead.`,
+            );
           const used = new Set(changed.filter((app) => data.holdsEntries({ ...app, chatId })));
           code.restore(workspaceId, author, from, to);
           return new Map(

@@ -136,7 +136,8 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   await workspace.retryAgent(chat, "velmo/pro");
   await idle(workspace);
   expect(await texts()).toEqual(["Write", "A whole answer"]);
-  expect(model.requests[1]!.body.messages.map(({ role }) => role)).toEqual(["system", "user"]);
+  // How the workspace stands comes last.
+  expect(model.requests[1]!.body.messages.map(({ role }) => role)).toEqual(["system", "user", "user"]);
 
   vi.stubEnv("VELMO_TEST_MODEL_URL", "");
   const { id } = await workspace.getMetadata();
@@ -193,7 +194,7 @@ test("the model reads files, connections and commands as what they are", async (
   model.say({ text: "Read." }, { text: "Planned." });
   const chat = await workspace.newChat("See [0] now", "velmo/pro", capsules, [file, picture]);
   await idle(workspace);
-  const [said, wrapped, named, image] = model.requests[0]!.body.messages.at(-1)!.content as {
+  const [said, wrapped, named, image] = model.requests[0]!.body.messages.at(-2)!.content as {
     text?: string;
     image_url?: { url: string };
   }[];

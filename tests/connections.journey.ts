@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { HostStore } from "../app/remote/hosts.ts";
 import { Connections } from "../app/remote/ssh/connections.ts";
+import { callStopped } from "../app/tools/call-context.ts";
 import { type Account, PASSWORD, type ServerLab, startAgent, startServerLab } from "./server-lab.ts";
 
 let lab: ServerLab;
@@ -137,6 +138,28 @@ test("a key that has yet to show that it signs in leaves every other way open", 
   store.upsert(id, { ...server(), auth: { ...auth, formerKey: former } });
   await get();
   expect(getPassword).toHaveBeenCalledOnce();
+});
+
+test("a new key takes over once it has signed in, without a question, and nothing is cut off before", async () => {
+  const { get, connections, store, id, server, getPassword } = connect("any");
+  const first = await get();
+  getPassword.mockImplementation(async () => (callStopped() ? null : PASSWORD));
+  const fresh = newKey("../fresh");
+  const renewed = () => {
+    store.upsert(id, { ...server(), auth: { type: "auto", keyPath: fresh } });
+    connections.renew(id);
+    return get();
+  };
+  expect(await renewed()).toBe(first);
+
+  authorize(fresh);
+  const running = first.exec("sleep 1; echo done");
+  const second = await renewed();
+  expect(second.key).toMatchObject({ path: fresh });
+  expect([await get(), (await running).stdout]).toEqual([second, "done\n"]);
+  connections.close(id);
+  expect(connections.isConnected(id)).toBe(false);
+  await vi.waitFor(() => expect([first.closed, second.closed]).toEqual([true, true]));
 });
 
 test.each([

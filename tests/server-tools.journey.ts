@@ -79,7 +79,7 @@ test("connecting asks once and looks around; what names no reachable server save
 });
 
 test("a key that is named for a server takes the password's place once it has signed in", async () => {
-  const { call, add, store, connections } = agentOn(lab);
+  const { call, add, store } = agentOn(lab);
   const server = add("any");
   const key = join(mkdtempSync(join(tmpdir(), "velmo-key-")), "blog");
   execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
@@ -89,7 +89,6 @@ test("a key that is named for a server takes the password's place once it has si
   expect([refused.includes("Connected to any"), refused.includes(said)]).toEqual([true, false]);
 
   lab.authorize(readFileSync(`${key}.pub`, "utf8"));
-  connections.close(server.id);
   store.upsert(server.id, server);
   expect(await connect()).toContain(said);
   expect(store.get(server.id)?.auth).toEqual({ type: "key", keyPath: key });

@@ -108,7 +108,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     get: async (id: string, options?: { user?: boolean }) => (await connections()).get(id, options),
     isConnected: (id: string) => made?.isConnected(id) ?? false,
     secretsFor: (id: string) => made?.secretsFor(id) ?? [],
-    close: (id: string) => made?.close(id),
+    renew: (id: string) => made?.renew(id),
     hold: (id: string) => made?.hold(id) ?? (() => {}),
   };
   const tunnels = createTunnels({ connections: sessions });
@@ -243,8 +243,8 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
         async save(details) {
           const saved = await saveKeyFromMessage({ key, message, details, store, audit, bindings, sshConfig });
           if (saved.ok) {
-            // The next use signs in with the key, and no window speaks of a password.
-            made?.close(saved.hostId);
+            // What signed in before serves until the key has done so itself.
+            made?.renew(saved.hostId);
             secrets.forgetRefusal(saved.hostId);
           }
           return saved;

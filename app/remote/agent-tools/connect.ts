@@ -92,7 +92,7 @@ export function createConnect(access: Collaborators) {
       const changed = store.upsert(saved.id, { ...saved, auth: signInWith(key) });
       if (changed.ok) {
         host = changed.host;
-        connections.close(saved.id);
+        connections.renew(saved.id);
       }
     }
     const folder = normalizeRemoteDir(textArg(projectFolder).trim());

@@ -39,7 +39,7 @@ export type Collaborators = {
     isConnected: (id: string) => boolean;
     /** The passwords in use for a server, which no answer may hold. */
     secretsFor: (id: string) => string[];
-    close: (id: string) => void;
+    renew: (id: string) => void;
   };
   audit: Pick<AuditLog, "write">;
   ask: (question: ServerQuestion) => Promise<"yes" | "no">;

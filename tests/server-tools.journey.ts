@@ -51,6 +51,8 @@ test("connecting asks once and looks around; what names no reachable server save
   person.mockResolvedValueOnce("no");
   expect((await connect(`ssh -p ${lab.port} words@127.0.0.1`)).text).toContain("did not allow connecting");
   expect([store.list(), person.mock.calls.length]).toEqual([[], 1]);
+  // As long as nobody said what the server is for, the question says of it what the windows after it do.
+  expect(person.mock.lastCall?.[0].host).toMatchObject({ role: "production", roleUnsaid: true });
 
   put("domains/shop.example/public_html/Blog/index.php", "");
   put("domains/shop.example/public_html/.env", "SHOP_TOKEN=abcdefgh");

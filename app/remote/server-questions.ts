@@ -7,7 +7,7 @@ import { type ServerRecord, serverLabel, serverPlace } from "./server-profile.ts
 import { describePreviewQuestion } from "./site-address.ts";
 
 /** A server that a task named; it may not be saved yet. */
-export type ConnectCandidate = Pick<ServerRecord, "name" | "username" | "host" | "port" | "role"> & {
+export type ConnectCandidate = Pick<ServerRecord, "name" | "username" | "host" | "port" | "role" | "roleUnsaid"> & {
   signIn: "password" | "key" | "auto";
   /** The name that the person's SSH config gives it. */
   alias?: string;
@@ -55,19 +55,24 @@ const ON_LIVE: Fact[] = [
   ["Velmo can", "Read files and run commands, and change your websites in a copy"],
   ["Asks first", "Before it changes anything else there"],
 ];
+/** Nobody said what the server is for, and Velmo looks once it is there. */
+const ON_UNKNOWN: Fact[] = [
+  ["Velmo can", "Read files and run commands, and change your websites in a copy"],
+  ["Asks first", "Before it changes anything else there, unless the server has no website"],
+];
 const ON_OTHERS: Fact[] = [["Velmo can", "Read, change and delete files and run commands, without asking again"]];
 
 /** What a connection allows, and what is asked about all the same. */
 const connectView = (host: ConnectCandidate, folder: string | null = null): QuestionView => ({
   about: "server",
   where: isLive(host)
-    ? "A live server, which visitors may use"
+    ? `${host.roleUnsaid ? "Taken for a" : "A"} live server, which visitors may use`
     : `Set up for ${host.role === "staging" ? "staging" : "development"}`,
   agreed: [
     {
       kind: "facts",
       facts: [
-        ...(isLive(host) ? ON_LIVE : ON_OTHERS),
+        ...(host.roleUnsaid ? ON_UNKNOWN : isLive(host) ? ON_LIVE : ON_OTHERS),
         ["Signs in", host.signIn === "password" ? "With your password" : "With your key, or a password"],
       ],
     },

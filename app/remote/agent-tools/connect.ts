@@ -157,14 +157,16 @@ export function createConnect(access: Collaborators) {
     if (saved) return again(saved, args, target);
 
     const name = freeName(textArg(args.name).trim() || alias || host);
-    const role = readRole(args.role);
+    const said = readRole(args.role);
+    // What asks more counts until the server was looked at.
+    const role = { role: said ?? ("production" as const), ...(!said && { roleUnsaid: true as const }) };
     const folder = textArg(args.project_folder).trim() || null;
     const candidate = {
       name,
       username,
       host,
       port,
-      role: role ?? ("dev" as const),
+      ...role,
       signIn: keyPath ? ("key" as const) : ("auto" as const),
     };
     if ((await ask({ kind: "connect", host: { ...candidate, ...(alias && { alias }) }, folder })) !== "yes") {
@@ -178,8 +180,7 @@ export function createConnect(access: Collaborators) {
       host,
       port,
       username,
-      role: role ?? "production",
-      roleUnsaid: !role,
+      ...role,
       auth,
       defaultDir: folder,
     });

@@ -7,11 +7,12 @@ import { app } from "./app.ts";
 import { Chromium } from "./chromium.ts";
 import type { Answer, Command, DevToolsEvent, EventOf, Page, Params, Protocol } from "./devtools.ts";
 import { followDownloads } from "./downloads.ts";
-import { FrontWindow, writePreferences } from "./front-window.ts";
+import { FrontWindow } from "./front-window.ts";
 import { KEY_SECRET } from "./keys.ts";
 import { HOST_PAGES, onScreenScript, servePage } from "./pages.ts";
 import { answerAs, fulfil } from "./paused-requests.ts";
 import { permissionsFor } from "./permissions.ts";
+import { writePreferences } from "./preferences.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
 import { live, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
 
@@ -91,7 +92,7 @@ export class Browser {
     mkdirSync(profile, { recursive: true });
     this.onScreen = onScreen;
     this.headless = !(onScreen && app.hasScreen);
-    if (!this.headless) writePreferences(profile);
+    writePreferences(profile);
     this.#downloadPath = join(profile, "Unfinished Downloads");
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");

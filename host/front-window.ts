@@ -1,6 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import type { Chromium } from "./chromium.ts";
 import type { Page, Protocol } from "./devtools.ts";
 import { screen } from "./screen.ts";
@@ -112,14 +110,4 @@ export class FrontWindow {
     const world = { frameId: targetId, worldName: WORLD };
     return (await this.#chromium.send("Page.createIsolatedWorld", world, sessionId)).executionContextId;
   }
-}
-
-/** Chromium's own offers, such as to keep a password, have no place in an application's window. */
-export function writePreferences(profile: string) {
-  const file = join(profile, "Default", "Preferences");
-  if (existsSync(file)) return;
-  mkdirSync(join(profile, "Default"), { recursive: true });
-  const off = { profile_enabled: false, credit_card_enabled: false };
-  const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false }, autofill: off };
-  writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
 }

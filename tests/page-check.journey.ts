@@ -144,6 +144,10 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
           "opens a frame",
           `<button onclick="this.after(Object.assign(document.createElement('iframe'), {src: '/do/frame'}))">Start</button>`,
         ],
+        [
+          "lets the browser look ahead",
+          `<button onclick="this.after('Soon', Object.assign(document.createElement('script'), { type: 'speculationrules', text: JSON.stringify({ prefetch: [{ urls: ['/do/book?name=Alex'], eagerness: 'immediate' }], prerender: [{ urls: ['/do/logout'], eagerness: 'immediate' }] }) }))">Book</button>`,
+        ],
         ["reloads", `<button onclick="location.reload()">New</button>`],
         [
           "saves as the page ends",

@@ -449,11 +449,25 @@ describe("beside a task's chat", () => {
     await show(1, RECT, address);
     expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
 
-    // The next project has the same address.
-    await app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:stop" }));
+    // Somebody else is there at the next start: elsewhere the app would open without what was typed.
+    const stop = () => app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:stop" }));
+    await stop();
     port = Number(new URL(address).port);
     await listen();
+    expect(await start()).toMatchObject({
+      status: "failed",
+      error: { category: "port", summary: expect.stringContaining(`${port}`) },
+    });
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+    expect(await start()).toMatchObject({ status: "running", url: address });
     await show(2, RECT, address);
+    expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
+
+    // The next project has the same address.
+    await stop();
+    await listen();
+    await show(3, RECT, address);
     expect(await (await preview()).evaluate(() => localStorage.getItem("note"))).toBe(null);
   });
 });

@@ -4,32 +4,44 @@ import { createServer } from "node:net";
 /** A dev server opens its port only after its first compile, so a port given out stays taken this long. */
 const HANDED_OUT_MS = 120_000;
 const handedOut = new Map<number, number>();
+/** Systems give none of these to whoever asks for any port, so no connection holds one by chance. */
+const LASTING = { first: 12_000, count: 6_000 };
 
-/**
- * A free port that nobody was given lately, shared by all runners. One that the caller had before is given again while it is
- * free: what a page has stored belongs to its port. Throws when there is none.
- */
-export async function freePort(before?: number, host = "127.0.0.1"): Promise<number> {
+async function claim(offer: () => number): Promise<number> {
   const now = Date.now();
   for (const [port, since] of handedOut) if (now - since > HANDED_OUT_MS) handedOut.delete(port);
-  if (before && (await offeredPort(host, before).catch(() => 0))) {
-    handedOut.set(before, now);
-    return before;
-  }
-  for (let attempt = 0; attempt < 20; attempt++) {
-    const port = await offeredPort(host, 0);
-    if (handedOut.has(port)) continue;
+  for (let attempt = 0; attempt < 50; attempt++) {
+    const port = await listenBriefly(offer()).catch(() => 0);
+    if (!port || handedOut.has(port)) continue;
     handedOut.set(port, now);
     return port;
   }
-  throw new Error("No free port could be found for the dev server.");
+  throw new Error("No free port could be found.");
 }
 
-function offeredPort(host: string, wanted: number): Promise<number> {
+/** A free port that nobody was given lately. Throws when there is none. */
+export const freePort = () => claim(() => 0);
+
+/** The same for somebody who comes back to it: it will be free again later, too. `isKept` tells those that belong to others. */
+export function lastingPort(isKept: (port: number) => boolean): Promise<number> {
+  const offer = (): number => {
+    const port = LASTING.first + Math.floor(Math.random() * LASTING.count);
+    return isKept(port) ? offer() : port;
+  };
+  return claim(offer);
+}
+
+export const isFree = (port: number) =>
+  listenBriefly(port).then(
+    () => true,
+    () => false,
+  );
+
+function listenBriefly(wanted: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const server = createServer();
     server.once("error", reject);
-    server.listen(wanted, host, () => {
+    server.listen(wanted, "127.0.0.1", () => {
       const { port } = server.address() as { port: number };
       server.close(() => resolve(port));
     });

@@ -23,7 +23,6 @@ import { createNetworkWatch } from "./network-watch.ts";
 import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./project/detect.ts";
 import { killLeftovers } from "./project/leftovers.ts";
 import { createLiveServers } from "./project/live-servers.ts";
-import type { ProjectRunner } from "./project/runner.ts";
 import { createRunners } from "./project/runners.ts";
 import { createResume } from "./resume.ts";
 import { createSitePublisher } from "./site-publish.ts";
@@ -56,7 +55,7 @@ type Options<Changes> = {
   dialogs: Dialogs;
   showFolder: (dir: string) => Promise<unknown>;
   openExternal: (url: string) => Promise<boolean>;
-  createRunner: (dir: string, port?: number) => ProjectRunner;
+  createRunner: Parameters<typeof createRunners>[0]["createRunner"];
   changes: Changes;
   /** Hears how the repositories stand in which windows work. */
   onRepo: (state: RepositoryState) => void;

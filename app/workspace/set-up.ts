@@ -76,7 +76,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
     dialogs,
     showFolder: (dir) => shell.openPath(dir),
     openExternal,
-    createRunner: (dir, port) => new ProjectRunner(dir, { env, port, verify: verifyPage, installNode }),
+    createRunner: (dir, options) => new ProjectRunner(dir, { ...options, env, verify: verifyPage, installNode }),
     changes,
     onRepo: activity.repo,
     drafts,

@@ -7,6 +7,7 @@ import type { GitOutcome, PendingOperation, RecentFolder } from "../bridge/works
 import { folderKey, folderName, isPlainAbsoluteFolder } from "../common/folders.ts";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
+import type { Home } from "./project/runner.ts";
 
 const MAX_RECENT = 12;
 export const DEFAULT_SETTINGS = Object.freeze({ autoBuildApk: false });
@@ -20,8 +21,9 @@ export type ProjectMemory = {
     at: number;
     error?: { stage: string; summary: string };
   };
-  /** Where its page was served last: what people stored in it belongs to that address. */
+  /** Where its page is served: what people stored in it belongs to that address. */
   port?: number;
+  host?: string;
   /** What the last build that ended made, by the names of its files. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
   /** The fingerprint of the commands and scripts that the person allowed for good. */
@@ -170,6 +172,16 @@ export class WorkspaceStore {
   updateProject(dir: string, patch: ProjectMemory) {
     this.data.projects[folderKey(dir)] = { ...this.project(dir), ...patch, updatedAt: Date.now() };
     this.#save();
+  }
+
+  home(dir: string): Home | undefined {
+    const { port, host } = this.project(dir);
+    return port ? { port, ...(host ? { host } : {}) } : undefined;
+  }
+
+  /** Whether some project's page is served at a port. */
+  isHome(port: number): boolean {
+    return Object.values(this.data.projects).some((project) => project.port === port);
   }
 
   setting<Name extends keyof Settings>(name: Name, fallback: Settings[Name]): Settings[Name] {

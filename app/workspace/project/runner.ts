@@ -18,7 +18,7 @@ import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
-import { type Answer, ask, freePort } from "../../programs/ports.ts";
+import { type Answer, ask, isFree, lastingPort } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { aroundError, errorLine } from "./cause.ts";
@@ -39,9 +39,16 @@ const SLOWEST_ANSWER_MS = 30_000;
 const LAST_WORDS_MS = 1_500;
 /** What a server prints about an answer may come after that. */
 const PRINTS_WITHIN_MS = 200;
+/** How long whoever holds a folder's own port may take to leave it. */
+const PORT_WITHIN_MS = 4_000;
 const BUILD_LIMIT_MS = 600_000;
 const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
+
+const busyHome = (port: number): Partial<RunFailure> => ({
+  summary: `Another program uses port ${port}, where this app keeps what people enter in it. Close that program, then run the app again.`,
+  advice: "The code is not at fault and needs no change. Never move the app to another port: it would open empty.",
+});
 
 const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
   detect: "Nothing to run",
@@ -63,12 +70,16 @@ type RunnerEvents = {
   "files-changed": [];
 };
 
+/** Where a project's page is at home. What people enter in it is stored with that address, so it stays the same for good. */
+export type Home = { port: number; host?: string };
+
 export type RunnerOptions = {
   /** Without a check, a page that answers counts as running. */
   verify?: Verify;
   env?: NodeJS.ProcessEnv;
-  /** Where the project was served last; it is there again where that port is free. */
-  port?: number | undefined;
+  home?: Home | undefined;
+  /** Whether a port is the home of another folder's page. */
+  isKept?: (port: number) => boolean;
   startTimeoutMs?: number;
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
@@ -99,9 +110,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly interactionRounds: InteractionRounds;
   state: RunnerState;
   readonly #log = createRunLog((lines) => this.emit("log", lines));
-  /** The port that this folder had: what people typed into their app is stored with it. */
-  #port: number | undefined;
-  readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode" | "port">> &
+  /** Known since a page was first served there. */
+  home: Home | undefined;
+  readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode" | "home">> &
     Pick<RunnerOptions, "verify" | "installNode">;
   /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
   #run = new AbortController();
@@ -121,15 +132,16 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** Settles once the processes of earlier runs are gone. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
-  constructor(dir: string, { port, ...options }: RunnerOptions = {}) {
+  constructor(dir: string, { home, ...options }: RunnerOptions = {}) {
     super();
     this.dir = resolve(dir);
-    this.#port = port;
+    this.home = home;
     this.#options = {
       env: process.env,
       startTimeoutMs: DEFAULT_COMMAND_TIMEOUT_MS,
       installTimeoutMs: 600_000,
       verifyTimeoutMs: 90_000,
+      isKept: () => false,
       ...options,
     };
     this.interactionRounds = new InteractionRounds(fixRoundsFromEnv(this.#options.env));
@@ -254,10 +266,33 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const failed = await this.#prepare(project, signal, { forceInstall, offline, byPerson });
     if (signal.aborted) return this.snapshot();
     if (failed) return failed;
-    const port = await freePort(this.#port);
-    this.#port = port;
+    const port = this.home?.port ?? (await lastingPort(this.#options.isKept));
+    const isBusy = this.home && !(await this.#isLeft(port, signal));
     if (signal.aborted) return this.snapshot();
+    if (isBusy) return this.fail("start", `Port ${port} is already in use.`, busyHome(port));
     return project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal);
+  }
+
+  async #isLeft(port: number, signal: AbortSignal): Promise<boolean> {
+    const end = Date.now() + PORT_WITHIN_MS;
+    while (!(await isFree(port))) {
+      if (signal.aborted || Date.now() > end) return false;
+      await pause(200);
+    }
+    return true;
+  }
+
+  /** The page's address by the name that it had before: "localhost" and "127.0.0.1" are two places to a browser. */
+  async #atHome(url: string, port: number): Promise<string> {
+    const address = new URL(url);
+    if (Number(address.port) !== port) return url;
+    const host = this.home?.host;
+    if (host && host !== address.hostname) {
+      address.hostname = host;
+      if ((await ask(address.href, SLOWEST_ANSWER_MS)).status) return address.href;
+    }
+    this.home = { port, host: host ?? address.hostname };
+    return url;
   }
 
   // Servers ---------------------------------------------------------------------------------------------------------
@@ -273,6 +308,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const url = `http://127.0.0.1:${port}/${encodeURIComponent(project.page ?? "")}`;
     this.log("system", `✓ Serving ${root} at ${url}`);
     this.#watch(root);
+    this.home = { port, host: "127.0.0.1" };
     this.set({ command: "built-in static server", port });
     return this.#firstCheck(url);
   }
@@ -321,7 +357,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.fail("start", `${server.text()}\n${summary}`, { command: line, category: "bad-answer", summary });
     }
     this.log("system", `✓ Server responded ${outcome.answer.status} at ${outcome.answer.url}`);
-    const result = await this.#firstCheck(outcome.answer.url);
+    const url = await this.#atHome(outcome.answer.url, port);
+    if (signal.aborted) return this.snapshot();
+    const result = await this.#firstCheck(url);
     // The preview does not hear of Expo's own refresh.
     if (result.status === "running" && !signal.aborted && project.framework === "expo") this.#watch(this.dir);
     return result;

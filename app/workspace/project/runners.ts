@@ -4,13 +4,12 @@ import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
 import type { LiveServers } from "./live-servers.ts";
-import type { ProjectRunner } from "./runner.ts";
+import type { ProjectRunner, RunnerOptions } from "./runner.ts";
 
 const RELOAD_DELAY = 400;
 
 type Collaborators = {
-  /** `port`: the one that the folder's project had last. */
-  createRunner: (dir: string, port?: number) => ProjectRunner;
+  createRunner: (dir: string, options: Pick<RunnerOptions, "home" | "isKept">) => ProjectRunner;
   store: WorkspaceStore;
   windows: Pick<WorkspaceWindows, "broadcast" | "sendToFolder" | "showPreview">;
   liveServers: Pick<LiveServers, "add" | "remove">;
@@ -34,12 +33,12 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   function runnerFor(dir: string): ProjectRunner {
     const existing = runners.get(folderKey(dir));
     if (existing) return existing;
-    const runner = createRunner(dir, store.project(dir).port);
-    runner.on("state", ({ status, url, command, port, error }) => {
+    const runner = createRunner(dir, { home: store.home(dir), isKept: (port) => store.isHome(port) });
+    runner.on("state", ({ status, url, command, error }) => {
       if (status === "running" || status === "failed") {
         const failure = error && { error: { stage: error.stage, summary: error.summary } };
         const lastRun = { status, url, command, at: Date.now(), ...failure };
-        store.updateProject(dir, { lastRun, ...(port ? { port } : {}) });
+        store.updateProject(dir, { lastRun, ...runner.home });
         windows.showPreview(dir);
       }
       windows.broadcast();

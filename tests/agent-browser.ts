@@ -139,6 +139,7 @@ export async function startAgentBrowser() {
   });
   return {
     tabs,
+    words,
     agent,
     allowed,
     person,

@@ -1,5 +1,6 @@
 /** What the person writes on a page where the agent works too: whatever becomes of the page, they can have it back. */
 import { setTimeout as pause } from "node:timers/promises";
+import type { WebContents } from "electron";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { startAgentBrowser } from "./agent-browser.ts";
 
@@ -36,6 +37,9 @@ async function open(html: string) {
 function press(...keys: string[]) {
   for (const keyCode of keys) for (const type of ["keyDown", "char"] as const) mine().sendInputEvent({ type, keyCode });
 }
+/** One of the keys that write nothing themselves. */
+const pressKey = (key: string, code: number) =>
+  mine().debugger.sendCommand("Input.dispatchKeyEvent", { type: "keyDown", key, windowsVirtualKeyCode: code });
 async function write(field: string, text: string) {
   // As a click there does, it ends what the agent did with the caret.
   mine().emit("input-event", {}, { type: "mouseDown" });
@@ -91,7 +95,8 @@ async function fillIn() {
   await write("until", "0929");
   for (const at of [1, 2, 3, 4]) await write(`digit${at}`, String(at));
   await write("mail.contentDocument.body", "Hi Ann");
-  await pause(100);
+  // The page has told of it all then.
+  await running.tabs.lost(TAB);
 }
 
 test("whatever takes a page away, what the person left in its fields can be put back, but for secrets", async () => {
@@ -173,29 +178,125 @@ test("a page that wants its person to be asked is left with their yes, whoever l
   await expect.poll(() => tabs.state(TAB), { timeout: 8_000 }).toBe(null);
 });
 
-test("what the person has sent, searched for or taken back themselves is not offered again", async () => {
+test("whatever leaves a field at the person's own press can be put back; what they delete or search for is forgotten", async () => {
   const { tabs } = running;
-  const url = await open(`<html lang="en"><input type="search" id="search"><textarea id="chat"></textarea>
-    <button id="send" onclick="chat.value = ''">Send</button><textarea id="other"></textarea>
-    <div id="compose"><textarea id="mail"></textarea><button id="post" onclick="compose.remove()">Send</button></div>`);
+  const url =
+    await open(`<html lang="en"><input type="search" id="search"><textarea id="other"></textarea><textarea id="again"></textarea>
+    <textarea aria-label="Post" id="post"></textarea><button id="send" onclick="setTimeout(() => { post.value = '' }, 200)">Post</button>
+    <p id="comment"><textarea aria-label="Comment" id="draft"></textarea></p>
+    <button id="preview" onclick="comment.textContent = draft.value">Preview</button>
+    <div id="step"><input aria-label="Town" id="town"><button id="next" onclick="step.remove()">Next</button></div>
+    <div contenteditable aria-label="Chat" id="chat" onkeydown="if (event.key === 'Enter') { event.preventDefault(); textContent = '' }"></div>
+    <div id="dialog" onkeydown="if (event.key === 'Escape') letter.value = ''"><textarea aria-label="Letter" id="letter"></textarea></div>`);
   await write("search", "tea");
-  await write("chat", "Hello Bob");
+  await write("other", "x");
+  await pressKey("Backspace", 8);
+  await write("again", "Old");
+  await read("again.select()");
+  press("N");
+  await pause(150);
+  await pressKey("Backspace", 8);
+  await expect.poll(() => read("other.value + again.value")).toBe("");
+  expect(kept()).toBe(null);
+
+  await write("post", "Hello all");
   await clickOn("send");
+  await expect.poll(kept).toBe("left");
+  await write("draft", "I agree");
+  await clickOn("preview");
+  await write("town", "Wells");
+  await clickOn("next");
+  await write("chat", "See you");
+  await pressKey("Enter", 13);
+  await write("letter", "Dear Bob");
+  await pressKey("Escape", 27);
+  await expect.poll(() => read("letter.value + chat.textContent")).toBe("");
+  tabs.command(TAB, "reload");
+  await expect.poll(() => read("globalThis.town?.value")).toBe("");
+  await expect.poll(() => [there(), kept(), tabs.state(TAB)?.loading]).toEqual([url, "left", false]);
+  tabs.command(TAB, "putback");
+  await expect.poll(kept).toBe(null);
+  const all = "[search.value, other.value, again.value, post.value, draft.value, town.value, chat.textContent, letter.value]";
+  expect(await read(all)).toEqual(["", "", "", "Hello all", "I agree", "Wells", "See you", "Dear Bob"]);
+
+  // The agent sends what the person agreed to part with.
+  await open(`<html lang="en"><textarea id="chat"></textarea><button onclick="chat.value = ''">Send</button>`);
   await write("chat", "See you at eight");
   person.agrees = true;
   expect(await click("Send")).toMatch(
     /^Clicked .*The user agreed to this once: see what comes of it before you do it again\. Page now/,
   );
   expect(asked()).toHaveLength(1);
-  await write("mail", "Dear Bob");
-  await clickOn("post");
-  await write("other", "x");
-  await read("document.execCommand('delete')");
-  await expect.poll(() => read("other.value")).toBe("");
+});
+
+test("words that stand where others are put back change places with them, also at the address that a page has taken since", async () => {
+  const { tabs } = running;
+  const html = `<textarea id="letter"></textarea><div contenteditable id="notes"></div>`;
+  const url = await open(html);
+  await write("letter", "Old words");
+  await write("notes", "Old notes");
+  await pause(150);
+  await read("history.replaceState(null, '', '?stay')");
+  await expect.poll(there).toBe(`${url}?stay`);
   tabs.command(TAB, "reload");
-  await expect.poll(() => read("search.value")).toBe("");
-  tabs.command(TAB, "copywritten");
-  expect([there(), kept(), person.copied]).toEqual([url, null, ""]);
+  await expect.poll(() => [kept(), tabs.state(TAB)?.loading]).toEqual(["kept", false]);
+  await write("letter", "A new letter");
+  // The site brings back a newer draft by itself.
+  await read("notes.textContent = 'Newer notes'");
+  const both = () => read("[letter.value, notes.textContent]");
+  for (const there of [
+    ["Old words", "Old notes"],
+    ["A new letter", "Newer notes"],
+    ["Old words", "Old notes"],
+  ]) {
+    tabs.command(TAB, "putback");
+    await expect.poll(both).toEqual(there);
+    await expect.poll(kept).toBe("left");
+  }
+});
+
+test("a letter in a window that a page opened is offered in that page's tab, until it is written again", async () => {
+  const { tabs } = running;
+  const compose = page(`<title>Compose</title><textarea aria-label="Letter" id="letter"></textarea>`);
+  const inside = "<textarea aria-label=Letter id=letter></textarea>";
+  const url = await open(`<button id="site" onclick="open('${compose}', '', 'width=500,height=400')">Compose</button>
+    <button id="own" onclick="open('', '', 'width=500,height=400').document.write('${inside}')">Write</button>`);
+  for (const way of ["site", "own"]) {
+    const opened = new Promise<WebContents>((resolve) =>
+      mine().once("did-create-window", (window: unknown) => resolve((window as { webContents: WebContents }).webContents)),
+    );
+    await clickOn(way);
+    const window = await opened;
+    const inWindow = (code: string) => window.executeJavaScript(code).catch(() => null);
+    const write = async () => {
+      await expect.poll(() => inWindow("Boolean(globalThis.letter) && (letter.focus(), true)")).toBe(true);
+      for (const keyCode of "Dear Ann") for (const type of ["keyDown", "char"] as const) window.sendInputEvent({ type, keyCode });
+      await expect.poll(() => inWindow("letter.value")).toBe("Dear Ann");
+      await pause(150);
+    };
+    await write();
+    expect(kept(), way).toBe(null);
+    if (way === "site") {
+      window.emit("before-input-event", { preventDefault() {} }, { type: "keyDown", key: "F5" });
+      await expect.poll(kept).toBe("kept");
+      await expect.poll(() => inWindow("letter.value")).toBe("");
+      tabs.command(TAB, "putback");
+      await expect.poll(() => inWindow("letter.value")).toBe("Dear Ann");
+      await expect.poll(kept).toBe(null);
+    }
+    if (way === "site") {
+      window.emit("before-input-event", { preventDefault() {} }, { type: "keyDown", key: "w", control: true });
+    } else {
+      // As "Clear browsing data" does.
+      running.words.forgetBut([]);
+      (await tabs.unload())();
+    }
+    await expect.poll(kept, { message: way }).toBe("homeless");
+    tabs.command(TAB, "copywritten");
+    expect([there(), person.copied]).toEqual([url, "Dear Ann"]);
+    tabs.command(TAB, "forgetwritten");
+    expect(kept()).toBe(null);
+  }
 });
 
 test("what the agent types over can be had back, also on a page that was still loading or in a frame of another site", async () => {

@@ -1,5 +1,7 @@
 /** Pages of the web on a real, fine screen, where the window shows what lives in another Chromium. */
 import { type ChildProcess, spawn } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -130,6 +132,8 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
   await putBack();
   await (await app.menu()).getByRole("menuitem", { name: "Quit" }).click();
   await until(() => expect(app.process.exitCode).toBe(0), 30_000);
+  const stored = readFileSync(join(app.home, "config/Velmo Test/written-on-pages.json"), "utf8");
+  expect([stored.length > 100, stored.includes("Bob")]).toEqual([true, false]);
   app = await start(app.home);
   panel = app.page.getByRole("region", { name: "Side panel" });
   await putBack();

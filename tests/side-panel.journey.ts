@@ -139,4 +139,8 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await tab(page, "Canvas").waitFor({ state: "detached" });
   await page.keyboard.press("Control+w");
   await panel(page).getByText("Open something in the panel").waitFor();
+  // One press too many.
+  await page.keyboard.press("Control+w");
+  await button(page, "Canvas").click();
+  await tab(page, "Canvas").waitFor();
 });

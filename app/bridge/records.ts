@@ -140,8 +140,11 @@ export type TabState = {
   canGoForward: boolean;
   error: string | null;
   agent: "working" | "paused" | null;
-  /** What the person wrote at this address before and isn't there any more; it may have found no place there. */
-  written: "kept" | "homeless" | null;
+  /**
+   * What the person wrote at this address before and isn't there any more. It may have left by their own press, and so most likely
+   * have been sent, or have found no place there.
+   */
+  written: "kept" | "left" | "homeless" | null;
 };
 
 export type ServerView = {

@@ -2,14 +2,13 @@
 import type { BaseWindow, WebContents } from "electron";
 import { keepAside } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
-import type { KeptWords } from "./kept-words.ts";
 import { guardLeaving } from "./leaving.ts";
 import { runBeside } from "./page-connection.ts";
 import { followKeys } from "./page-keys.ts";
 import { followPresses, mayOpenWindow } from "./presses.ts";
 import { followForms, reloadForPerson } from "./sent-forms.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
-import { typedWords } from "./typed-words.ts";
+import { type Told, typedWords } from "./typed-words.ts";
 
 export const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
@@ -41,7 +40,11 @@ type Guards = {
   /** Whether the person agrees to leave a page that says they may lose something. */
   mayLeave: (over: BaseWindow) => Promise<boolean>;
   /** Keeps what they write there. */
-  words?: Pick<KeptWords, "hear" | "left">;
+  words?: {
+    opened: (page: WebContents) => void;
+    hear: (page: WebContents, told: Told) => void;
+    left: (page: WebContents) => void;
+  };
 };
 
 /** The same for the windows that a page opens, and theirs: people write letters there, too. */
@@ -51,6 +54,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
   page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
     const { webContents } = window;
     popups.add(window);
+    words?.opened(webContents);
     keepAside(window);
     window.once("closed", () => popups.delete(window));
     webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
@@ -62,7 +66,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
       event.preventDefault();
       void close();
     });
-    followKeys(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)));
+    followKeys(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
     // The page that opened it may repeat what was typed here.
     runBeside(webContents, [TYPED_SECRETS, typedWords((what) => what !== "caret" && words?.hear(webContents, what))]);
     for (const gone of ["did-navigate", "destroyed"] as const)

@@ -1,6 +1,17 @@
+import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { app, type BaseWindow, clipboard, type DownloadItem, Menu, session, type WebContents, WebContentsView } from "electron";
-import { JsonFile } from "../common/json-file.ts";
+import {
+  app,
+  type BaseWindow,
+  clipboard,
+  type DownloadItem,
+  Menu,
+  safeStorage,
+  session,
+  type WebContents,
+  WebContentsView,
+} from "electron";
+import { createPasswordVault } from "../common/password-vault.ts";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
@@ -18,6 +29,18 @@ const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitiz
 
 const TAKES_SCREEN: readonly string[] = ["fullscreen", "pointerLock"];
 
+/** What was written on web pages outlasts this run only where it can be sealed. */
+function sealedWords(folder: string): Parameters<typeof createKeptWords>[0] {
+  const what = "what was written on web pages";
+  const vault = createPasswordVault({ file: join(folder, "written-on-pages.json"), safeStorage, what });
+  // Earlier versions kept it in the clear.
+  rmSync(join(folder, "browser-words.json"), { force: true });
+  return {
+    load: () => readKept(vault.get("words")),
+    save: (kept) => vault.set("words", JSON.stringify(kept)),
+  };
+}
+
 /** The browser of every window's side panel, made when its first page is asked for. */
 export function setUpBrowser(
   { homeView, sendToStudio }: Pick<Windows, "homeView" | "sendToStudio">,
@@ -28,12 +51,7 @@ export function setUpBrowser(
 ): SideBrowser {
   const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
-  const words = createKeptWords(
-    new JsonFile(join(app.getPath("userData"), "browser-words.json"), {
-      what: "what was written on web pages",
-      understand: readKept,
-    }),
-  );
+  const words = createKeptWords(sealedWords(app.getPath("userData")));
   let prepared = false;
 
   function createView(opened?: WebContents) {

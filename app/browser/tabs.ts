@@ -143,15 +143,24 @@ export function createBrowserTabs(
       };
       return { action: "allow", createWindow };
     });
-    guardPopups(page, { popups, mayRepeat, mayLeave, words });
+    /** What becomes of words may change what the tab offers. */
+    function note(act: () => void) {
+      const before = alive(id) && words.stateFor(page);
+      act();
+      if (alive(id) && words.stateFor(page) !== before) changed(id);
+    }
+    const inWindows = {
+      opened: (opened: WebContents) => note(() => words.opened(opened, page)),
+      hear: (opened: WebContents, told: Told) => note(() => words.hear(opened, told)),
+      left: (opened: WebContents) => note(() => words.left(opened)),
+    };
+    guardPopups(page, { popups, mayRepeat, mayLeave, words: inWindows });
     keepOnWeb(page, first);
     followForms(page);
     guardLeaving(page, () => mayLeave(window));
     function hear(what: "caret" | Told) {
-      if (what === "caret") return tab.holder.take();
-      const before = words.stateFor(page);
-      words.hear(page, what);
-      if (words.stateFor(page) !== before) changed(id);
+      if (what === "caret") tab.holder.take();
+      else note(() => words.hear(page, what));
     }
     runBeside(page, [TYPED_SECRETS, typedWords(hear)]);
     followKeys(page, () => reload(page), [
@@ -181,7 +190,10 @@ export function createBrowserTabs(
       changed(id);
     });
     page.once("destroyed", () => words.left(page));
-    page.on("did-navigate-in-page", isChanged);
+    page.on("did-navigate-in-page", () => {
+      words.moved(page);
+      changed(id);
+    });
     page.on("page-title-updated", isChanged);
     page.on("render-process-gone", isChanged);
   }
@@ -277,7 +289,8 @@ export function createBrowserTabs(
       if (!page) return;
       if (name === "putback") void words.putBack(page).then(() => changed(id));
       if (name === "copywritten") copy(words.textFor(page));
-      if (name === "forgetwritten") void words.forget(page).then(() => changed(id));
+      if (name === "forgetwritten") words.forget(page);
+      if (name === "forgetwritten") changed(id);
     },
     destroy: () => [...tabs.keys()].forEach(close),
     async unload() {

@@ -20,6 +20,8 @@ export type Written = {
   words: string;
   /** Whether it stands in the field now. */
   isThere: boolean;
+  /** Whether it left its field at a press of their own: it may well have been sent. */
+  byPerson: boolean;
 };
 export type Told = { document: string; frame: string; fields: Written[] };
 
@@ -30,6 +32,6 @@ export const typedWords = (hear: (what: "caret" | Told) => void): Beside => ({
   tells: { name: "velmoWrites", hear: (what) => hear(JSON.parse(what)) },
 });
 
-/** What is written next, or with the next press, is the agent's. Where it "sends", the person has agreed to part with their words. */
-export const announceAgent = (page: WebContents, how: "writes" | "presses" | "sends") =>
+/** What is written next, or with the next press, is the agent's. */
+export const announceAgent = (page: WebContents, how: "writes" | "presses") =>
   askBeside(page, WORLD, `globalThis.velmoAgent?.("${how}")`, 500);

@@ -42,6 +42,9 @@ export function menuTemplate({
     click: () => void checkForUpdate({ userInitiated: true }),
   };
 
+  /** With no key of its own: whoever closes tabs with Ctrl+W presses it once too often, and the last window ends the application. */
+  const closeWindow: MenuItemConstructorOptions = { label: "Close Window", click: (_item, window) => window?.close() };
+
   const template: MenuItemConstructorOptions[] = [
     {
       label: "File",
@@ -87,7 +90,7 @@ export function menuTemplate({
             ]),
       ],
     },
-    { role: "windowMenu" },
+    mac ? { role: "windowMenu" } : { label: "Window", submenu: [{ role: "minimize" }, { role: "zoom" }, closeWindow] },
     ...(testMenu ? [testMenu()] : []),
     {
       role: "help",

@@ -21,7 +21,7 @@ function follow(event: MouseEvent) {
 }
 
 /** What people edit and move with; every other key with Ctrl or Alt is Chromium's, unless the page took it. */
-const EDITING = /^([acvxzybiw]|arrow\w+|home|end|backspace|delete|insert|enter| )$/i;
+const EDITING = /^([acvxzybi]|arrow\w+|home|end|backspace|delete|insert|enter| )$/i;
 const EDITING_WITH_SHIFT = /^([vz]|arrow\w+|home|end|enter)$/i;
 function isChromiums({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   if (/^F\d+$/.test(key) || (key === "Escape" && shiftKey)) return true;

@@ -99,7 +99,7 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
 export async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
   let isOver = false;
   let disturbed: unknown = null;
-  await announceAgent(tab.page, tab.isSending ? "sends" : "presses");
+  await announceAgent(tab.page, "presses");
   const sent = asAgent(tab.page, input)
     .catch((error) => {
       if (error instanceof Disturbed) disturbed = error;
@@ -146,7 +146,8 @@ export async function report(tab: Acting, done: string, asksForFile = false): Pr
       tabs.windows() > before.windows &&
       "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
     before && saved && saved !== before.files && (await describeSaved(saved)),
-    before && before.lost < (await tabs.lost(id)) && WENT,
+    // Where the person has agreed to send something, it went by their word.
+    before && !tab.isSending && before.lost < (await tabs.lost(id)) && WENT,
     (asksForFile || (before && connection.choosers() > before.choosers)) &&
       "The page waits for a file that only the user can choose. Ask them to choose it there.",
     `Page now: ${describeTab(tabs.state(id))}`,

@@ -36,12 +36,30 @@ const WORDS = `
 /** These languages put no space between words. */
 const WORDS_IN_A_ROW =
   "パスワード|暗証番号|確認コード|認証コード|カード番号|密码|密碼|验证码|驗證碼|卡号|卡號|비밀번호|인증번호|카드 ?번호";
-const PROTECTED = new RegExp(
-  `(?<![\\p{L}\\p{N}])(?:${WORDS.trim()
-    .split(/\s*\n\s*|\|(?![^(]*\))/)
-    .map((words) => words.replaceAll(" ", " ?"))
-    .join("|")})(?![\\p{L}\\p{N}])|${WORDS_IN_A_ROW}`,
-  "iu",
+const anyOf = (all: string, inRow: string) =>
+  new RegExp(
+    `(?<![\\p{L}\\p{N}])(?:${all
+      .trim()
+      .split(/\s*\n\s*|\|(?![^(]*\))/)
+      .map((words) => words.replaceAll(" ", " ?"))
+      .join("|")})(?![\\p{L}\\p{N}])|${inRow}`,
+    "iu",
+  );
+const PROTECTED = anyOf(WORDS, WORDS_IN_A_ROW);
+/** What opens an account or a wallet, or stands for a person. The agent may be asked to enter it; nobody keeps a copy. */
+const NEVER_KEPT = anyOf(
+  `
+  (api|private|secret|access|recovery|encryption|master|signing|security|licen[cs]e|ssh) keys?|keys? (phrase|file)
+  token|tokens|credentials|mnemonic|(recovery|seed|secret|backup|wallet) (phrase|words?)|seed
+  (backup|recovery|emergency|scratch|unlock) codes?|(security|secret) (answer|question)s?
+  ssn|social (security|insurance)( number| no)?|national insurance( number| no)?
+  (api|private[rn]?|geheime[rn]?|zugriffs|zugangs|wiederherstellungs) schlüssel|wiederherstellungs (code|phrase|wörter)|(sicherheits|geheim) (antwort|frage)|sozialversicherungs ?nummer
+  clé (d )?(api|privée|secrète|accès|de récupération)|jeton|phrase (secrète|de récupération)|code de (secours|récupération)|réponse (secrète|de sécurité)|numéro de sécurité sociale
+  frase (de recuperación|semilla|secreta)|código de (respaldo|recuperación)|respuesta (secreta|de seguridad)|(número de (la )?)?seguridad social
+  chiave (api|privata|segreta)|frase di recupero|codice di (recupero|backup)|risposta (segreta|di sicurezza)
+  chave (api|privada|secreta)|frase de recuperação|código de (recuperação|backup)|resposta (secreta|de segurança)
+  (api|privé|geheime|herstel) sleutel|herstel (code|zin)|(geheim|beveiligings) antwoord|burgerservicenummer|bsn`,
+  "秘密鍵|リカバリーフレーズ|私钥|私鑰|助记词|助記詞|개인 ?키|복구 ?구문",
 );
 /** In capitals, or alone: "tan" is a word of many languages. */
 const TAN = /(?<![\p{L}\p{N}])TAN(?![\p{L}\p{N}])|^\s*[Tt]an\s*\d*\s*$/u;
@@ -177,3 +195,7 @@ export function protectedFieldReason(field: FieldInfo | null | undefined): strin
     (!HARMLESS_TYPE.test(type) && words.some((text) => !BESIDES.test(text) && (PROTECTED.test(text) || TAN.test(text))));
   return isProtected ? SENTENCE : null;
 }
+
+/** Whether nobody keeps a copy of what is written in a field. */
+export const isSecretField = (field: FieldInfo) =>
+  protectedFieldReason(field) !== null || [field.name, field.id, field.label].some((text) => NEVER_KEPT.test(asWords(text)));

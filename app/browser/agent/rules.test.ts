@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseKey } from "./keys.ts";
 import { pageContent, redactUrl } from "./page-content.ts";
-import { hideHeld, protectedFieldReason } from "./protected-fields.ts";
+import { hideHeld, isSecretField, protectedFieldReason } from "./protected-fields.ts";
 import { riskOf } from "./risk.ts";
 import { agentAccess, describeBlocked } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
@@ -278,6 +278,16 @@ test.each([
   [{ label: "Country code", type: "tel" }, false],
 ])("%j is protected: %s", (about, isProtected) => {
   expect(protectedFieldReason({ ...field, ...about }) !== null).toBe(isProtected);
+});
+
+test("nobody keeps a copy of what secret fields hold, also where the agent may type", () => {
+  const secret = `Password|API key|OPENAI_API_KEY|Private key|Recovery phrase|Seed phrase|Access token|Backup code|Security answer|Social Security Number|SSN
+    recoveryPhrase|security_answer_1|API-Schlüssel|Wiederherstellungsphrase|Clé API|Frase de recuperación|Sozialversicherungsnummer`;
+  const plain = `Letter|Message|Notes|Key points|Backup notes|Keyboard|Answer|Describe the problem|Social media|Security|Phrase|Recovery plan|Number|Town`;
+  const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
+  const isSecret = (label: string) => isSecretField({ ...field, label });
+  expect(split(secret).filter((label) => !isSecret(label))).toEqual([]);
+  expect(split(plain).filter(isSecret)).toEqual([]);
 });
 
 test.each([

@@ -6,16 +6,18 @@
   const name = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const address = () => location.href.split("#")[0];
   let here = address();
-  /** Of this frame. A window that opens empty keeps this script for its first page. */
+  /** Of this frame, unless it is the page itself, whose address may change. One that opens empty keeps this script for its first page. */
   function frameAddress() {
+    if (self === top) return "";
     if (here === "about:blank") here = address();
     return here;
   }
-  /** @typedef {{ id: number, at: number, place: string, about: object, old: string, words: string, isThere: boolean, url: string, isOver?: boolean }} Entry */
-  /** What the person has left in fields. @type {Map<any, Entry>} */
+  /** @typedef {{ id: number, at: number, field: any, place: string, about: object, old: string, words: string, byPerson?: boolean }} Entry */
+  /** What the person has written and chosen, by the fields that it stands in. @type {Map<any, Entry>} */
   const entries = new Map();
-  /** What was in fields until the agent pressed or typed something. @type {Entry[]} */
+  /** What has left its field, and not by the person's own deleting. Nobody can tell whether it has arrived anywhere. @type {Entry[]} */
   let gone = [];
+  const MOST_GONE = 50;
   let count = 0;
   let told = "";
   /** Letters that were begun on a free line: what stands behind them, and where in an editor they end. @type {WeakMap<any, { rest: string, end: Range | null }>} */
@@ -24,8 +26,8 @@
   /** When the agent said that it writes next, and whether it was the last to use a key or the pointer. */
   let announced = 0;
   let isAgent = false;
-  /** Whether it is the agent who takes away what goes now, and not the person who had it sent. */
-  let isTaking = false;
+  /** The field in which the person's last key deletes or takes back. @type {any} */
+  let deletesIn = null;
   /** Looks at what became of the last press. @type {ReturnType<typeof setTimeout>[]} */
   let due = [];
   /** The fields that the person types in now, with what stood there before. @type {Map<any, string>} */
@@ -88,7 +90,12 @@
     const { type, name, id, label } = world.velmoAbout(field);
     return JSON.stringify([field.localName, type, name, label || id, isTicked(field) ? field.value : ""]);
   }
-  const alike = (/** @type {string} */ call) => fieldsIn(document).filter((field) => callOf(field) === call);
+  /** All fields with their names, for one look: a page may have many. @type {{ field: any, call: string }[] | null} */
+  let called = null;
+  function alike(/** @type {string} */ call) {
+    called ??= fieldsIn(document).map((field) => ({ field, call: callOf(field) }));
+    return called.filter((one) => one.call === call).map(({ field }) => field);
+  }
   function placeOf(/** @type {any} */ field) {
     const call = callOf(field);
     return `${alike(call).indexOf(field)} ${call}`;
@@ -98,20 +105,31 @@
     return alike(place.slice(at.length + 1))[Number(at)];
   }
 
-  function act(/** @type {Event} */ { isTrusted, type }) {
+  /** An editor is one field, whatever the caret is in there. */
+  function fieldOf(/** @type {Event} */ event) {
+    let field = /** @type {any} */ (event.composedPath()[0]);
+    while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
+    return field;
+  }
+  const isDeleting = (/** @type {any} */ { key, ctrlKey, metaKey }) =>
+    /^(?:Backspace|Delete)$/.test(key) || ((ctrlKey || metaKey) && /^[xyz]$/i.test(key));
+  function act(/** @type {any} */ event) {
+    const { isTrusted, type, key = "" } = event;
     if (!isTrusted) return;
     // The last moment at which the page can say what is still there. Chromium would forget to ask a page about leaving in whose
     // window somebody listened for that before it came.
     addEventListener("beforeunload", world.velmoLook, true);
     for (const timer of due) clearTimeout(timer);
-    if (isTaking) look(true);
+    // What stands there now may be gone with this press.
+    if (key.length !== 1 || deletesIn) look();
     isAgent = Date.now() - announced < 1_000;
     announced = 0;
-    isTaking &&= isAgent;
+    // Some editors delete by themselves, and tell of no input.
+    deletesIn = !isAgent && isDeleting(event) ? fieldOf(event) : null;
     // The press has moved the caret once the page has heard of it.
     if (type === "pointerdown" && !isAgent) setTimeout(enter);
     // What the page makes of it may take a moment.
-    due = (entries.size ? [50, 500] : []).map((wait) => setTimeout(look, wait, isTaking));
+    due = (entries.size ? [50, 500, 3_000] : []).map((wait) => setTimeout(look, wait));
   }
   const isField = (/** @type {any} */ part) =>
     part?.isContentEditable ||
@@ -145,11 +163,11 @@
     }
     return true;
   };
-  function write(/** @type {Event} */ event) {
+  function write(/** @type {any} */ event) {
     if (!event.isTrusted) return;
-    let field = /** @type {any} */ (event.composedPath()[0]);
-    while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
+    const field = fieldOf(event);
     if (!isAgent) {
+      deletesIn = /^(?:delete|history)/.test(event.inputType) ? field : null;
       own = { field: event.composedPath()[0], caret: null };
       // What an input method enters comes with no keys.
       world.velmoWrites?.('"caret"');
@@ -159,47 +177,64 @@
     if (!isAgent && !typed.has(field)) typed.set(field, wordsOf(field));
     setTimeout(() => {
       noteEnd(field, isBegun);
-      if (isAgent) look(true);
+      if (isAgent) look();
     });
   }
   function choose(/** @type {Event} */ event) {
     const field = /** @type {any} */ (event.composedPath()[0]);
     if (!event.isTrusted || !field.matches?.(CHOICE)) return;
-    look(isTaking);
-    if (!isAgent) keep(field, first(field));
-    look(isAgent);
+    if (!isAgent) {
+      deletesIn = field;
+      called = null;
+      for (const other of entries.keys())
+        if (other.type === "radio" && other.name === field.name && !other.checked) entries.delete(other);
+      keep(field, first(field));
+    }
+    look();
   }
   function keep(/** @type {any} */ field, /** @type {string} */ old) {
     if (field.matches(SOON_AGAIN)) return;
     const known = entries.get(field) ?? { id: ++count, place: placeOf(field), old };
     const words = wordsOf(field);
-    if (["", known.old].includes(words)) entries.delete(field);
-    else entries.set(field, { ...known, at: Date.now(), about: world.velmoAbout(field), words, isThere: true, url: address() });
+    if (!["", known.old].includes(words))
+      entries.set(field, { ...known, field, at: Date.now(), about: world.velmoAbout(field), words });
+    else if (deletesIn === field) entries.delete(field);
   }
-  /** What has become of it all, by the person's own doing or the agent's. */
-  function look(byAgent = false) {
+  const signsOf = (/** @type {string} */ text) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
+  /** Whether words are still there, among others or written another way, as pages do with numbers. */
+  function holds(/** @type {string} */ now, /** @type {string} */ words) {
+    return now.includes(words) || (signsOf(words) !== "" && signsOf(now).includes(signsOf(words)));
+  }
+  /** What has become of it all. */
+  function look() {
+    called = null;
     for (const [field, old] of typed) keep(field, old);
     typed.clear();
-    for (const [field, entry] of [...entries]) {
-      const heir = field.isConnected ? null : fieldAt(entry.place);
+    for (const [field, entry] of entries) {
       const now = wordsOf(field);
-      if (heir && !entries.has(heir) && wordsOf(heir) === entry.words) {
-        // The page has drawn it anew.
+      const isEmptied = ["", entry.old].includes(now);
+      // Of a long text other lines may have come in sight.
+      const isScrolled = isPart(field) && !isAgent && !isEmptied;
+      if (field.isConnected && (isScrolled || deletesIn === field || holds(now, entry.words))) {
+        if (isEmptied) entries.delete(field);
+        else if (!isPart(field)) entry.words = now;
+      } else {
         entries.delete(field);
-        entries.set(heir, entry);
-      } else if (now === entry.words || (now && !field.isConnected)) {
-        // Mail programs take a letter away with its field once the person sends it. Another address may come without a load.
-        if (entry.isThere && !field.isConnected) entry.isOver = !byAgent && entry.url === address();
-        entry.isThere = field.isConnected;
-      } else if (byAgent && !now.includes(entry.words)) {
-        entries.delete(field);
-        gone.push({ ...entry, isThere: false });
-      } else if (["", entry.old].includes(now)) entries.delete(field);
-      // Other lines may have come in sight.
-      else if (!isPart(field)) entry.words = now;
+        gone.push({ ...entry, byPerson: !isAgent });
+      }
     }
-    const left = [...gone, ...entries.values()].filter(({ isThere, isOver }) => isThere || !isOver);
-    const fields = left.map(({ id, at, place, about, words, isThere }) => ({ id, at, place, about, words, isThere }));
+    // The page may have drawn a field anew, or given back what it could not send.
+    gone = gone.slice(-MOST_GONE).filter((entry) => {
+      const field = entry.field.isConnected ? entry.field : fieldAt(entry.place);
+      if (!field || wordsOf(field) !== entry.words) return true;
+      if (!entries.has(field)) entries.set(field, { ...entry, field, id: ++count });
+      return false;
+    });
+    const tell = (/** @type {Entry} */ { id, at, place, about, words }) => ({ id, at, place, about, words });
+    const fields = [
+      ...gone.map((entry) => ({ ...tell(entry), isThere: false, byPerson: entry.byPerson })),
+      ...[...entries.values()].map((entry) => ({ ...tell(entry), isThere: true, byPerson: false })),
+    ];
     const telling = JSON.stringify({ document: name, frame: frameAddress(), fields });
     if (telling !== told && (told || fields.length)) world.velmoWrites?.(telling);
     told = telling;
@@ -229,7 +264,7 @@
     addEventListener("change", choose, true);
     addEventListener("focusout", leave, true);
   }
-  world.velmoLook = () => look(isTaking);
+  world.velmoLook = () => look();
   listen();
   // A document that is written anew, as those of some editors are, forgets who listens.
   new MutationObserver(listen).observe(document, { childList: true });
@@ -237,10 +272,10 @@
   world.velmoAgent = (/** @type {string} */ how) => {
     // Whatever happened until now is the doing of whoever acted before.
     for (const timer of due) clearTimeout(timer);
-    look(isTaking);
+    look();
     announced = how === "writes" ? 0 : Date.now();
     isAgent = true;
-    isTaking = how !== "sends";
+    deletesIn = null;
   };
 
   function put(/** @type {any} */ field, /** @type {string} */ words) {
@@ -254,24 +289,25 @@
     getSelection()?.selectAllChildren(field);
     document.execCommand("insertText", false, words);
   }
-  /** Of what was on this page nothing is wanted any more, but for what stands there. */
-  world.velmoForget = () => {
-    gone = [];
-    for (const [field] of [...entries]) if (!field.isConnected) entries.delete(field);
-    look(isTaking);
-  };
-  /** Puts what was kept back into its fields, and gives the places in the list of what has found its own. */
-  world.velmoPutBack = (/** @type {(Entry & { frame: string, document: string })[]} */ kept) => {
+  /**
+   * Puts what was kept back into its fields, and gives the places in the list of what has found its own. Words that stood there
+   * change places with it: the next press has them back.
+   */
+  world.velmoPutBack = (/** @type {(Entry & { frame: string })[]} */ kept) => {
+    look();
     setTimeout(look);
-    return kept.flatMap(({ frame, document, place, words, id }, at) => {
+    return kept.flatMap(({ frame, place, words }, at) => {
+      called = null;
       const field = frame === frameAddress() && fieldAt(place);
       if (!field || isPart(field)) return [];
-      const old = wordsOf(field);
+      const now = wordsOf(field);
+      const own = entries.get(field);
+      const old = own?.old ?? (field.isContentEditable ? "" : first(field));
+      if (!["", old].includes(now) && !words.includes(now))
+        gone.push({ id: ++count, at: Date.now(), field, place, about: world.velmoAbout(field), old, words: now, byPerson: true });
+      entries.delete(field);
+      deletesIn = null;
       put(field, words);
-      if (document === name) {
-        gone = gone.filter((entry) => entry.id !== id);
-        for (const [other, entry] of entries) if (entry.id === id) entries.delete(other);
-      }
       keep(field, old);
       return at;
     });

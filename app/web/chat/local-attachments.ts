@@ -3,10 +3,10 @@
  * parts, and the way back from a sent message's parts.
  */
 
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { PicturePart, TextFilePart } from "../engine/engine-records.ts";
 import { BIG_FOLDER_HINT } from "../engine/message-length.ts";
 import { fromBase64, toBase64 } from "../foundation/base64.ts";
-import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { isPictureMime, isTextMime } from "./attachment-types.ts";
 import { describeSkippedFiles, type FolderIntake, selectFolderFiles } from "./folder-intake.ts";
 

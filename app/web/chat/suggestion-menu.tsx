@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useId, useMemo, useRef, useState } from "react";
 import { howMany } from "../../common/how-many.ts";
-import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import { Kbd, Sparkles } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
 import { inlineCompletion, MAX_SUGGESTIONS, matchCatalog, type SuggestionQuery, suggestionQuery } from "./prompt-suggestions.ts";

@@ -1,7 +1,7 @@
 /** Files for a task on this computer: nothing is uploaded, each becomes a part of the message itself, or goes into the folder of a new task. */
 import { howMany } from "../../common/how-many.ts";
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
-import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
 import type { Attachment, Destination, NewAttachment } from "./attachment-tray.ts";
 import { detectMimeType, isTextMime } from "./attachment-types.ts";
 import { addToTray, keysInTray } from "./folder-intake.ts";

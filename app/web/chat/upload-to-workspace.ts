@@ -1,4 +1,4 @@
-import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { UploadedFile } from "./cloud-attachments.ts";
 import { privateKeyFileError } from "./local-attachments.ts";
 import type { GetWorkspace } from "./slash-commands.ts";

@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import { type StudioAnalytics, useStudioAnalytics } from "../foundation/studio-analytics.ts";
 import { addToast, Button, IconButton, TextArea, ThumbsDown, ThumbsUp, X } from "../ui/index.ts";
 import { endFeedback, shouldAskForFeedback } from "./answer-feedback.ts";

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
+import { mayBeKept } from "../../common/may-be-kept.ts";
 import type { Destination } from "../chat/attachment-tray.ts";
 import { createMessage, type Message } from "../chat/message.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
-import { mayBeKept } from "../foundation/may-be-kept.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { localStore } from "../foundation/storage.ts";
 

@@ -1,4 +1,4 @@
-import { containsPrivateKey } from "./secrets/private-keys.ts";
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import { type SafeStorage, tabStore } from "./storage.ts";
 
 export const PENDING_HOME_PROMPT_KEY = "velmo:pendingHomePrompt";

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { formatRupees, formatTimeAgo } from "../../common/amounts.ts";
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import { agentGradient, nameHue } from "../ui/agent-colors.ts";
 import { detectDesktopDownload } from "./downloads.ts";
 import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
 import { messageTooLongError } from "./limits.ts";
 import { formatMentionPositions } from "./output-formats.ts";
-import { containsPrivateKey } from "./secrets/private-keys.ts";
 
 test.each([
   [formatRupees, 59_900, "₹599"],

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { confirmPasswordInMessage, looksLikePasswordMessage } from "./password-in-message.ts";
+import { looksLikePasswordMessage } from "../../../common/stated-passwords.ts";
+import { confirmPasswordInMessage } from "./password-in-message.ts";
 
 test.each([
   ["password: hunter22", true],

@@ -1,10 +1,10 @@
 import { useRouter } from "@tanstack/react-router";
 import { type CSSProperties, type FormEvent, useEffect, useState } from "react";
+import { containsPrivateKey } from "../../../common/private-keys.ts";
 import { useAuthModal } from "../../account/auth-modal.tsx";
 import { hasInsetChrome } from "../../foundation/desktop.ts";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
 import { savePendingHomePrompt } from "../../foundation/pending-prompt.ts";
-import { containsPrivateKey } from "../../foundation/secrets/private-keys.ts";
 import { ArrowUp, addToast, Button, IconButton } from "../../ui/index.ts";
 import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
 

@@ -3,6 +3,7 @@
  * every page that starts tasks shows it, until it is sent or cleared.
  */
 import { useState, useSyncExternalStore } from "react";
+import { mayBeKept } from "../../../common/may-be-kept.ts";
 import { loadAgentMode } from "../../chat/agent-modes.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessage, ownWords } from "../../chat/message.ts";
@@ -12,7 +13,6 @@ import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
 import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { openWindow } from "../../foundation/desktop.ts";
-import { mayBeKept } from "../../foundation/may-be-kept.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { getSessionToken } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";

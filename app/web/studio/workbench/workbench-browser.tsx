@@ -157,6 +157,8 @@ const PAGE_STATUS: Record<NonNullable<TabState["agent" | "written"]>, [says: str
   working: ["Velmo Code is working in this tab.", "takeover", "Take over"],
   paused: ["You have taken over this tab. Velmo Code will not act in it.", "handback", "Hand back"],
   kept: ["What you wrote here was kept.", "putback", "Put text back"],
+  // Most likely it was sent.
+  left: ["", "putback", "Put text back"],
   homeless: ["What you wrote can only be copied.", "copywritten", "Copy text"],
 };
 
@@ -169,13 +171,19 @@ function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
   return all.map(([says, command, label], at) => (
     <div
       key={command}
-      role="status"
+      role={says ? "status" : undefined}
       title={says}
       className="mr-1 flex min-w-0 flex-initial items-center gap-1.5 text-small text-ink-soft"
     >
       {/* There is room for one sentence: what can be had back is news, and the button says enough of the other. */}
-      <span className={at === all.length - 1 ? "min-w-0 truncate @max-[480px]:sr-only" : "sr-only"}>{says}</span>
-      <Button type="button" size="small" className="flex-none" onClick={() => getBrowserBridge()?.command(id, command)}>
+      {says && <span className={at === all.length - 1 ? "min-w-0 truncate @max-[480px]:sr-only" : "sr-only"}>{says}</span>}
+      <Button
+        type="button"
+        size="small"
+        variant={says ? "secondary" : "quiet"}
+        className="flex-none"
+        onClick={() => getBrowserBridge()?.command(id, command)}
+      >
         {label}
       </Button>
     </div>

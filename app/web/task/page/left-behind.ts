@@ -4,11 +4,11 @@
  */
 
 import { isRecord } from "../../../common/is-record.ts";
+import { mayBeKept } from "../../../common/may-be-kept.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import type { QuestionRequest } from "../../engine/engine-records.ts";
-import { mayBeKept } from "../../foundation/may-be-kept.ts";
 import { localStore, tabStore } from "../../foundation/storage.ts";
 
 /** A turn of the chat, and how far its upper edge stood below that of the view; in pixels. */

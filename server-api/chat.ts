@@ -107,8 +107,10 @@ export type ChatMessage = ChatEntry &
       }
     /** Everything proposed up to that sequence was accepted; `version` is the code's version since then. */
     | { type: "merge"; mergeThrough: number; version: number; undone?: true; entries?: ChangedEntries }
-    /** Everything proposed from that sequence on was discarded. */
-    | { type: "revert"; revertFrom: number }
+    /**
+     * Everything proposed from that sequence on was discarded. What people `wrote` of it can be put back, until somebody did.
+     */
+    | { type: "revert"; revertFrom: number; wrote?: ChatAuthor[]; undone?: true }
     | { type: "action"; actionId: number; actionLog: ActionRecord }
     | {
         type: "connectionRequest";
@@ -209,8 +211,8 @@ export interface ChatListener extends RpcTarget {
   deleted(chatId: number): Answer<void>;
   /** Code that a person is writing in the chat; the same time replaces the earlier entry. */
   draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array): Answer<void>;
-  /** With the person who discarded it; saved, it has come as a message. */
-  draftCleared(chatId: number, by?: ChatAuthor): Answer<void>;
+  /** What it was has come as a message, or comes again. */
+  draftCleared(chatId: number): Answer<void>;
   message(message: ChatMessage): Answer<void>;
   stream(chatId: number, event: ChatStreamEvent): Answer<void>;
 }

@@ -163,7 +163,10 @@ export interface Workspace extends RpcTarget {
 
   /** Tells what the page lacks of the code of all apps, which is everything for version 0, then each update. */
   subscribeToCode(listener: RpcStub<CodeListener>, knownVersion: number): Answer<Subscription>;
-  /** With a chat, the update belongs to the draft that people write there; without one, it counts at once. */
+  /**
+   * With a chat, the update belongs to the draft that people write there; without one, it counts at once. What is written in a chat
+   * that was deleted goes on in a new one.
+   */
   updateCode(update: Uint8Array, chatId?: number | null): Answer<void>;
   /**
    * Accepts what a chat proposes up to the sequence. Where the accepted code changed the same files meanwhile, it fails with
@@ -178,6 +181,8 @@ export interface Workspace extends RpcTarget {
   ): Answer<void>;
   /** Discards what a chat proposes from the sequence on, with the apps that this would have created. */
   revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss): Answer<void>;
+  /** Makes what people wrote, and the entry at the sequence says was discarded, the chat's draft again. */
+  putBackDiscarded(chatId: number, sequence: number): Answer<void>;
   /** What people entered in the chat's version of apps, or wrote, and would lose with that, as a sentence. */
   previewRevert(chatId: number, fromSequence: number): Answer<string | null>;
   /**

@@ -53,19 +53,19 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await page.getByRole("tab", { name: "Code" }).click();
   const text = page.getByRole("textbox", { name: "client.js" });
   await text.getByText("// by noor").waitFor();
-  const discard = async () => {
-    await page.getByText("Draft changes pending").waitFor();
-    await page.getByRole("button", { name: "Discard", exact: true }).click();
-    const question = page.getByRole("alertdialog", { name: "Discard these changes?" });
-    await question.getByText("What noor wrote here goes, too.").waitFor();
-    await question.getByRole("button", { name: "Discard changes" }).click();
-    await page.getByText("Changes discarded").waitFor();
-    await until(async () => expect(await text.textContent()).not.toContain("noor"));
-  };
-  await discard();
-  await page.getByRole("button", { name: "Undo" }).click();
+  const putBack = (told: string) =>
+    page.getByText(told, { exact: true }).locator("..").getByRole("button", { name: "Put it back" }).click();
+  await page.getByText("Draft changes pending").waitFor();
+  await page.getByRole("button", { name: "Discard", exact: true }).click();
+  const question = page.getByRole("alertdialog", { name: "Discard these changes?" });
+  await question.getByText("What noor wrote here goes, too, and can be put back.").waitFor();
+  await question.getByRole("button", { name: "Discard changes" }).click();
+  await page.getByText("Changes discarded").waitFor();
+  await until(async () => expect(await text.textContent()).not.toContain("noor"));
+  await look("discarded");
+  await putBack("ada discarded what noor wrote");
   await text.getByText("// by noor").waitFor();
-  expect(await workspace.listUnsaved()).toEqual([]);
+  expect(await workspace.listUnsaved()).toEqual(["noor"]);
   await hers.finalizeChatDraft(0);
   await hers.revertChanges(0, 0, { acceptLoss: true });
 
@@ -73,11 +73,36 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("// by ada\n");
   await until(async () => expect(await hers.listUnsaved()).toEqual(["ada"]));
-  await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("What ada wrote here goes, too.");
+  await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("What ada wrote here");
   await hers.discardChatDraftChanges(0, { acceptLoss: true });
   await page.getByText("noor discarded the code that you were writing").waitFor();
-  await page.getByRole("button", { name: "Put it back" }).click();
+  // The same for whoever comes back later.
+  await page.reload();
+  await putBack("noor discarded what you wrote");
+  await page.getByRole("tab", { name: "Code" }).click();
   await text.getByText("// by ada").waitFor();
+});
+
+test("what somebody writes in a conversation outlasts it, also without a connection", async () => {
+  const { page } = app;
+  const chat = await workspace.newChat("Opening hours", null);
+  await page.goto(`${address}?chat=${chat}`);
+  await page.getByRole("tab", { name: "Code" }).click();
+  const text = page.getByRole("textbox", { name: "client.js" });
+  await text.click();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("// on a train\n");
+  await until(async () => expect(await hers.listUnsaved()).toContain("ada"));
+  await page.context().setOffline(true);
+  await page.keyboard.type("// in a tunnel\n");
+  await hers.deleteChat(chat, { acceptLoss: true });
+  await page.context().setOffline(false);
+  await page.getByText("The code that you were writing is in a new conversation.").waitFor();
+  await look("deleted");
+  await page.getByText("Unsaved code of “Opening hours”").click();
+  await page.getByText("Draft changes pending").waitFor();
+  await until(async () => expect(await text.textContent()).toContain("// on a train// in a tunnel"));
+  await look("heir");
 });
 
 test("an app that moves the focus gets the keyboard by a click, and not while somebody writes elsewhere", async () => {

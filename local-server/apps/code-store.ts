@@ -196,6 +196,11 @@ export function createCodeStore(store: Store) {
         created: JSON.stringify(createdBrimlos),
       });
     },
+    /** Keeps what was discarded beside the entry that says so. */
+    keepDiscarded(workspaceId: string, chatId: number, proposal: Proposal) {
+      this.propose(workspaceId, chatId, proposal);
+      this.settle(workspaceId, chatId, proposal, "reverted");
+    },
     settle(workspaceId: string, chatId: number, { sequence }: Proposal, state: "merged" | "reverted") {
       write(
         "update proposals set state = ? where workspace_id = ? and chat_id = ? and sequence = ?",

@@ -395,6 +395,31 @@ test("what people write in chats is there once these are accepted, wherever othe
   }
 });
 
+test("letters that come to a deleted chat go on in one new chat, on all that they were written on", async () => {
+  const { model, workspace } = await begin();
+  const app = String(await (await workspace.createBrimlo("Notes")).getId());
+  await write(workspace, Number(app), { "a.md": "Plan." });
+  model.say({ calls: [call("writeFile", { filename: "b.md", content: "By the agent." })] }, { text: "Done." });
+  const chat = await workspace.newChat("More", "velmo/pro");
+  await idle(workspace);
+  const { document } = await copyOf(workspace, chat);
+  const type = async (words: string) => {
+    const before = Y.encodeStateVector(document);
+    for (const name of ["a.md", "b.md"]) writing(name, words)(document.getMap<Y.Text>(app));
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
+  };
+  await type(" Mi");
+  await workspace.deleteChat(chat, { acceptLoss: true });
+  expect(await workspace.listChats()).toEqual([]);
+  for (const letter of "ne.") await type(letter);
+  const [heir, ...others] = await workspace.listChats();
+  expect([heir!.title, others]).toEqual([expect.stringMatching(/^Unsaved code of “/), []]);
+  await workspace.finalizeChatDraft(heir!.id);
+  await accept(workspace, heir!.id);
+  const files = { "a.md": "Plan. Mine.", "b.md": "By the agent. Mine." };
+  expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual(files);
+});
+
 test("discarding an answer leaves what the person is writing", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();

@@ -47,6 +47,12 @@ function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item
   return [items.filter(belongs), items.filter((item) => !belongs(item))];
 }
 const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.split("/", 1)[0])));
+/** The people among them, each once. */
+const people = (authors: ChatAuthor[]) => [
+  ...new Map(authors.flatMap((author) => (author.type === "user" ? [[author.id, author] as const] : []))).values(),
+];
+/** How a chat is called that has the unsaved code of a deleted one. */
+const UNSAVED = "Unsaved code of";
 /** Stands for the text in what an agent knows; no file is an empty digest. */
 const digestOf = (text: string | undefined) => (text === undefined ? "" : createHash("sha256").update(text).digest("base64"));
 /** An agent that has read nothing may still make new files. */
@@ -160,6 +166,30 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       if (known.digest === digestOf(before.get(file)))
         codeStore.keepKnownFile(workspaceId, chatId, file, { ...known, digest: digestOf(after.get(file)) });
     }
+  }
+
+  /** The people whose saved words the chat proposes from the sequence on. */
+  function writersSince(workspaceId: string, chatId: number, from: number): ChatAuthor[] {
+    const proposed = codeStore.proposals(workspaceId, chatId).flatMap(({ sequence }) => (sequence >= from ? [sequence] : []));
+    return people(chats.authorsOf(workspaceId, chatId, proposed));
+  }
+  /** Says in the chat who discarded changes. With people's words among them, all of it can be put back from there. */
+  function tellDiscarded(
+    workspaceId: string,
+    chatId: number,
+    author: ChatAuthor,
+    from: number,
+    gone: Proposal[],
+    wrote: ChatAuthor[],
+  ) {
+    if (!gone.length) return;
+    const content = { type: "revert" as const, revertFrom: from, ...(wrote.length && { wrote }) };
+    chats.append(workspaceId, chatId, author, content, (sequence) => {
+      if (!wrote.length) return;
+      const update = Y.mergeUpdates(gone.map((proposal) => proposal.update));
+      const files = Object.assign({}, ...gone.map((proposal) => proposal.files));
+      codeStore.keepDiscarded(workspaceId, chatId, { sequence, files, update, createdBrimlos: [] });
+    });
   }
 
   /** What accepting up to the sequence concerns. The draft stands on everything before it: it goes along only when all of that does. */
@@ -324,8 +354,71 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const merge = step && step.chatId !== null && chats.mergeOf(workspaceId, step.chatId, step.version);
       return merge ? { ...merge, chatId: step.chatId!, files: step.files } : null;
     },
+    /** Discards what people are writing in the chat's code. */
+    discardDraft(workspaceId: string, chatId: number, author: ChatAuthor) {
+      const wrote = people(codeStore.drafts(workspaceId, chatId).map((entry) => entry.author));
+      if (!wrote.length) return;
+      store.together(() => {
+        finalizeDraft(workspaceId, chatId);
+        this.revert(workspaceId, chatId, author, codeStore.proposals(workspaceId, chatId).at(-1)!.sequence, wrote);
+      });
+    },
+    /** Puts back what people wrote and the entry says was discarded. */
+    putBack(workspaceId: string, chatId: number, author: ChatAuthor, sequence: unknown) {
+      const content = chats.contentAt(workspaceId, chatId, sequence);
+      if (content?.type !== "revert" || !content.wrote) throw new Refusal("There is nothing here to put back.");
+      if (content.undone) return;
+      const update = codeStore.updateOf(workspaceId, chatId, Number(sequence));
+      const now = Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId));
+      if (documentOf([now, update]).store.pendingStructs)
+        throw new Refusal("This was written on changes that were discarded, too. Put those back first.");
+      // Whose words they are stays, whoever puts them back.
+      const writer = content.wrote.find(({ id }) => id !== author.id) ?? author;
+      store.together(() => {
+        this.draft(workspaceId, chatId, writer, update);
+        chats.amend(workspaceId, chatId, Number(sequence), { ...content, undone: true });
+      });
+    },
+    /** For a chat that is about to be cut back: says afterwards in it what people wrote in the part that went. */
+    wordsSince(workspaceId: string, chatId: number, author: ChatAuthor, from: number) {
+      const wrote = writersSince(workspaceId, chatId, from);
+      const gone = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
+      return () => void (wrote.length && tellDiscarded(workspaceId, chatId, author, from, gone, wrote));
+    },
+    /** All that the chat would change and nobody has accepted, and the people who wrote of it; null for nothing. */
+    unsavedIn(workspaceId: string, chatId: number) {
+      const [proposals, drafts] = [codeStore.proposals(workspaceId, chatId), codeStore.drafts(workspaceId, chatId)];
+      if (!proposals.length && !drafts.length) return null;
+      const bases = [...proposals.flatMap(({ files }) => Object.values(files)), ...drafts.map(({ base }) => base)];
+      const update = Y.mergeUpdates([...proposals, ...drafts].map((entry) => entry.update));
+      const writing = people(drafts.map(({ author }) => author));
+      return { update, base: Math.min(...bases), wrote: [...writersSince(workspaceId, chatId, 0), ...writing] };
+    },
+    /**
+     * The chat in which somebody goes on writing: the one that they name, or once that is deleted, a new one that has its unsaved
+     * code.
+     */
+    placeOf(workspaceId: string, chatId: unknown, author: ChatAuthor): number {
+      const deleted = chats.deleted(workspaceId, chatId);
+      if (!deleted) return chats.exists(workspaceId, chatId);
+      if (deleted.heir !== null) return this.placeOf(workspaceId, deleted.heir, author);
+      return store.together(() => {
+        const title = deleted.title ?? "a deleted conversation";
+        const heir = chats.create(workspaceId, title.startsWith(UNSAVED) ? title : `${UNSAVED} “${title}”`, null);
+        chats.inherit(workspaceId, chatId, heir);
+        if (deleted.unsaved) chats.draft(workspaceId, heir, author, deleted.unsaved.update, deleted.unsaved.base);
+        chats.changed(workspaceId, heir);
+        return heir;
+      });
+    },
     /** Discards what the chat proposes from the sequence on, and answers the apps that are gone with it. */
-    revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number): number[] {
+    revert(
+      workspaceId: string,
+      chatId: number,
+      author: ChatAuthor | null,
+      from: number,
+      wrote = writersSince(workspaceId, chatId, from),
+    ): number[] {
       const [kept, gone] = partition(codeStore.proposals(workspaceId, chatId), ({ sequence }) => sequence < from);
       const apps = gone.flatMap((proposal) => proposal.createdBrimlos);
       const draft = draftOf(workspaceId, chatId);
@@ -337,7 +430,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         chats.dropDraft(workspaceId, chatId);
         for (const proposal of gone) codeStore.settle(workspaceId, chatId, proposal, "reverted");
         brimlos.remove(workspaceId, apps);
-        if (gone.length && author) chats.append(workspaceId, chatId, author, { type: "revert", revertFrom: from });
+        if (author) tellDiscarded(workspaceId, chatId, author, from, gone, wrote);
         if (!draft) return;
         // What people are writing stays, without what it stood on.
         const branch = codeStore.branch(workspaceId, chatId);

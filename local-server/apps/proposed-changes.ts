@@ -58,7 +58,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       ...(aside.length
         ? [`What was entered in this version of ${inQuotes(aside)} is set aside, under “Earlier entries” above the app.`]
         : []),
-      ...(others.length ? [`What ${names.format(others)} wrote here goes, too.`] : []),
+      ...(others.length ? [`What ${names.format(others)} wrote here goes, too, and can be put back.`] : []),
     ];
     return sentences.join(" ") || null;
   }
@@ -239,10 +239,10 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       discard(workspaceId, chatId, { from, asked, goesOn }, () => {
         code.revert(workspaceId, chatId, author, from);
       }),
-    /** Discards what people are writing in the chat's code. */
-    dropDraft: (workspaceId: string, chatId: number, asked: Asked) =>
-      discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, asked, goesOn: true }, () =>
-        chats.dropDraft(workspaceId, chatId, asked.by),
+    /** Discards what people are writing in the chat's code. A chat that goes on keeps it. */
+    dropDraft: (workspaceId: string, chatId: number, asked: Asked, goesOn = true) =>
+      discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, asked, goesOn }, () =>
+        goesOn ? code.discardDraft(workspaceId, chatId, asked.by) : void codeStore.dropDraft(workspaceId, chatId),
       ),
     /**
      * Takes back what that version brought: entries alone, or accepted changes with the entries that came with them and since. Those

@@ -37,6 +37,8 @@ type Without<Entry, Key extends string> = Entry extends unknown ? Omit<Entry, Ke
 export type ChatContent = Without<ChatMessage, "chatId" | "sequence" | "timestamp" | "author" | "attachments" | "update"> & {
   files?: string[];
 };
+/** Changes of the code, and the version that they were written on. */
+type Unsaved = { update: Uint8Array; base: number };
 type Summary = { up_to: number; summary: string };
 type Listener = RpcStub<ChatListener>;
 export type Chats = ReturnType<typeof createChats>;
@@ -89,6 +91,10 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
   store.addColumn("chats", "agent_id", "text");
+  store.addColumn("deleted_chats", "title", "text");
+  store.addColumn("deleted_chats", "content", "blob");
+  store.addColumn("deleted_chats", "base", "integer");
+  store.addColumn("deleted_chats", "heir", "integer");
   const audiences = new Audiences<Listener>();
   const turns = new Map<string, Turn>();
   let clock = 0;
@@ -441,9 +447,8 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       code.keepDraft(workspaceId, chatId, { time, author, update, base });
       tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, update)));
     },
-    /** `by` is who discards it; without one, it goes on as something else. */
-    dropDraft(workspaceId: string, chatId: number, by?: ChatAuthor) {
-      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId, by)));
+    dropDraft(workspaceId: string, chatId: number) {
+      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId)));
     },
     authorsOf: (workspaceId: string, chatId: number, sequences: number[]): ChatAuthor[] =>
       store
@@ -455,6 +460,32 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
           JSON.stringify(sequences),
         )
         .map(({ author }) => JSON.parse(author)),
+    /** What was left of a deleted chat, and the chat in which its unsaved code went on. */
+    deleted(workspaceId: string, chatId: unknown) {
+      const row = store.get<{ title: string | null; content: ArrayBuffer | null; base: number; heir: number | null }>(
+        "select title, content, base, heir from deleted_chats where workspace_id = ? and id = ?",
+        workspaceId,
+        Number(chatId),
+      );
+      if (!row) return null;
+      const { title, content, base, heir } = row;
+      return { title, heir, unsaved: content && { update: new Uint8Array(content), base } };
+    },
+    /** The unsaved code of the deleted chat goes on in this one. */
+    inherit: (workspaceId: string, deleted: unknown, heir: number) =>
+      void store.run("update deleted_chats set heir = ? where workspace_id = ? and id = ?", heir, workspaceId, Number(deleted)),
+    isHeir: (workspaceId: string, chatId: number): boolean =>
+      store.get("select id from deleted_chats where workspace_id = ? and heir = ?", workspaceId, chatId) !== undefined,
+    /** What the chat says at that place; undefined for nothing. */
+    contentAt(workspaceId: string, chatId: number, sequence: unknown): ChatContent | undefined {
+      const row = store.get<{ body: string }>(
+        "select body from messages where workspace_id = ? and chat_id = ? and sequence = ?",
+        workspaceId,
+        chatId,
+        Number(sequence),
+      );
+      return row && JSON.parse(row.body);
+    },
     /** Something about the chat changed that its metadata tells. */
     changed: tellOf,
     rename(workspaceId: string, chatId: unknown, title: unknown) {
@@ -464,11 +495,19 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       store.run("update chats set title = ? where workspace_id = ? and id = ?", named, workspaceId, id);
       tellOf(workspaceId, id);
     },
-    remove(workspaceId: string, chatId: number) {
+    /** What was `unsaved` of its code is kept for those who go on writing there. */
+    remove(workspaceId: string, chatId: number, unsaved: Unsaved | null) {
+      const { title } = find(workspaceId, chatId);
       const gone = store.all<MessageRow>("select * from messages where workspace_id = ? and chat_id = ?", workspaceId, chatId);
       store.together(() => {
         store.run("delete from chats where workspace_id = ? and id = ?", workspaceId, chatId);
-        store.run("insert into deleted_chats (workspace_id, id) values (?, ?)", workspaceId, chatId);
+        store.insert("deleted_chats", {
+          workspace_id: workspaceId,
+          id: chatId,
+          title,
+          content: unsaved?.update ?? null,
+          base: unsaved?.base ?? null,
+        });
       });
       releaseFiles(workspaceId, gone);
       tell(workspaceId, (listener) => say(listener.deleted(chatId)));

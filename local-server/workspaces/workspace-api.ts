@@ -200,8 +200,8 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return this.#open.code.subscribe(this.#visit, this.#id, listener, knownVersion);
   }
   updateCode(update: Uint8Array, chatId?: number | null) {
-    const { chats, code, observers } = this.#open;
-    if (typeof chatId === "number") return code.draft(this.#id, chats.exists(this.#id, chatId), this.#me, update);
+    const { code, observers } = this.#open;
+    if (typeof chatId === "number") return code.draft(this.#id, code.placeOf(this.#id, chatId, this.#me), this.#me, update);
     code.edit(this.#id, update);
     observers.review();
   }
@@ -217,6 +217,10 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   async revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss) {
     const { chats, proposedChanges } = this.#open;
     await proposedChanges.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence), this.#asked(agreed));
+  }
+  putBackDiscarded(chatId: number, sequence: number) {
+    const { chats, code } = this.#open;
+    code.putBack(this.#id, chats.exists(this.#id, chatId), this.#me, sequence);
   }
   previewRevert(chatId: number, fromSequence: number) {
     const { chats, proposedChanges } = this.#open;
@@ -440,22 +444,30 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return { chats, known, proposedChanges };
   }
   async deleteChat(chatId: number, agreed?: AcceptedLoss) {
+    const { code } = this.#open;
+    const unsaved = code.unsavedIn(this.#id, this.#open.chats.exists(this.#id, chatId));
     const { chats, known, proposedChanges } = await this.#takeBack(chatId, 0, agreed, false);
     // What people are writing outlasts the proposed changes, but not the chat.
-    await proposedChanges.dropDraft(this.#id, known, this.#asked({ acceptLoss: true }));
-    chats.remove(this.#id, known);
+    await proposedChanges.dropDraft(this.#id, known, this.#asked({ acceptLoss: true }), false);
+    const isHeir = chats.isHeir(this.#id, known);
+    chats.remove(this.#id, known, unsaved);
+    // Whoever isn't here finds their words when they are back. Deleted there as well, these are gone.
+    const other = unsaved?.wrote.find(({ id }) => id !== this.#me.id);
+    if (other && !isHeir) code.placeOf(this.#id, known, other);
     this.#services.observers.review();
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const from = Number(sequence);
-    const { chats, entries, proposedChanges } = this.#open;
+    const { chats, code, entries, proposedChanges } = this.#open;
     const id = chats.exists(this.#id, chatId);
     proposedChanges.refuseLoss(this.#id, id, from, this.#asked(agreed));
+    const tellOfWords = code.wordsSince(this.#id, id, this.#me, from);
     await entries.refuseLoss(this.#id, id, from, agreed);
     const { known } = await this.#takeBack(id, from, agreed, true);
     const told = await entries.takeBack(this.#id, known, from, this.#me);
     chats.rewind(this.#id, known, from);
     for (const content of told) chats.append(this.#id, known, this.#me, content);
+    tellOfWords();
   }
   async retryAgent(chatId: number, modelId: string | null) {
     const known = this.#open.chats.exists(this.#id, chatId);

@@ -5,6 +5,8 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
 import { createdApps, deletesApps, entriesTold } from "./changes.ts";
 import type { ChatDeeds } from "./chat-deeds.ts";
+import type { Discarded } from "./chat-store.ts";
+import { putBack, writersOf } from "./discarded-words.ts";
 import { useLoss } from "./entries-lost.ts";
 import type { Changes } from "./use-changes.ts";
 
@@ -151,12 +153,19 @@ function reachOf(message: SettledProps["message"], reaches: Date | undefined): s
   return `Returned to the app state before the prompt sent ${when}.`;
 }
 
-type SettledProps = { message: Merge | Extract<ChatMessage, { type: "revert" }>; reaches: Date | undefined; deeds: ChatDeeds };
+type SettledProps = { message: Merge | Discarded; reaches: Date | undefined; deeds: ChatDeeds };
 /** What was decided, by whom, or changed in an app's entries; what can be undone has the way back. */
 export function Settled({ message, reaches, deeds }: SettledProps) {
   const accepted = message.type === "merge";
   const entries = accepted ? entriesTold(message) : null;
   const Sign = entries ? Table2 : accepted ? Check : Undo2;
+  const writers = accepted ? null : writersOf(message, deeds.userId);
+  const deed = accepted
+    ? deeds.changes.undoable.has(message.sequence) && {
+        label: entries?.deed ?? "Undo",
+        act: () => deeds.changes.askUndo(message.sequence),
+      }
+    : message.wrote && !message.undone && { label: "Put it back", act: () => void putBack(deeds.workspace, message) };
   return (
     <p
       className={`flex items-center gap-2.5 ${entries ? "text-ink-soft" : "text-small text-ink-faint"}`}
@@ -164,21 +173,22 @@ export function Settled({ message, reaches, deeds }: SettledProps) {
     >
       <Sign className="size-3.75 flex-none" />
       <span className="min-w-0 truncate">
-        {entries?.told ?? `${message.author.name} ${accepted ? "accepted" : "discarded"} changes`}
+        {entries?.told ??
+          `${message.author.name} ${accepted ? "accepted changes" : `discarded ${writers ? `what ${writers} wrote` : "changes"}`}`}
       </span>
-      {entries && deeds.changes.undoable.has(message.sequence) && (
+      {(entries || !accepted) && deed && (
         <span aria-hidden="true" className="-mx-1 text-ink-faint">
           ·
         </span>
       )}
-      {deeds.changes.undoable.has(message.sequence) && (
+      {deed && (
         <button
           type="button"
           disabled={deeds.working}
           className="flex-none font-medium text-ink-soft hover:text-ink disabled:opacity-45"
-          onClick={() => deeds.changes.askUndo(message.sequence)}
+          onClick={deed.act}
         >
-          {entries?.deed ?? "Undo"}
+          {deed.label}
         </button>
       )}
     </p>

@@ -61,6 +61,9 @@ export const newStream = (): ChatStream => ({
 /** Code that somebody writes in a chat and hasn't saved. */
 export type DraftEntry = { timestamp: Date; author: ChatAuthor; update: Uint8Array };
 
+/** The entry that says that changes were discarded. */
+export type Discarded = Extract<ChatMessage, { type: "revert" }>;
+
 export type Chat = {
   metadata: ChatMetadata | null;
   /** By their sequence; null until the first page is asked for or a message came by itself. */
@@ -79,9 +82,9 @@ export type Chat = {
 
 export type ChatEvents = {
   /** A chat is gone that may be on screen. */
-  deleted: (chatId: number) => void;
-  /** Somebody threw away what people were writing. */
-  discarded: (chatId: number, drafts: DraftEntry[], by: ChatAuthor) => void;
+  deleted: (chatId: number, drafts: DraftEntry[]) => void;
+  /** Somebody discarded changes. */
+  discarded: (entry: Discarded) => void;
   code: (chatId: number, code: string | null) => void;
   /** A tool that may change what apps show has done its work. */
   appsChanged: () => void;
@@ -116,8 +119,8 @@ class Listener extends RpcTarget implements ChatListener {
   draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array) {
     this.#on?.draftUpdate(chatId, timestamp, author, update);
   }
-  draftCleared(chatId: number, by?: ChatAuthor) {
-    this.#on?.draftCleared(chatId, by);
+  draftCleared(chatId: number) {
+    this.#on?.draftCleared(chatId);
   }
   message(message: ChatMessage) {
     this.#on?.message(message);
@@ -326,8 +329,9 @@ export class ChatStore {
   }
 
   #delete(id: number) {
+    const drafts = this.chats.get(id)?.drafts ?? [];
     this.chats.delete(id);
-    this.#events().deleted(id);
+    this.#events().deleted(id, drafts);
     this.#changed();
   }
 
@@ -379,9 +383,7 @@ export class ChatStore {
       chat.drafts = [...others, { timestamp, author, update }].sort((a, b) => Number(a.timestamp) - Number(b.timestamp));
       this.#changed();
     },
-    draftCleared: (id, by) => {
-      const { drafts } = this.chat(id);
-      if (by && drafts.length) this.#events().discarded(id, drafts, by);
+    draftCleared: (id) => {
       this.chat(id).drafts = [];
       this.#changed();
     },
@@ -395,6 +397,7 @@ export class ChatStore {
   #message(message: ChatMessage) {
     const chat = this.chat(message.chatId);
     chat.messages ??= new Map();
+    const isKnown = chat.messages.has(message.sequence);
     chat.messages.set(message.sequence, message);
     if (!this.#newest || message.timestamp > this.#newest) this.#newest = message.timestamp;
     if (message.type === "changes" && message.author.type === "user") {
@@ -412,7 +415,10 @@ export class ChatStore {
     if (stream && (message.type === "changes" || message.type === "error"))
       Object.assign(stream, { codeUpdates: [], activeFile: null });
     this.#changed(chat);
-    if (message.type === "revert") this.#events().appsChanged();
+    if (message.type === "revert") {
+      this.#events().appsChanged();
+      if (!isKnown) this.#events().discarded(message);
+    }
   }
 
   #stream(id: number, event: ChatStreamEvent) {

@@ -31,7 +31,7 @@ import type { ChatDeeds } from "./chat-deeds.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-questions.tsx";
 import { type ChatReports, useReports } from "./chat-reports.ts";
-import { ChatStore } from "./chat-store.ts";
+import { ChatStore, type DraftEntry } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
 import { tellDiscarded } from "./discarded-words.ts";
 import { useMessageBoxes } from "./message-boxes.ts";
@@ -119,14 +119,21 @@ export function ConversationPanel(props: Props) {
   const box = useMessageBoxes(keptAs, chatId, getWorkspace, () => answering.current);
   /** The chat that the person deletes themselves. */
   const removing = useRef<number | null>(null);
-  const chatGone = useRef((_id: number) => {});
-  chatGone.current = (id) => {
+  const chatGone = useRef((_id: number, _drafts: DraftEntry[]) => {});
+  chatGone.current = (id, drafts) => {
     const shown = id === chatId;
+    const hadCode = drafts.some(({ author }) => author.id === currentUser?.id);
     box.moveToNew(id, (hadWords) => {
       if (!shown || id === removing.current) return;
       addToast({
         title: "This conversation is no longer there",
-        description: hadWords ? "What you were writing is in the message box." : undefined,
+        description:
+          [
+            hadWords ? "What you were writing is in the message box." : "",
+            hadCode ? "The code that you were writing is in a new conversation." : "",
+          ]
+            .join(" ")
+            .trim() || undefined,
         variant: "info",
       });
     });
@@ -135,8 +142,8 @@ export function ConversationPanel(props: Props) {
   const [store] = useState(
     () =>
       new ChatStore(() => ({
-        deleted: (id) => chatGone.current(id),
-        discarded: (...words) => tellDiscarded(getWorkspace, currentUser?.id, ...words),
+        deleted: (id, drafts) => chatGone.current(id, drafts),
+        discarded: (entry) => tellDiscarded(getWorkspace, currentUser?.id, entry),
         code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
         appsChanged: () => host.current.onPreviewStale(),
         appsWorkedOn: (id) => id === host.current.chatId && host.current.onAppsWorkedOn(),
@@ -425,7 +432,12 @@ export function ConversationPanel(props: Props) {
 }
 
 /** Brings the chat on screen, and says why that failed. */
-function useOpening(store: ChatStore, overseer: WorkspaceStub, chatId: number | null, gone: RefObject<(id: number) => void>) {
+function useOpening(
+  store: ChatStore,
+  overseer: WorkspaceStub,
+  chatId: number | null,
+  gone: RefObject<(id: number, drafts: DraftEntry[]) => void>,
+) {
   const [failure, setFailure] = useState<string | null>(null);
   const [tries, setTries] = useState(0);
   useEffect(() => {
@@ -438,7 +450,7 @@ function useOpening(store: ChatStore, overseer: WorkspaceStub, chatId: number | 
       console.error("Failed to load chat history:", error);
       if (!store.listed || store.chats.get(chatId)?.metadata)
         setFailure(friendlyErrorMessage(error, "This chat couldn’t be loaded."));
-      else gone.current(chatId);
+      else gone.current(chatId, []);
     });
     return () => {
       over = true;

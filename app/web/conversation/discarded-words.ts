@@ -1,37 +1,31 @@
-import { mergeUpdates } from "yjs";
-import type { ChatAuthor } from "../../../server-api/index.ts";
+import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
-import type { DraftEntry } from "./chat-store.ts";
+import type { Discarded } from "./chat-store.ts";
 
-/** Tells those whom it concerns that code was thrown away which people were writing in a chat, and gives them the way back. */
-export function tellDiscarded(
-  workspace: () => WorkspaceStub,
-  me: string | undefined,
-  chatId: number,
-  drafts: DraftEntry[],
-  by: ChatAuthor,
-) {
-  const isMine = by.id === me;
-  if (!isMine && !drafts.some(({ author }) => author.id === me)) return;
-  const words = mergeUpdates(drafts.map(({ update }) => update));
-  async function putBack() {
-    try {
-      const isThere = (await workspace().listChats()).some(({ id }) => id === chatId);
-      const place = isThere ? chatId : await workspace().newChat("What was being written in a deleted conversation", null);
-      await workspace().updateCode(words, place);
-      if (!isThere) addToast({ title: "It is in a new conversation", variant: "success" });
-    } catch (error) {
-      console.error("Failed to put discarded code back:", error);
-      addToast({
-        title: "Failed to put it back",
-        variant: "error",
-        action: { label: "Try again", onClick: () => void putBack() },
-      });
-    }
+const names = new Intl.ListFormat("en");
+
+/** Whose words were discarded, other than those of the one who did it; null for nobody's. */
+export function writersOf({ wrote = [], author }: Discarded, me: string | undefined): string | null {
+  const others = wrote.filter(({ id }) => id !== author.id);
+  return others.length ? names.format(others.map(({ id, name }) => (id === me ? "you" : name))) : null;
+}
+
+/** Makes discarded words the chat's draft again. */
+export async function putBack(workspace: () => WorkspaceStub, { chatId, sequence }: Discarded) {
+  try {
+    await workspace().putBackDiscarded(chatId, sequence);
+  } catch (error) {
+    console.error("Failed to put discarded code back:", error);
+    const description = friendlyErrorMessage(error, "Please try again.");
+    addToast({ title: "Couldn’t put it back", description, variant: "error" });
   }
-  const action = { label: isMine ? "Undo" : "Put it back", onClick: () => void putBack() };
-  if (isMine) addToast({ title: "Changes discarded", variant: "success", action });
-  // Whoever looks elsewhere finds it when they are back.
-  else addToast({ title: `${by.name} discarded the code that you were writing`, variant: "warning", action }, { timeout: 0 });
+}
+
+/** Tells somebody at once whose words a colleague discards. The chat says it, too, for as long as it is there. */
+export function tellDiscarded(workspace: () => WorkspaceStub, me: string | undefined, entry: Discarded) {
+  const { author, wrote = [] } = entry;
+  if (author.id === me || !wrote.some(({ id }) => id === me)) return;
+  const action = { label: "Put it back", onClick: () => void putBack(workspace, entry) };
+  addToast({ title: `${author.name} discarded the code that you were writing`, variant: "warning", action }, { timeout: 0 });
 }

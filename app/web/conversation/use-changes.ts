@@ -157,6 +157,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       }),
     discardDraft: () =>
       void attempt(() => askBeforeLoss(DISCARDING, (agreed) => overseer.discardChatDraftChanges(chatId!, agreed)), {
+        done: "Changes discarded",
         log: "Failed to discard changes",
         toast: "Failed to discard changes",
       }),

@@ -157,6 +157,20 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await guest.keyboard.press("Escape");
   await guest.getByRole("navigation", { name: "Places" }).getByRole("link", { name: "Home" }).click();
   await guest.getByRole("heading", { name: "Velmo Intelligence that finishes." }).waitFor();
+  // The sign-in leads on to the page that was asked for, unless they went back to one that they may see.
+  const explore = guest.getByRole("navigation", { name: "Places" }).getByRole("link", { name: "Explore" });
+  await guest.goBack();
+  await explore.click();
+  await guest.getByText("Sign in to open the page you asked for").waitFor();
+  await guest.goBack();
+  await guest.getByRole("button", { name: "Sign in", exact: true }).click();
+  await guest.getByText("Sign in to continue").waitFor();
+  await guest.keyboard.press("Escape");
+  await explore.click();
+  await guest.getByText("Sign in to open the page you asked for").waitFor();
+  await guest.evaluate((token) => localStorage.setItem("authToken", token), ada.token);
+  await guest.reload();
+  await guest.waitForURL("**/explore");
 
   await open("/blueprints");
   const chooser = page.locator("input[type=file][accept='.brimlo']");

@@ -1,5 +1,6 @@
+import { useRouterState } from "@tanstack/react-router";
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
-import { comesByShareLink } from "../foundation/addresses.ts";
+import { waitsForSignIn } from "../foundation/addresses.ts";
 import { sitePage } from "../foundation/downloads.ts";
 import type { AuthMode } from "../foundation/search-values.ts";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
@@ -30,6 +31,10 @@ const TITLES: Record<AuthMode, string> = {
   forgot: "Reset your password",
   reset: "Choose a new password",
 };
+const LEADS_TO = {
+  "shared workspace": "Sign in to open the workspace that was shared with you",
+  page: "Sign in to open the page you asked for",
+};
 export const authDialogTitle = (mode: string) => (mode in TITLES ? TITLES[mode as AuthMode] : "");
 
 const FORM_WORDS = {
@@ -58,14 +63,16 @@ export function AuthDialog() {
   const { open, mode, closeAuth } = useAuthModal();
   // Here, because what was typed outlives a closed dialog.
   const typed = useState(EMPTY_FIELDS);
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  // It belongs to the page on which it was opened.
+  useEffect(() => closeAuth, [path, closeAuth]);
+  const waiting = mode === "login" ? waitsForSignIn() : null;
   return (
     <Dialog
       open={open}
       onOpenChange={(next) => !next && closeAuth()}
       title={useSiteName()}
-      description={
-        mode === "login" && comesByShareLink() ? "Sign in to open the workspace that was shared with you" : authDialogTitle(mode)
-      }
+      description={waiting ? LEADS_TO[waiting] : authDialogTitle(mode)}
       size="small"
       art={<AuthArt />}
     >

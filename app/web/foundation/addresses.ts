@@ -57,5 +57,9 @@ export function createReturnPath(storage: Pick<SafeStorage, "set" | "take">) {
   };
 }
 export const { saveReturnTo, takeReturnTo } = createReturnPath(tabStore);
-/** Whether a shared workspace waits for the sign-in. */
-export const comesByShareLink = () => /^\/workspace\/.*#share=/.test(tabStore.get(RETURN_TO) ?? "");
+/** What waits for the sign-in. */
+export function waitsForSignIn(): "shared workspace" | "page" | null {
+  const address = tabStore.get(RETURN_TO);
+  if (!address) return null;
+  return /^\/workspace\/.*#share=/.test(address) ? "shared workspace" : "page";
+}

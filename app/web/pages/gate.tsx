@@ -68,7 +68,7 @@ export function RootRoute() {
   );
 }
 
-// After a sign-out nobody is led back to the page that was open.
+// After a sign-out nobody is led back to the page that was open, but to those that they ask for from then on.
 let signedInEarlier = false;
 
 function AuthGate({ path }: { path: string }) {
@@ -84,6 +84,13 @@ function AuthGate({ path }: { path: string }) {
   const signedOut = authenticatedApi === null;
   const isPublic = isAlwaysPublic(path) || (signedOut && isPublicWhenSignedOut(path));
   const guestHome = isGuestHome(path) && signedOut && !isLoading && !error;
+  const isStranger = signedOut && !isLoading && (isPublic || guestHome);
+  useEffect(() => {
+    if (!isStranger) return;
+    signedInEarlier = false;
+    // Whoever signs in on a page that they may see stays there, wherever they wanted to go before.
+    if (isPublicWhenSignedOut(path)) takeReturnTo();
+  }, [isStranger, path]);
 
   if (isAgentsEmbed(path) && isDesktop() && !isLoading) {
     return (

@@ -219,6 +219,12 @@ test("whatever leaves a field at the person's own press can be put back; what th
   const all = "[search.value, other.value, again.value, post.value, draft.value, town.value, chat.textContent, letter.value]";
   expect(await read(all)).toEqual(["", "", "", "Hello all", "I agree", "Wells", "See you", "Dear Bob"]);
 
+  // A form that was sent leads back to its page.
+  await open(`<form method="post"><textarea name="comment" id="comment"></textarea><button id="send">Post</button></form>`);
+  await write("comment", "Well said");
+  await clickOn("send");
+  await expect.poll(() => [kept(), tabs.state(TAB)?.loading]).toEqual(["left", false]);
+
   // The agent sends what the person agreed to part with.
   await open(`<html lang="en"><textarea id="chat"></textarea><button onclick="chat.value = ''">Send</button>`);
   await write("chat", "See you at eight");
@@ -255,7 +261,7 @@ test("words that stand where others are put back change places with them, also a
   }
 });
 
-test("a letter in a window that a page opened is offered in that page's tab, until it is written again", async () => {
+test("a letter in a window that a page opened is offered in that page's tab, and goes back into the window while that is open", async () => {
   const { tabs } = running;
   const compose = page(`<title>Compose</title><textarea aria-label="Letter" id="letter"></textarea>`);
   const inside = "<textarea aria-label=Letter id=letter></textarea>";

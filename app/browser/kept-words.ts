@@ -126,10 +126,11 @@ export function createKeptWords(file: { load: () => Kept[] | null; save: (kept: 
     /** What the tab says of it. */
     stateFor(page: WebContents): TabState["written"] {
       const lost = lostAt(page);
-      if (!lost.length) return null;
       const isClosed = ({ isInWindow }: Kept) => isInWindow && !windowsOf(page).length;
-      if (lost.every((one) => homeless.has(nameOf(one)) || isClosed(one))) return "homeless";
-      return lost.every(({ byPerson }) => byPerson) ? "left" : "kept";
+      const placed = lost.filter((one) => !homeless.has(nameOf(one)) && !isClosed(one));
+      if (placed.some(({ byPerson }) => !byPerson)) return "kept";
+      if (placed.length < lost.length) return "homeless";
+      return placed.length ? "left" : null;
     },
     async putBack(page: WebContents) {
       const lost = lostAt(page);
@@ -140,20 +141,11 @@ export function createKeptWords(file: { load: () => Kept[] | null; save: (kept: 
         const answers = all.length ? await askBeside<number[]>(place, WORLD, put, 2_000).catch(() => []) : [];
         return answers.flatMap(({ answer }) => answer.map((at) => all[at]!));
       }
-      const found = await Promise.all([
-        putInto(
-          page,
-          last.filter(({ isInWindow }) => !isInWindow),
-        ),
-        ...windowsOf(page).map((opened) =>
-          putInto(
-            opened,
-            last.filter(({ isInWindow }) => isInWindow),
-          ),
-        ),
-      ]);
-      for (const one of last) if (!found.flat().includes(one)) homeless.add(nameOf(one));
-      drop(found.flat());
+      const [inPage, inWindows] = [false, true].map((is) => last.filter(({ isInWindow }) => isInWindow === is));
+      const put = [putInto(page, inPage!), ...windowsOf(page).map((opened) => putInto(opened, inWindows!))];
+      const found = (await Promise.all(put)).flat();
+      for (const one of last) if (!found.includes(one)) homeless.add(nameOf(one));
+      drop(found);
     },
     /** All of it as one text. */
     textFor(page: WebContents) {

@@ -143,16 +143,21 @@ export function createBrowserTabs(
       };
       return { action: "allow", createWindow };
     });
-    /** What becomes of words may change what the tab offers. */
-    function note(act: () => void) {
+    function hearWords(from: WebContents, told: Told) {
       const before = alive(id) && words.stateFor(page);
-      act();
+      words.hear(from, told);
       if (alive(id) && words.stateFor(page) !== before) changed(id);
     }
     const inWindows = {
-      opened: (opened: WebContents) => note(() => words.opened(opened, page)),
-      hear: (opened: WebContents, told: Told) => note(() => words.hear(opened, told)),
-      left: (opened: WebContents) => note(() => words.left(opened)),
+      opened(opened: WebContents) {
+        words.opened(opened, page);
+        changed(id);
+      },
+      hear: hearWords,
+      left(opened: WebContents) {
+        words.left(opened);
+        changed(id);
+      },
     };
     guardPopups(page, { popups, mayRepeat, mayLeave, words: inWindows });
     keepOnWeb(page, first);
@@ -160,7 +165,7 @@ export function createBrowserTabs(
     guardLeaving(page, () => mayLeave(window));
     function hear(what: "caret" | Told) {
       if (what === "caret") tab.holder.take();
-      else note(() => words.hear(page, what));
+      else hearWords(page, what);
     }
     runBeside(page, [TYPED_SECRETS, typedWords(hear)]);
     followKeys(page, () => reload(page), [
@@ -289,8 +294,10 @@ export function createBrowserTabs(
       if (!page) return;
       if (name === "putback") void words.putBack(page).then(() => changed(id));
       if (name === "copywritten") copy(words.textFor(page));
-      if (name === "forgetwritten") words.forget(page);
-      if (name === "forgetwritten") changed(id);
+      if (name === "forgetwritten") {
+        words.forget(page);
+        changed(id);
+      }
     },
     destroy: () => [...tabs.keys()].forEach(close),
     async unload() {

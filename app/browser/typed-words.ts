@@ -20,7 +20,7 @@ export type Written = {
   words: string;
   /** Whether it stands in the field now. */
   isThere: boolean;
-  /** Whether it left its field at a press of their own: it may well have been sent. */
+  /** Whether they sent its form, or it left its field at another press of their own: it has most likely arrived. */
   byPerson: boolean;
 };
 export type Told = { document: string; frame: string; fields: Written[] };

@@ -12,12 +12,12 @@
     if (here === "about:blank") here = address();
     return here;
   }
-  /** @typedef {{ id: number, at: number, field: any, place: string, about: object, old: string, words: string, byPerson?: boolean }} Entry */
+  /** @typedef {{ id: number, at: number, field: any, place: string, about: object, old: string, words: string, byPerson: boolean }} Entry */
   /** What the person has written and chosen, by the fields that it stands in. @type {Map<any, Entry>} */
   const entries = new Map();
   /** What has left its field, and not by the person's own deleting. Nobody can tell whether it has arrived anywhere. @type {Entry[]} */
   let gone = [];
-  const MOST_GONE = 50;
+  const MOST_GONE = 20;
   let count = 0;
   let told = "";
   /** Letters that were begun on a free line: what stands behind them, and where in an editor they end. @type {WeakMap<any, { rest: string, end: Range | null }>} */
@@ -120,8 +120,8 @@
     // window somebody listened for that before it came.
     addEventListener("beforeunload", world.velmoLook, true);
     for (const timer of due) clearTimeout(timer);
-    // What stands there now may be gone with this press.
-    if (key.length !== 1 || deletesIn) look();
+    // With this press what stands there now may go, or somebody else begins to act.
+    if (type === "pointerdown" || /^(?:Enter|Escape|Tab)$/.test(key) || isAgent || (deletesIn && !isDeleting(event))) look();
     isAgent = Date.now() - announced < 1_000;
     announced = 0;
     // Some editors delete by themselves, and tell of no input.
@@ -192,12 +192,18 @@
     }
     look();
   }
+  function submit(/** @type {any} */ { isTrusted, target }) {
+    if (!isTrusted || isAgent) return;
+    look();
+    for (const [field, entry] of entries) if (field.form === target) entry.byPerson = true;
+    look();
+  }
   function keep(/** @type {any} */ field, /** @type {string} */ old) {
     if (field.matches(SOON_AGAIN)) return;
     const known = entries.get(field) ?? { id: ++count, place: placeOf(field), old };
     const words = wordsOf(field);
     if (!["", known.old].includes(words))
-      entries.set(field, { ...known, field, at: Date.now(), about: world.velmoAbout(field), words });
+      entries.set(field, { ...known, field, at: Date.now(), about: world.velmoAbout(field), words, byPerson: false });
     else if (deletesIn === field) entries.delete(field);
   }
   const signsOf = (/** @type {string} */ text) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
@@ -227,14 +233,13 @@
     gone = gone.slice(-MOST_GONE).filter((entry) => {
       const field = entry.field.isConnected ? entry.field : fieldAt(entry.place);
       if (!field || wordsOf(field) !== entry.words) return true;
-      if (!entries.has(field)) entries.set(field, { ...entry, field, id: ++count });
+      if (!entries.has(field)) entries.set(field, { ...entry, field, id: ++count, byPerson: false });
       return false;
     });
-    const tell = (/** @type {Entry} */ { id, at, place, about, words }) => ({ id, at, place, about, words });
-    const fields = [
-      ...gone.map((entry) => ({ ...tell(entry), isThere: false, byPerson: entry.byPerson })),
-      ...[...entries.values()].map((entry) => ({ ...tell(entry), isThere: true, byPerson: false })),
-    ];
+    const fields = [...gone, ...entries.values()].map((entry) => {
+      const { id, at, place, about, words, byPerson } = entry;
+      return { id, at, place, about, words, byPerson, isThere: entries.get(entry.field) === entry };
+    });
     const telling = JSON.stringify({ document: name, frame: frameAddress(), fields });
     if (telling !== told && (told || fields.length)) world.velmoWrites?.(telling);
     told = telling;
@@ -262,6 +267,7 @@
     // Some editors put in themselves what is pasted.
     for (const name of ["beforeinput", "paste"]) addEventListener(name, write, true);
     addEventListener("change", choose, true);
+    addEventListener("submit", submit, true);
     addEventListener("focusout", leave, true);
   }
   world.velmoLook = () => look();

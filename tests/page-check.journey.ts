@@ -15,6 +15,7 @@ const QUERIES = "/graphql";
 const server = createServer((request, response) => {
   // Some servers change their data for whoever opens an address.
   if ((request.method !== "GET" && request.url !== QUERIES) || request.url!.startsWith("/do/")) posted.push(request.url!);
+  if (request.url === "/never") return;
   if (request.url === QUERIES) return void response.end('{"data":{"items":["Milk"]}}');
   const html = pages.get(request.url!.split("?")[0]!);
   if (request.url === FLAKY) pages.delete(FLAKY);
@@ -60,7 +61,7 @@ let count = 0;
 function check(body: string, options = {}) {
   const path = `/page-${++count}`;
   pages.set(path, HEAD + body);
-  return verifyPage(origin + path, { settleMs: 300, patienceMs: 4_000, ...options });
+  return verifyPage(origin + path, { settleMs: 300, patienceMs: 4_000, sources: () => body, ...options });
 }
 
 const LIST = `<ul></ul><script>const add = () => { const li = document.createElement("li"); li.textContent = document.querySelector("input").value; document.querySelector("ul").append(li) }</script>`;
@@ -200,6 +201,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         errors: ["The page asks for /api/gone, which is not there (404).", expect.stringContaining("is not valid JSON")],
       },
     ],
+    [
+      "a worker's script that is missing",
+      `<p>Sort<script>new Worker("/gone-worker.js")</script>`,
+      failing("The script /gone-worker.js was not found (404)."),
+    ],
     ["content without colour", "<h1 style='opacity:0'>Hello</h1>", failing("nothing of it can be seen")],
     ["content beside the screen", "<h1 style='position:absolute;left:-9999px'>Hello</h1>", failing("nothing of it can be seen")],
     [
@@ -227,7 +233,30 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `<label>Amount <input type=number name=amount></label><button onclick="total.textContent = 'Tip: ' + this.tip">Calculate</button><p id=total>`,
       failing(/Pressing "Calculate" after filling in amount .*"Tip: undefined"/),
     ],
-    ["a part that only loads", "<h1>News</h1><p>Loading articles…", failing('never gets further than "Loading articles…"')],
+    [
+      "a sentence with a value that is missing, far down",
+      `<p>Weather<p id=now style="margin-top:2000px"><script>now.textContent = "The temperature in Berlin is " + {}.degrees + " °C"</script>`,
+      failing('"undefined" in place of a value: "The temperature in Berlin is undefined °C"'),
+    ],
+    [
+      "a part that waits for data",
+      `<h1>News</h1><p>Loading articles…<script>fetch("/never")</script>`,
+      failing('never gets further than "Loading articles…"'),
+    ],
+    [
+      "buttons under a clear canvas",
+      `<p>Hello<button onclick="this.after(1)">Add</button><canvas style="position:fixed;inset:0;width:100%;height:100%"></canvas><script>document.querySelector("canvas").getContext("2d").fillRect(10, 10, 5, 5)</script>`,
+      failing('"Add" can\'t be pressed: <canvas> lies over it'),
+    ],
+    [
+      "words that are meant, and a card that is pressed as a whole",
+      `<h1>Dishes</h1><p>Loading the dishwasher right…<button>Loading</button><p id=slope>Slope: undefined<table><tr><td>NaN<td id=cell></table><div style="position:relative;width:200px"><button>More</button><div onmouseup="1" style="position:absolute;inset:0"></div></div><script>const steep = () => "undefined"; slope.textContent = "Slope: " + steep(); cell.textContent = "NaN"</script>`,
+      {
+        ok: true,
+        errors: [],
+        doubts: ["More", "Slope: undefined", "dishwasher", 'Pressing "Loading"'].map((said) => expect.stringContaining(said)),
+      },
+    ],
     [
       "words that only look like that",
       `<h1>todo</h1><p>Loading dock 4: open<p>In JavaScript a missing value is undefined, and <code>NaN</code> is no number.<p style="text-transform:uppercase">todo today<label style="position:relative"><button>Choose</button><input type=file style="position:absolute;inset:0;opacity:0"></label>`,
@@ -442,6 +471,8 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   test("a page that never returns ends at the deadline, and a closed port at once", async () => {
     const stuck = await check("<p>Hello<script>for (;;) ;</script>", { deadlineMs: 3_000 });
     expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
+    const stuckButton = await check(`<p>Dice<button onclick="for (;;) ;">Roll</button>`);
+    expect(stuckButton).toMatchObject({ ok: false, hangsOn: "Roll", errors: [expect.stringContaining('Pressing "Roll"')] });
     expect(await verifyPage("http://127.0.0.1:9999/")).toMatchObject({
       ok: false,
       blank: true,

@@ -10,7 +10,7 @@ export function readRect(value: unknown): Rectangle | null {
 }
 
 /** Whether the address is an app that runs on this computer, as a project's dev server has it. */
-export function isLoopbackAppUrl(address: unknown): address is string {
+export function isThisComputerAppUrl(address: unknown): address is string {
   if (typeof address !== "string" || !URL.canParse(address)) return false;
   const { protocol, port, hostname } = new URL(address);
   return protocol === "http:" && port !== "" && ["127.0.0.1", "localhost", "[::1]"].includes(hostname);

@@ -129,6 +129,8 @@ export type PageCheck = {
   /** Addresses outside the project could not be reached, and the page needs them. */
   cutOff?: true;
   timedOut?: true;
+  /** The button whose press made it hang. */
+  hangsOn?: string;
   /** No page check was available. */
   skipped?: true;
 };

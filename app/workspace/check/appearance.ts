@@ -1,4 +1,5 @@
 import { isPlain, type Picture } from "./picture.ts";
+import { missingValue } from "./written-words.ts";
 
 /** What the script in the page sees of it. */
 export type Look = {
@@ -17,10 +18,10 @@ export type Look = {
   cover: string | null;
   /** A part of it that only asks for patience. */
   stuck: string | null;
-  /** What it says where a value is missing, such as "Total: NaN". */
-  noValue: string | null;
-  /** A control that can't be pressed, since a layer that nobody sees lies over it. */
-  covered: { control: string; layer: string } | null;
+  /** What it says where a value may be missing, such as "Total: NaN": the element's own words, and those around them. */
+  noValue: { own: string; said: string }[];
+  /** A control that a layer lies over which nobody sees; `whole`: over all of the screen. */
+  covered: { control: string; layer: string; whole: boolean } | null;
   /** What keeps most of the first screen's text invisible. */
   faded: string | null;
 };
@@ -31,26 +32,34 @@ type Seen = {
   blank: boolean;
   /** Something is there and can't be seen. */
   problem: string | null;
-  /** What is wrong with parts of a page that can be seen. */
-  flaws: string[];
+  /** What is wrong with parts of a page that can be seen; a sign alone is a doubt. */
+  flaws: Flaw[];
+};
+type Flaw = { text: string; isSure: boolean };
+
+/** What tells a fault from words that only sound like one. */
+export type Signs = {
+  /** The page still waits for data, or got none. */
+  waits: () => boolean;
+  /** Whether somebody wrote these words as they stand. */
+  isWritten: (text: string) => boolean;
 };
 
-/** How a missing value is told. */
-export const missingValue = (said: string) =>
-  `The page shows "${/\[object \w+\]|undefined|NaN|Invalid Date/.exec(said)?.[0]}" in place of a value: "${said}".`;
-
-function flawsOf({ stuck, noValue, covered }: Look): string[] {
-  const flaws = [
-    covered &&
-      `"${covered.control}" can't be pressed: ${covered.layer} lies over it, although nobody sees it there.\nHide that layer with display: none, or give it pointer-events: none.`,
-    noValue && missingValue(noValue),
-    stuck && `A part of the page never gets further than "${stuck}".`,
-  ];
-  return flaws.filter((flaw) => typeof flaw === "string");
+function flawsOf({ stuck, noValue, covered }: Look, { waits, isWritten }: Signs): Flaw[] {
+  const flaws: Flaw[] = [];
+  if (covered) {
+    const text = `"${covered.control}" can't be pressed: ${covered.layer} lies over it, although nobody sees it there.\nHide that layer with display: none, or give it pointer-events: none.`;
+    flaws.push({ text, isSure: covered.whole });
+  }
+  const missing = noValue.find(({ own }) => !isWritten(own));
+  const value = missing ?? noValue[0];
+  if (value) flaws.push({ text: missingValue(value.said), isSure: missing !== undefined });
+  if (stuck) flaws.push({ text: `A part of the page never gets further than "${stuck}".`, isSure: waits() });
+  return flaws;
 }
 
 /** What somebody who looks at the page finds: its content, nothing, or something that is there and hidden. */
-export function appearance(look: Look, picture: Picture | null): Seen {
+export function appearance(look: Look, picture: Picture | null, signs: Signs): Seen {
   const { text, elements, drawn, below, waiting, cover, faded } = look;
   const holds = text > 0 || elements > 0;
   const isSeen = picture ? !isPlain(picture) || drawn > 0 || below : holds;
@@ -66,5 +75,5 @@ export function appearance(look: Look, picture: Picture | null): Seen {
     (faded &&
       `Most of the text on the first screen is invisible: ${faded} stays transparent. A script that should show it may be missing.`) ||
     null;
-  return { look, blank: false, problem, flaws: problem ? [] : flawsOf(look) };
+  return { look, blank: false, problem, flaws: problem ? [] : flawsOf(look, signs) };
 }

@@ -4,6 +4,7 @@ import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts
 import { type Picture, readPicture } from "./picture.ts";
 import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.ts";
+import { isData } from "./requests-judged.ts";
 import { openSocketGate, socketsThrough } from "./socket-gate.ts";
 
 /** How large the page is at first. */
@@ -51,8 +52,15 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   let downloads = 0;
   let answered = 0;
   let documents = 0;
+  const awaited = new Map<string, string>();
   const stay = `http://127.0.0.1:${gate.port}/`;
-  const stopWatching = watchRequests(browsing, { guard, stay, onFailed: onFailedRequest, onDownload: () => downloads++ });
+  const stopWatching = watchRequests(browsing, {
+    guard,
+    stay,
+    awaited,
+    onFailed: onFailedRequest,
+    onDownload: () => downloads++,
+  });
 
   const { window, webContents, load } = openUnseenWindow({ partition, ...SIZE });
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
@@ -129,6 +137,10 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     /** Whether whatever the page says now may come of that, too. */
     goesWithout: guard.goesWithout,
     lacksScript: guard.lacksScript,
+    /** Whether the page waits for data that it asked for. */
+    awaitsData: () => [...awaited.values()].some((kind) => isData({ kind })),
+    /** Scripts of which no answer was seen: those of workers are between two pages. */
+    unseenScripts: () => [...awaited.keys()].filter((url) => /\.[cm]?js$/.test(url.split(/[?#]/)[0]!)),
     /** Whether anything from outside the project came through. */
     hasOutside: () => guard.hasOutside(),
     /** How many documents the page has been at. */
@@ -155,24 +167,31 @@ type RequestWatchers = {
   guard: RequestGuard;
   /** The address that leaves a page where it is. */
   stay: string;
+  /** What was asked for and hasn't come, with its kind. */
+  awaited: Map<string, string>;
   onFailed: (request: FailedRequest) => void;
   onDownload: () => void;
 };
 
-function watchRequests(browsing: Session, { guard, stay, onFailed, onDownload }: RequestWatchers) {
+function watchRequests(browsing: Session, { guard, stay, awaited, onFailed, onDownload }: RequestWatchers) {
   const letDownload = refuseDownloads(browsing, onDownload);
   browsing.webRequest.onBeforeRequest(({ url, method, resourceType, uploadData = [] }, answer) => {
     if (url === stay) return answer({});
     const isWhole = uploadData.length > 0 && uploadData.every(({ bytes }) => bytes);
     const body = isWhole ? Buffer.concat(uploadData.map(({ bytes }) => bytes)).toString() : undefined;
     const request = { url, method, resourceType, body };
-    guard.ask(request, (mayGo) => answer(mayGo ? {} : isPage(request) ? { redirectURL: stay } : { cancel: true }));
+    guard.ask(request, (mayGo) => {
+      if (mayGo) awaited.set(url, resourceType);
+      answer(mayGo ? {} : isPage(request) ? { redirectURL: stay } : { cancel: true });
+    });
   });
   browsing.webRequest.onCompleted(({ url, statusCode, resourceType }) => {
+    awaited.delete(url);
     if (statusCode >= 400) onFailed({ url, status: statusCode, kind: resourceType });
     else guard.reached(url);
   });
   browsing.webRequest.onErrorOccurred(({ url, error, resourceType }) => {
+    awaited.delete(url);
     // A page ends requests itself when it moves on or no longer wants them.
     if (!/ERR_ABORTED|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS/.test(error)) onFailed({ url, error, kind: resourceType });
   });

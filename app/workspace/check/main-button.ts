@@ -1,12 +1,13 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction } from "../../bridge/runner-records.ts";
 import { riskOf } from "../../browser/agent/risk.ts";
-import { type Look, missingValue } from "./appearance.ts";
+import type { Look } from "./appearance.ts";
 import type { HiddenPage } from "./hidden-page.ts";
 import { type InteractionReport, interpretInteraction, type Prepared } from "./interaction.ts";
 import INTERACT from "./page/interact.js?raw";
 import LOOK from "./page/look.js?raw";
 import { changedParts, type Picture } from "./picture.ts";
+import { missingValue } from "./written-words.ts";
 
 /** As `interact.js` calls it. */
 const NEW_WINDOW = "a new window";
@@ -16,18 +17,28 @@ export type Heard = {
   doubts: string[];
   /** Takes what has another explanation out of the errors, from the given one on. */
   setAside: (from: number) => void;
+  /** Whether somebody wrote these words as they stand. */
+  isWritten: (text: string) => boolean;
+  /** Hears which button is pressed, and null once the page has answered. */
+  onPress: (label: string | null) => void;
 };
 type Pressed = { noticed: string[]; mutated: boolean; failedCalls: string[] };
 
 /** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
-export async function pressMainButton(page: HiddenPage, { errors, doubts, setAside }: Heard): Promise<Interaction> {
+export async function pressMainButton(
+  page: HiddenPage,
+  { errors, doubts, setAside, isWritten, onPress }: Heard,
+): Promise<Interaction> {
   await page.resize(1280, 800);
   page.holdBack();
   const earlier = errors.length;
   const prepared = (await page.run(INTERACT)) as Prepared;
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
   const { label, filled, guessed, restless, answersTyping } = prepared;
-  const valueBefore = await missing(page);
+  /** What the page shows where a value is missing. */
+  const missing = async () =>
+    ((await page.read(LOOK)) as Look).noValue.filter(({ own }) => !isWritten(own)).map(({ said }) => said);
+  const missedBefore = await missing();
   if (riskOf(label)?.category === "delete") {
     return interpretInteraction({ found: false, skippedBecause: "its main button deletes something, so it was not pressed" });
   }
@@ -49,12 +60,14 @@ export async function pressMainButton(page: HiddenPage, { errors, doubts, setAsi
         return next;
       }),
     ]);
+  onPress(label);
   let pressed = await press();
   if (!pressed.noticed.length && !pressed.mutated && errors.length === earlier && !page.attempts().held.length) {
     // A page that was made on the server may show its button a while before the button works.
     await pause(1_500);
     pressed = await press();
   }
+  onPress(null);
   const { held: heldBack, downloads } = page.attempts();
   const noticed = [...pressed.noticed, ...heldBack];
   if (downloads) noticed.push("a download");
@@ -65,8 +78,8 @@ export async function pressMainButton(page: HiddenPage, { errors, doubts, setAsi
     const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
     if (others.length) noticed.push("another picture");
   }
-  const value = await missing(page);
-  if (value && value !== valueBefore) (guessed || page.lacking().length ? doubts : errors).push(missingValue(value));
+  const value = (await missing()).find((said) => !missedBefore.includes(said));
+  if (value) (guessed || page.lacking().length ? doubts : errors).push(missingValue(value));
   const lacksWindow = noticed.includes(NEW_WINDOW);
   if (lacksWindow) doubts.push(...errors.splice(earlier));
   setAside(earlier);
@@ -84,9 +97,6 @@ export async function pressMainButton(page: HiddenPage, { errors, doubts, setAsi
     restless: restless || moving.size > 0,
   } satisfies InteractionReport);
 }
-
-/** What the page shows where a value is missing. */
-const missing = async (page: HiddenPage) => ((await page.read(LOOK)) as Look).noValue;
 
 const changed = (before: Picture | null, after: Picture | null) =>
   before && after ? changedParts(before, after) : new Set<number>();

@@ -1,9 +1,9 @@
-import { isLoopback } from "../project/local-url.ts";
+import { isThisComputer } from "../project/local-url.ts";
 import type { FailedRequest } from "./quality.ts";
 
 type IsOwn = (url: string) => boolean;
 
-const isData = ({ kind }: FailedRequest) => kind === "xhr" || kind === "fetch";
+export const isData = ({ kind }: Pick<FailedRequest, "kind">) => kind === "xhr" || kind === "fetch";
 const pathOf = (url: string) => new URL(url).pathname;
 const each = (lines: string[]) => [...new Set(lines)];
 
@@ -27,7 +27,7 @@ export function missingData(failed: readonly FailedRequest[], isOwn: IsOwn, hear
     const asks = `The page asks for ${isOwn(url) ? pathOf(url) : url.split(/[?#]/)[0]}`;
     if (isOwn(url) && status >= 500) return `${asks}, which fails with an error (${status}).`;
     if (isOwn(url) && status === 404 && fellOver) return `${asks}, which is not there (404).`;
-    if (!isOwn(url) && isLoopback(url) && error) return `${asks}, where nothing answers: that program has to run as well.`;
+    if (!isOwn(url) && isThisComputer(url) && error) return `${asks}, where nothing answers: that program has to run as well.`;
     return "";
   });
   return each(lines.filter(Boolean));
@@ -45,7 +45,7 @@ const REQUESTS = /Failed to fetch(?! dynamically)|NetworkError|Network Error|Loa
 
 /** `hasOutside`: something else did arrive from there, so an address that fails is the app's own mistake. */
 export function missingFromOutside(failed: readonly FailedRequest[], isOwn: IsOwn, hasOutside: boolean) {
-  const outside = failed.filter(({ url }) => /^https?:/.test(url) && !isOwn(url) && !isLoopback(url));
+  const outside = failed.filter(({ url }) => /^https?:/.test(url) && !isOwn(url) && !isThisComputer(url));
   const unreached = outside.filter(({ error }) => error);
   const isCutOff = unreached.length > 0 && !hasOutside;
   const lacks = (kind: string) => isCutOff && unreached.some((request) => request.kind === kind);

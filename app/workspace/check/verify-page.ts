@@ -3,6 +3,7 @@
 import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
+import { ask } from "../../programs/ports.ts";
 import { appearance, type Look } from "./appearance.ts";
 import { judgedError } from "./console-judged.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
@@ -12,14 +13,18 @@ import LOOK from "./page/look.js?raw";
 import MEASURE from "./page/measure.js?raw";
 import STYLING from "./page/styling.js?raw";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
-import { type Missing, missingData, missingFiles, missingFromOutside } from "./requests-judged.ts";
+import { isData, type Missing, missingData, missingFiles, missingFromOutside } from "./requests-judged.ts";
 import { utilityStylingProblem } from "./styling.ts";
+import { createWrittenWords } from "./written-words.ts";
 
 const MOST_FAILED_REQUESTS = 40;
 /** With an error on the console, nothing more is likely to come. */
 const PATIENCE_AFTER_ERROR_MS = 2_500;
 /** A page that answers nothing for so long hangs. */
 const HANGS_MS = 10_000;
+/** The same after a press, which the page was quick to answer before. */
+const PRESS_HANGS_MS = 4_000;
+const ASK_LIMIT_MS = 2_000;
 /** How long a page may take to settle in another size. */
 const SETTLE_MS = 600;
 /** How long files are waited for once the document itself is there. */
@@ -36,6 +41,8 @@ type Options = {
   deadlineMs?: number;
   /** Whether an address is served by the project itself; without it, those of the page's own server. */
   isOwn?: (url: string) => boolean;
+  /** All that people wrote for the project: its code, pages and texts. */
+  sources?: () => string;
   /** Ends the check early when nobody waits for it any more. */
   signal?: AbortSignal;
 };
@@ -48,6 +55,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   const { origin } = new URL(url);
   const isOwn = (address: string) =>
     URL.canParse(address) && (new URL(address).origin === origin || options.isOwn?.(address) === true);
+  const isWritten = createWrittenWords(options.sources ?? (() => ""));
   const errors: string[] = [];
   const warnings: string[] = [];
   /** What may come of something else, such as an answer that the page was refused. */
@@ -55,14 +63,18 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   const listOf = { fault: errors, doubt: doubts, warning: warnings };
   const failed: FailedRequest[] = [];
   let loadFailure = "";
+  let pressing: string | null = null;
   const over = new AbortController();
   const ends = signal ? AbortSignal.any([signal, over.signal]) : over.signal;
   const late = (seconds: number): PageCheck => ({
     ok: false,
     timedOut: true,
     blank: false,
+    ...(pressing === null ? {} : { hangsOn: pressing }),
     errors: [
-      `The page did not finish loading and responding within ${Math.round(seconds / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`,
+      pressing !== null
+        ? `Pressing "${pressing}" makes the page hang: a script that it starts never ends.`
+        : `The page did not finish loading and responding within ${Math.round(seconds / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`,
     ],
   });
 
@@ -97,7 +109,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const result = await Promise.race([
       inspection,
       pause(deadlineMs, late(deadlineMs), { signal: ends }),
-      hangs(page, Math.min(HANGS_MS, deadlineMs), ends).then(late),
+      hangs(page, () => (pressing === null ? Math.min(HANGS_MS, deadlineMs) : PRESS_HANGS_MS), ends).then(late),
     ]);
     return result.timedOut ? { ...result, warnings: warnings.slice(0, 10) } : result;
   } catch (error) {
@@ -139,7 +151,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const overlay = isExcused ? null : look.overlay;
     const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
     // Also what stands in an answer that never came.
-    if (overlay === null) (isLacking || missing.needed ? doubts : errors).push(...flaws);
+    if (overlay === null)
+      for (const { text, isSure } of flaws) (isSure && !isLacking && !missing.needed ? errors : doubts).push(text);
     const status = page.status();
     let used: Used = {};
     if (status >= 400) errors.unshift(`The page answers ${status}.`);
@@ -152,6 +165,10 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       if (!errors.length) doubts.unshift(unseen.slice(0, 400));
     } else if (problem) {
       errors.push(problem);
+    }
+    for (const url of page.unseenScripts().filter(isOwn).slice(0, 5)) {
+      const { status } = await ask(url, ASK_LIMIT_MS);
+      if (status >= 400) failed.push({ url, status, kind: "script" });
     }
     // A bundler's own message says more than the file that it could not make.
     if (overlay === null) {
@@ -180,7 +197,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 
   /** Measures a page that can be seen, and presses its main button. */
-  async function use(page: HiddenPage, missing: Missing, heard: Heard): Promise<Used> {
+  async function use(page: HiddenPage, missing: Missing, heard: Pick<Heard, "errors" | "doubts" | "setAside">): Promise<Used> {
     const used: Used = {};
     await optional("styling", async () => {
       const problem = utilityStylingProblem(await page.read(STYLING));
@@ -191,7 +208,13 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     used.quality = await measure(page, failed);
     await optional("interaction", async () => {
       const before = errors.length;
-      used.interaction = await pressMainButton(page, heard);
+      used.interaction = await pressMainButton(page, {
+        ...heard,
+        isWritten,
+        onPress: (label) => {
+          pressing = label;
+        },
+      });
       const lines = interactionErrorLines(used.interaction);
       // The console has said the same.
       if (lines.length) errors.splice(before);
@@ -203,11 +226,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   /** Looks until there is something to see, or nothing more is to be expected. */
   async function settled(page: HiddenPage) {
     const begun = Date.now();
+    const waits = () => page.awaitsData() || failed.some(isData);
     for (;;) {
-      const seen = appearance((await page.read(LOOK)) as Look, await page.look());
+      const seen = appearance((await page.read(LOOK)) as Look, await page.look(), { waits, isWritten });
       // Many a page first asks who is there, and shows the rest once that failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
-      const isFilled = !seen.blank && !seen.problem && !seen.look.stuck && !isWaiting;
+      const isFilled = !seen.blank && !seen.problem && !(seen.look.stuck && waits()) && !isWaiting;
       const isThere = isFilled && !seen.flaws.length;
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : isFilled ? patienceMs / 3 : patienceMs;
       if (isThere || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
@@ -245,13 +269,13 @@ function notLoaded({ addresses, isCutOff }: Missing): string[] {
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 
 /** Settles when the page has been there and answered nothing for the given time; a busy computer gets more of it. */
-async function hangs(page: HiddenPage, limit: number, signal: AbortSignal): Promise<number> {
+async function hangs(page: HiddenPage, limit: () => number, signal: AbortSignal): Promise<number> {
   while (!signal.aborted) {
     await pause(500);
     const documents = page.documents();
     if (!documents) continue;
     const over = new AbortController();
-    const patience = limit * Math.min(4, Math.max(1, loadavg()[0]! / availableParallelism()));
+    const patience = limit() * Math.min(4, Math.max(1, loadavg()[0]! / availableParallelism()));
     const waited = pause(patience, true, { signal: AbortSignal.any([signal, over.signal]) }).catch(() => false);
     const answered = page.run("1").then(
       () => false,

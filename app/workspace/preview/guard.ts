@@ -1,6 +1,6 @@
 /** Where a previewed app may go: other apps on this computer. Everything else belongs in the browser. */
 import type { WebContents } from "electron";
-import { isLoopbackAppUrl } from "../../bridge/page-input.ts";
+import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 
 const ABORTED = -3;
 
@@ -16,7 +16,7 @@ export function guardPreview(page: WebContents, { openFromPreview, failed }: Col
     return { action: "deny" };
   });
   const keepInside = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
-    if (event.isMainFrame === false || isLoopbackAppUrl(event.url)) return;
+    if (event.isMainFrame === false || isThisComputerAppUrl(event.url)) return;
     event.preventDefault();
     openFromPreview(page, event.url);
   };

@@ -26,6 +26,15 @@ export function errorLine(lines: readonly string[], latest = false): string | un
   return undefined;
 }
 
+/** What package managers say around a script's own words. */
+const AROUND_SCRIPT =
+  /^\s*(?:npm (?:notice|warn|error|ERR!)|[>$] | ?ELIFECYCLE|error Command failed|info Visit https:\/\/yarnpkg)|^\W*$/i;
+
+const lastWord = (lines: readonly string[]) => {
+  const line = lines.findLast((line) => !AROUND_SCRIPT.test(line));
+  return line && briefly(line.trim());
+};
+
 /** The lines about the last error, or the last lines: warnings may follow an error by the dozen. */
 export function aroundError(lines: readonly string[]): readonly string[] {
   const at = lines.findLastIndex((line) => errorLine([line]));
@@ -76,7 +85,7 @@ const START: Rule[] = [
   ...OTHER_NODE,
   OLD_NODE,
   {
-    sign: /Cannot find (?:module|package) '([^'./][^']*)'/,
+    sign: /Cannot find (?:module|package) '([^'./][^']*)'|No module named '?([\w.]+)/,
     say: (name) => `The app needs the package ${name}, which is not installed.`,
   },
   { sign: /Cannot find module '([^']+)'/, say: (name) => `The app needs the file ${name}, which is not there.` },
@@ -143,8 +152,10 @@ export function namedCause(stage: RunStage, category: OutputCategory, output: st
     if (name) return say(name);
   }
   if (stage !== "start" && stage !== "runtime") return undefined;
+  const failed = stage === "start" ? "The app could not start" : "The app has stopped";
   const cause = errorLine(text.split("\n"));
-  if (cause) return `${stage === "start" ? "The app could not start" : "The app has stopped"}: ${cause}`;
-  // The runner's own last word.
-  return /^The app (?:ended without|started, but) .*$/m.exec(text)?.[0];
+  if (cause) return `${failed}: ${cause}`;
+  // The runner's own last word, or else the program's.
+  const said = /^The app (?:ended without|started, but) .*$/m.exec(text)?.[0] ?? lastWord(text.split("\n"));
+  return said?.startsWith("The app ") ? said : said && `${failed}: ${said}`;
 }

@@ -12,7 +12,7 @@ const ASK_LIMIT_MS = 2_000;
 const GRACE_MS = 3_000;
 /** The same for a script that starts several programs, of which the page is often the last to come. */
 const LONG_GRACE_MS = 20_000;
-/** A script's programs have all started once they say nothing for so long. */
+/** A run's programs have all started once they say nothing for so long. */
 const ALL_QUIET_MS = 3_000;
 const MOST_ADDRESSES = 12;
 
@@ -95,7 +95,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     let firstPage = "";
     let httpsSince = 0;
     let pageSince = 0;
-    const own = several ? ownPages(dir, framework) : null;
+    let own: ReturnType<typeof ownPages> | undefined;
     while (!signal.aborted) {
       const next = pause(LOOK_EVERY_MS, undefined, { signal }).catch(() => {});
       const addresses = await candidates();
@@ -106,13 +106,23 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
         const its = new URL(url).port;
         return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(program.text());
       };
-      const isOwn = (answer: Asked) => worth(answer) === PAGE && own?.has(answer.body) === true;
-      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) ? PAGE : 0) + (isOwn(answer) ? 2 * PAGE : 0);
+      if (asked.some((answer) => worth(answer) === PAGE)) own ??= ownPages(dir, framework);
+      const ownness = (answer: Asked) => (worth(answer) === PAGE && own ? own.of(answer.body) : 0);
+      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) ? PAGE : 0) + 2 * PAGE * ownness(answer);
+      const isBesideOthers = several || new Set(addresses.map((url) => new URL(url).port)).size > 1;
       const answers = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
       const [best] = answers;
       const page = answers.find((answer) => worth(answer) === PAGE);
       if (page) pageSince ||= Date.now();
-      if (page && own && !isOwn(page) && isEarly(pageSince, own.some)) {
+      // A program beside the page can be there first, and show a page about itself.
+      const better = Math.max(own?.best ?? 0, isBesideOthers ? 1 : 0);
+      const quiet = ALL_QUIET_MS * ((own?.best ?? 0) + (isBesideOthers ? 1 : 0));
+      if (
+        page &&
+        ownness(page) < better &&
+        Date.now() - Math.max(lastWord, pageSince) < quiet &&
+        Date.now() - pageSince < LONG_GRACE_MS
+      ) {
         await next;
         continue;
       }
@@ -125,7 +135,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
         // A port that takes connections and says nothing yet may be a page in its first compile.
         const compiles = asked.some(({ url, silent }) => silent && isAnnounced(url));
         const isHelper = !isAnnounced(best.url) && best.status >= 400;
-        const isPatient = several || isHelper || best.status === 503 || asked.some(({ silent }) => silent);
+        const isPatient = isBesideOthers || isHelper || best.status === 503 || asked.some(({ silent }) => silent);
         const grace = compiles ? 3 * LONG_GRACE_MS : isPatient ? LONG_GRACE_MS : GRACE_MS;
         if (Date.now() - since > grace) return { url: best.url, status: best.status };
       } else if (hasCrashed(asked)) {
@@ -140,10 +150,6 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     }
     return null;
   }
-
-  /** Whether the project's own page may still come: a program beside it can be there first, and show a page about itself. */
-  const isEarly = (pageSince: number, hasOwnPage: boolean) =>
-    Date.now() - pageSince < LONG_GRACE_MS && Date.now() - lastWord < (hasOwnPage ? 3 : 1) * ALL_QUIET_MS;
 
   /** The server has ended, while what started it goes on and waits for an edit. */
   function hasCrashed(asked: readonly Answer[]): boolean {

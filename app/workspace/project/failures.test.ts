@@ -24,6 +24,7 @@ test.each<[string, Record<string, unknown>]>([
   ['error: relation "users" does not exist', { category: "database", databaseIssue: "no-table" }],
   ['database "shop" does not exist', { category: "database", databaseIssue: "no-database" }],
   ["npm error request to https://registry.example/x failed", { category: "network" }],
+  ["ModuleNotFoundError: No module named 'flask'", { category: "missing-module" }],
   ["EACCES: permission denied, mkdir '/x'", { category: "permission" }],
   ["sh: 1: vite: not found", { category: "missing-tool", tool: "vite", systemTool: false }],
   ["zsh: command not found: pnpm", { category: "missing-tool", tool: "pnpm", systemTool: true }],
@@ -105,6 +106,16 @@ test.each([
     "start",
     "SyntaxError: The requested module 'node:util' does not provide an export named 'styleText'\n    at x\n\nNode.js v18.19.1",
     "The app needs a newer version of Node.js than this computer has (v18.19.1).",
+  ],
+  [
+    "start",
+    "Traceback (most recent call last):\nModuleNotFoundError: No module named 'flask'",
+    "The app needs the package flask, which is not installed.",
+  ],
+  [
+    "start",
+    "> shop@1.0.0 dev\n> node server.js\n\nMissing SHOP_API_KEY in .env\nnpm notice\nnpm notice New version of npm available!\n",
+    "The app could not start: Missing SHOP_API_KEY in .env",
   ],
   ["start", "Error: no key\nThe app ended without serving a page.", "The app could not start: no key"],
 ] as const)("a failed %s names its cause: %j", (stage, output, told) => {

@@ -90,7 +90,8 @@ const RULES: { category: Exclude<OutputCategory, "database" | "unknown">; signs:
   {
     category: "network",
     signs: [
-      /ENOTFOUND|EAI_AGAIN|getaddrinfo|ETIMEDOUT|ECONNRESET|ECONNREFUSED|ERR_SOCKET_TIMEOUT|network error|network request failed/i,
+      /\b(?:ENOTFOUND|EAI_AGAIN|getaddrinfo|ETIMEDOUT|ECONNRESET|ECONNREFUSED|ERR_SOCKET_TIMEOUT)\b/,
+      /network error|network request failed/i,
       /socket hang up|request to https?:\/\/registry|fetch failed|ERR_PNPM_META_FETCH_FAIL|ERR_PNPM_FETCH/i,
       /Couldn't connect to server|Could not resolve host|unable to access/i,
     ],
@@ -113,7 +114,7 @@ const RULES: { category: Exclude<OutputCategory, "database" | "unknown">; signs:
   {
     category: "missing-module",
     signs: [
-      /Cannot find module|Module not found|Failed to resolve import|Could not resolve ["']|ERR_MODULE_NOT_FOUND|Cannot find package/i,
+      /Cannot find module|Module not found|Failed to resolve import|Could not resolve ["']|ERR_MODULE_NOT_FOUND|Cannot find package|No module named/i,
     ],
     summary: "A module or import could not be found.",
   },

@@ -2,15 +2,25 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck } from "../../bridge/runner-records.ts";
 import { portsOf } from "../../programs/listening.ts";
 import type { Run } from "../../programs/members.ts";
-import { isLoopback } from "./local-url.ts";
+import { isThisComputer } from "./local-url.ts";
+import { writtenIn } from "./own-page.ts";
 
 /** Opens a page unseen and judges it. The signal says that nobody waits for the answer any more. */
-export type Verify = (url: string, options: { signal: AbortSignal; isOwn: (url: string) => boolean }) => Promise<PageCheck>;
+export type Verify = (
+  url: string,
+  options: { signal: AbortSignal; isOwn: (url: string) => boolean; sources: () => string },
+) => Promise<PageCheck>;
 
 /** Has a page checked within a time limit. What the run's own processes serve is the project's own. Never rejects. */
 export async function judgePage(
   url: string,
-  { verify, limitMs, run, signal }: { verify: Verify; limitMs: number; run: Run | undefined; signal: AbortSignal },
+  {
+    dir,
+    verify,
+    limitMs,
+    run,
+    signal,
+  }: { dir: string; verify: Verify; limitMs: number; run: Run | undefined; signal: AbortSignal },
 ): Promise<PageCheck> {
   const over = new AbortController();
   const unwanted = AbortSignal.any([signal, over.signal]);
@@ -23,8 +33,11 @@ export async function judgePage(
   try {
     const ports = run ? await portsOf(run) : [];
     const isOwn = (address: string) =>
-      isLoopback(address) && ports.some(({ number }) => number === Number(new URL(address).port));
-    return await Promise.race([verify(url, { signal: unwanted, isOwn }), pause(limitMs, late, { signal: unwanted })]);
+      isThisComputer(address) && ports.some(({ number }) => number === Number(new URL(address).port));
+    return await Promise.race([
+      verify(url, { signal: unwanted, isOwn, sources: () => writtenIn(dir) }),
+      pause(limitMs, late, { signal: unwanted }),
+    ]);
   } catch (error) {
     return { ok: false, errors: [(error as Error).message], blank: false };
   } finally {

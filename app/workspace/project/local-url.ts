@@ -1,7 +1,8 @@
+import { hostname, networkInterfaces } from "node:os";
 import { stripAnsi } from "../../common/redact.ts";
 
 const LOCAL_URL = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?::\d+)?(?:\/[^\s"'<>)]*)?/i;
-const LOOPBACK = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1?\])$/;
+const LOOPBACK = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|0\.0\.0\.0|::1?)$/;
 
 /** The address on this computer that a line of a dev server's output names, ready to open. */
 export function findLocalUrl(line: string): string | null {
@@ -11,5 +12,11 @@ export function findLocalUrl(line: string): string | null {
   return URL.canParse(url) ? url : null;
 }
 
-/** Whether an address leads to this computer itself, whatever answers there. */
-export const isLoopback = (url: string) => URL.canParse(url) && LOOPBACK.test(new URL(url).hostname);
+/** Whether an address leads to this computer itself, by whichever of its names, and whatever answers there. */
+export function isThisComputer(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const host = new URL(url).hostname.replace(/^\[|\]$/g, "");
+  const name = hostname().toLowerCase();
+  if (LOOPBACK.test(host) || host === name || host === `${name}.local`) return true;
+  return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ address }) => address === host));
+}

@@ -1,18 +1,19 @@
-/** Tells the page of a project from those of the programs beside it, such as the one that a data server shows of itself. */
-import { type Dirent, readdirSync } from "node:fs";
-import { join } from "node:path";
+/** What people wrote in a project's folder, and how its own page is told by that from those of the programs beside it. */
+import { type Dirent, readdirSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
 import { readText } from "../../common/read-text.ts";
 
-const MADE = /^(?:node_modules|dist|build|out|coverage|\..*)$/;
-const DEEPEST = 2;
-const MOST_FILES = 200;
+const MADE = /^(?:node_modules|dist|build|out|coverage|__pycache__|venv|\..*|.*[.-]lock\..*)$/;
+const MOST_FILES = 400;
+const LONGEST_FILE = 300_000;
 /** Pages, and what servers make them of. */
-const SOURCE = /\.(?:html|ejs|hbs|handlebars|njk|liquid|[cm]?[jt]sx?)$/;
+const SOURCE = /\.(?:html?|ejs|hbs|handlebars|njk|liquid|[cm]?[jt]sx?|vue|svelte|astro|py|php|rb)$/;
+const TEXT = /\.(?:json|mdx?|txt|csv|ya?ml)$/;
 /** Those that make their pages themselves, and what they write into each. */
 const FRAMEWORKS = ["next", "nuxt", "astro", "sveltekit", "remix"];
 const MADE_BY_FRAMEWORK = /\/@vite\/client|\/_next\/|\/_nuxt\/|\/_astro\/|<astro-|\bng-version=|__remixContext|\/@react-refresh/;
 
-function sourcesIn(dir: string, depth = 0): string[] {
+function filesIn(dir: string, depth: number): string[] {
   let entries: Dirent[] = [];
   try {
     entries = readdirSync(dir, { withFileTypes: true }).filter(({ name }) => !MADE.test(name));
@@ -20,22 +21,39 @@ function sourcesIn(dir: string, depth = 0): string[] {
     // Nobody can read it.
   }
   return [
-    ...entries.filter((entry) => entry.isFile() && SOURCE.test(entry.name)).map(({ name }) => join(dir, name)),
-    ...(depth < DEEPEST ? entries.filter((entry) => entry.isDirectory()) : []).flatMap(({ name }) =>
-      sourcesIn(join(dir, name), depth + 1),
-    ),
+    ...entries.filter((entry) => entry.isFile()).map(({ name }) => join(dir, name)),
+    ...(depth ? entries.filter((entry) => entry.isDirectory()) : []).flatMap(({ name }) => filesIn(join(dir, name), depth - 1)),
   ];
 }
 
-/** Knows a project's pages by the titles and scripts that its folder holds, or by its framework. */
-export function ownPages(dir: string, framework = "") {
-  const marks = sourcesIn(dir)
+const isShort = (file: string) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) < LONGEST_FILE;
+
+/** The code, pages and texts of a project, one after the other. */
+export const writtenIn = (dir: string) =>
+  filesIn(dir, 6)
+    .filter((file) => SOURCE.test(file) || TEXT.test(file))
     .slice(0, MOST_FILES)
-    .flatMap((file) => readText(file).match(/<title>[^<]{3,}<\/title>|<script\b[^>]*\bsrc=["'][^"']+["']/gi) ?? [])
+    .filter(isShort)
+    .map(readText)
+    .join("\n");
+
+/** Titles and scripts, but for what is filled in only when the page is made. */
+const marksOf = (files: readonly string[]) =>
+  files
+    .flatMap((file) => readText(file).match(/<title>[^<${]{3,}<\/title>|<script\b[^>]*\bsrc=["'][^"'${]+["']/gi) ?? [])
     .map((mark) => /\bsrc=.*/.exec(mark)?.[0] ?? mark);
+
+/** How surely a page is the project's own: made of its `index.html` or by its framework, of some other source, or of none. */
+export type Ownness = 0 | 1 | 2;
+
+export function ownPages(dir: string, framework = "") {
+  const files = filesIn(dir, 2).filter((file) => SOURCE.test(file));
+  const home = marksOf(files.filter((file) => basename(file) === "index.html"));
+  const others = marksOf(files.slice(0, MOST_FILES).filter(isShort));
+  const holds = (body: string, marks: readonly string[]) => marks.some((mark) => body.includes(mark));
   return {
-    /** Whether there is a page to wait for. */
-    some: marks.length > 0 || FRAMEWORKS.includes(framework),
-    has: (body: string) => MADE_BY_FRAMEWORK.test(body) || marks.some((mark) => body.includes(mark)),
+    /** What there is to wait for. */
+    best: (home.length || FRAMEWORKS.includes(framework) ? 2 : others.length ? 1 : 0) satisfies Ownness as Ownness,
+    of: (body: string): Ownness => (MADE_BY_FRAMEWORK.test(body) || holds(body, home) ? 2 : holds(body, others) ? 1 : 0),
   };
 }

@@ -64,11 +64,13 @@ export function errorPage(url: string, { status, body }: Pick<Answer, "status" |
 const OVERLAY_MARKS = /^\s*(?:[×X]|ERROR(?: in .*)?)\s*$/;
 
 /** For a page that was loaded and did not pass its check. */
-export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text: string): Failure {
+export function pageFailure({ timedOut, hangsOn, cutOff, blank, errors }: PageCheck, text: string): Failure {
   if (timedOut) {
     return {
       category: "page-timeout",
-      summary: "The page hangs: a script on it never ends, or it waits for something that never answers.",
+      summary: hangsOn
+        ? `Pressing “${hangsOn}” makes the page hang.`
+        : "The page hangs: a script on it never ends, or it waits for something that never answers.",
     };
   }
   if (cutOff) {

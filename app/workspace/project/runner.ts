@@ -473,7 +473,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.fail("verify", ...errorPage(url, answer, this.#wordsSince(answer.asked, asked, this.#judgedAt, 0)));
     const { verify, verifyTimeoutMs: limitMs } = this.#options;
     const result = verify
-      ? await judgePage(url, { verify, limitMs, run: this.#server?.run, signal })
+      ? await judgePage(url, { dir: this.dir, verify, limitMs, run: this.#server?.run, signal })
       : { ok: true, errors: [], blank: false, skipped: true as const };
     // Under a watcher, an edit may have ended the server meanwhile.
     const isGone = !isSecond && this.#server !== null && !(await ask(url, SLOWEST_ANSWER_MS, signal)).status;

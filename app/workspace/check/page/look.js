@@ -104,26 +104,47 @@
     oneLine([...element.childNodes].map((node) => (node.nodeType === 3 ? node.textContent : " ")).join(""));
   const isShown = (/** @type {Element} */ element) =>
     isOnScreen(boxOf(element)) && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
-  const onScreen = written
-    .slice(0, 3000)
-    .filter((element) => !element.closest("code, pre, samp, kbd, [contenteditable]") && isShown(element));
+  const QUOTED = "code, pre, samp, kbd, [contenteditable]";
+  const onScreen = written.slice(0, 3000).filter((element) => !element.closest(QUOTED) && isShown(element));
   const stuck = onScreen.map(ownText).find((text) => GOES_ON.test(text) || /^\W*loading\W*$/i.test(text));
 
-  // What a program writes for a value that it doesn't have, unless the page is about such words.
+  // Wherever on the page something may stand in place of a value.
   const text = oneLine(body.innerText);
-  const NO_VALUE = /\b(?:javascript|typescript|typeof|variables?|booleans?|by zero|0 ?[/÷] ?0)\b/i.test(text)
-    ? /\[object \w+\]/
-    : /\[object \w+\]|(?<!\b(?:is|are|be|was|as|an?|the|or|and|of) ["“']?)\b(?:undefined|NaN)\b|\bInvalid Date\b/;
+  const NO_VALUE = /\[object \w+\]|\b(?:undefined|NaN)\b|\bInvalid Date\b/;
+  const isThere = (/** @type {Element} */ element) =>
+    boxOf(element).width > 0 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   const around = (/** @type {any} */ element) => {
     const whole = styleOf(element).display === "inline" ? oneLine(element.parentElement?.innerText) : "";
     return whole && whole.length < 100 ? whole : ownText(element);
   };
-  const entered = [...body.querySelectorAll("input, textarea")].filter(isShown);
   const noValue = [
-    ...onScreen.filter((element) => NO_VALUE.test(ownText(element))).map(around),
-    ...entered.map((/** @type {any} */ field) => field.value),
-  ].find((said) => NO_VALUE.test(said));
+    ...written.filter((element) => NO_VALUE.test(ownText(element)) && !element.closest(QUOTED) && isThere(element)),
+    ...[...body.querySelectorAll("input, textarea")].filter(
+      (/** @type {any} */ field) => NO_VALUE.test(field.value) && isThere(field),
+    ),
+  ]
+    .slice(0, 50)
+    .map((/** @type {any} */ element) =>
+      element.matches("input, textarea")
+        ? { own: element.value, said: element.value }
+        : { own: ownText(element), said: around(element) },
+    );
 
+  const isClearCanvas = (/** @type {HTMLCanvasElement} */ canvas) => {
+    const small = document.createElement("canvas");
+    [small.width, small.height] = [64, 64];
+    const drawing = small.getContext("2d");
+    if (!drawing || !canvas.width || !canvas.height) return true;
+    try {
+      drawing.drawImage(canvas, 0, 0, 64, 64);
+      const { data } = drawing.getImageData(0, 0, 64, 64);
+      // What flies about in it leaves most of it clear.
+      return data.filter((value, at) => at % 4 === 3 && value > 20).length < 64 * 16;
+    } catch {
+      // It holds a picture from elsewhere.
+      return false;
+    }
+  };
   /** What lies over a control although nobody sees it there: whoever presses the control presses that. */
   const unseenOver = (/** @type {Element} */ control) => {
     const { left, top, width, height } = boxOf(control);
@@ -134,8 +155,9 @@
     while (layer.parentElement && !layer.parentElement.contains(control)) layer = layer.parentElement;
     if (!layer.checkVisibility({ opacityProperty: true })) return layer;
     const parts = [layer, ...layer.querySelectorAll("*")];
-    const isEmpty =
-      !oneLine(/** @type {any} */ (layer).innerText) && !parts.some((part) => part.shadowRoot || part.matches(DRAWN));
+    const isDrawn = (/** @type {Element} */ part) =>
+      part instanceof HTMLCanvasElement ? !isClearCanvas(part) : part.matches(DRAWN) || part.shadowRoot !== null;
+    const isEmpty = !oneLine(/** @type {any} */ (layer).innerText) && !parts.some(isDrawn);
     const isClear = parts.every((part) =>
       [styleOf(part), getComputedStyle(part, "::before"), getComputedStyle(part, "::after")].every(
         ({ backgroundColor, backgroundImage, backdropFilter, borderTopWidth, content }) =>
@@ -157,8 +179,14 @@
     const layer = unseenOver(control);
     if (!layer) continue;
     const { innerText, value, placeholder } = /** @type {any} */ (control);
-    covered = { control: oneLine(innerText || value || placeholder).slice(0, 60) || nameOf(control), layer: nameOf(layer) };
-    break;
+    const { width, height } = boxOf(layer);
+    // A smaller one may be what people are to press, such as the whole of a card.
+    const whole = width > innerWidth * 0.9 && height > innerHeight * 0.9;
+    covered ??= { control: "", layer: "", whole: false };
+    if (covered.control && !whole) continue;
+    const name = oneLine(innerText || value || placeholder).slice(0, 60) || nameOf(control);
+    covered = { control: name, layer: nameOf(layer), whole };
+    if (whole) break;
   }
 
   const controls = body.querySelectorAll(
@@ -177,7 +205,7 @@
     waiting: isWaiting(text) && !body.querySelector("button, input, a[href], textarea") ? text : null,
     cover: isCover && layer ? nameOf(layer) : null,
     stuck: stuck ?? null,
-    noValue: noValue?.slice(0, 100) ?? null,
+    noValue,
     covered,
     faded: faded && unseen > 40 && unseen > seen ? nameOf(faded) : null,
   };

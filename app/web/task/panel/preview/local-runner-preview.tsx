@@ -31,6 +31,7 @@ import {
 } from "../../../ui/index.ts";
 import type { LocalWorkspace } from "../../use-local-workspace.ts";
 import { LocalPreviewSurface } from "./local-preview-surface.tsx";
+import { OpenPoints } from "./open-points.tsx";
 import { Progress } from "./progress.tsx";
 import { PageProblem, RunFailureView } from "./run-failure.tsx";
 import { RunnerOutput } from "./runner-output.tsx";
@@ -208,6 +209,7 @@ export function LocalRunnerPreview({
         </Notice>
       )}
       {problem && <PageProblem error={problem} asking={sending === "run:fix"} onFix={() => void fix()} />}
+      {shown && !busy && runner.verification && <OpenPoints check={runner.verification} />}
       {shown ? (
         <LocalPreviewSurface
           url={shown}

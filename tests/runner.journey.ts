@@ -313,6 +313,16 @@ describe.concurrent("a project's run", () => {
       "page.js": serving('require("node:fs").readFileSync("web/index.html")', 4_000),
     });
     expect(await (await fetch((await beside.start()).url!)).text()).toContain("Mine");
+
+    // No script says that there are two programs, and the API has a page of the project's own making, on the port that was meant.
+    const started = runnerIn({
+      "package.json": { scripts: { dev: "node scripts/start.js" } },
+      "web/index.html": "<title>Tasks</title><h1>Mine</h1>",
+      "scripts/start.js": `for (const file of ["api.js", "page.js"]) require("node:child_process").spawn("node", [file], { stdio: "inherit" });`,
+      "api.js": serving('"<title>Tasks API</title><h1>Routes</h1>"', 0).replace("listen(0", "listen(process.env.PORT"),
+      "page.js": serving('require("node:fs").readFileSync("web/index.html")', 4_000),
+    });
+    expect(await (await fetch((await started.start()).url!)).text()).toContain("Mine");
   });
 
   test("a restart keeps the port, and Stop ends what went its own way", async () => {

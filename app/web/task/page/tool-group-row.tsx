@@ -65,7 +65,7 @@ export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: P
           {additions > 0 && <span className="text-good tabular-nums"> +{additions}</span>}
           {deletions > 0 && <span className="text-bad tabular-nums"> −{deletions}</span>}
           {brokeOff && ` · ${status === "failed" ? "failed" : "stopped"} before it finished`}
-          {timedOut > 0 && ` · ${timedOut} timed out`}
+          {timedOut > 0 && ` · ${block.parts.length > 1 ? `${timedOut} ` : ""}timed out`}
           {failed > 0 && ` · ${failed} failed`}
           {refused > 0 && !allRefused && ` · ${refused} not run`}
         </span>

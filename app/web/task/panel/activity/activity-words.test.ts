@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
 import type { CommandEntry } from "../../../../bridge/records.ts";
-import { answerText, commandFooter, commandStatus, formatDuration, outputTail, toolTitle } from "./activity-words.ts";
+import {
+  answerText,
+  commandFooter,
+  commandStatus,
+  formatDuration,
+  outputTail,
+  questionText,
+  toolTitle,
+} from "./activity-words.ts";
 import { outputBlocks } from "./output-blocks.ts";
 
 const NOW = 1_000_000;
@@ -25,10 +33,18 @@ test.each([
 test.each([
   [{ permission: "bash", patterns: ["npm publish"] }, "You didn't allow this command: npm publish"],
   [{ permission: "edit", patterns: ["a.txt", "b.txt"] }, "You didn't allow changing a.txt, b.txt"],
-  [{ permission: "velmo_preview_run", patterns: ["*"] }, "You didn't allow velmo preview run"],
+  [{ permission: "velmo_preview_run", patterns: ["*"] }, "You didn't allow running the preview "],
   [{ reply: "once", permission: "bash", patterns: ["make"] }, "You allowed this command: make"],
   [{ reply: "stopped", permission: "bash", patterns: ["make"] }, "You stopped the task before allowing this command: make"],
 ])("an answer to %j reads %s", (answer, text) => expect(answerText({ reply: "reject", ...answer }).join(" ")).toBe(text));
+
+test.each([
+  ["bash", ["make"], "Asked your permission: make"],
+  ["edit", ["a.txt"], "Asked your permission: changing a.txt"],
+  ["velmo_preview_run", ["*"], "Asked your permission: running the preview "],
+])("a question about %s %j reads %s", (permission, patterns, text) =>
+  expect(questionText({ permission, patterns }).join(" ")).toBe(text),
+);
 
 test.each([
   ["velmo_browser_tabs_create", "velmo_browser_tabs_create http://a.test", "done", "Opened a page: http://a.test"],

@@ -43,7 +43,8 @@ export function fileVerb({ op, status }: FileEntry): string {
 /** What was done in the browser: here each step has a line of its own. */
 const IN_BROWSER: readonly [name: RegExp, done: string, doing: string][] = [
   [/_browser_(?:tabs_create|navigate)$/, "opened a page", "Opening a page"],
-  [/_browser_(?:read_page|get_page_text|find)$/, "read a page", "Reading a page"],
+  [/_browser_(?:read_page|get_page_text)$/, "read a page", "Reading a page"],
+  [/_browser_find$/, "searched a page", "Searching a page"],
   [/_browser_screenshot$/, "took a picture of a page", "Taking a picture of a page"],
 ];
 /** A step with any other tool. The tool's own name says nothing to a person. */
@@ -61,6 +62,7 @@ const ASKED = new Map(
     bash: "this command:",
     edit: "changing",
     read: "reading",
+    external_directory: "working in",
     webfetch: "opening",
     websearch: "searching the web for",
   }),
@@ -69,14 +71,23 @@ const ANSWERS = new Map([
   ["reject", "You didn't allow"],
   ["stopped", "You stopped the task before allowing"],
 ]);
+/** In words, and as a name that is shown as such. */
+function askedAbout(permission: string, patterns: readonly string[]): [string, string] {
+  const words = ASKED.get(permission);
+  if (words && patterns.length > 0) return [words, patterns.join(", ")];
+  const { doing } = toolPhrase(permission);
+  return [permission ? doing.charAt(0).toLowerCase() + doing.slice(1) : "this", ""];
+}
+/** What the person was asked to allow. */
+export function questionText({ permission, patterns }: { permission: string; patterns: string[] }): [string, string] {
+  const [words, about] = askedAbout(permission, patterns);
+  return [`Asked your permission: ${about && permission === "bash" ? "" : words}`.trimEnd(), about];
+}
 type Answered = { reply: string; permission?: string; patterns?: string[] };
 /** The person's answer in words, and what it was about. */
 export function answerText({ reply, permission = "", patterns = [] }: Answered): [string, string] {
-  const answer = ANSWERS.get(reply) ?? "You allowed";
-  const words = ASKED.get(permission);
-  return words && patterns.length > 0
-    ? [`${answer} ${words}`, patterns.join(", ")]
-    : [answer, permission.replaceAll("_", " ") || "this"];
+  const [words, about] = askedAbout(permission, patterns);
+  return [`${ANSWERS.get(reply) ?? "You allowed"} ${words}`, about];
 }
 
 const exitText = ({ exit, signal }: CommandEntry) => `exit ${exit ?? signal ?? "?"}`;

@@ -2,7 +2,7 @@ import { memo, type ReactNode } from "react";
 import type { ActivityEntry, ConnectionEntry, MilestoneEntry, OutputPiece, PermissionEntry } from "../../../../bridge/records.ts";
 import { CircleCheck, GitBranch, ListChecks, Search, Server, ShieldCheck, TriangleAlert, Wrench } from "../../../ui/index.ts";
 import { ActivityCard } from "./activity-card.tsx";
-import { answerText, entryTime, formatDuration, toolTitle, turnSummaryText } from "./activity-words.ts";
+import { answerText, entryTime, formatDuration, questionText, toolTitle, turnSummaryText } from "./activity-words.ts";
 import { CommandActivityCard } from "./command-card.tsx";
 import { FileActivityCard } from "./file-card.tsx";
 
@@ -101,17 +101,10 @@ function ConnectionCard({ entry, time }: { entry: ConnectionEntry; time: string 
 }
 
 function PermissionTitle({ entry }: { entry: PermissionEntry }) {
-  if (entry.state === "replied") {
-    const [words, about] = answerText(entry);
-    return (
-      <>
-        {words} <Code>{about}</Code>
-      </>
-    );
-  }
+  const [words, about] = entry.state === "replied" ? answerText(entry) : questionText(entry);
   return (
     <>
-      Asked your permission: <Code>{[entry.permission, ...entry.patterns].join(" ")}</Code>
+      {words} {about && <Code>{about}</Code>}
     </>
   );
 }

@@ -51,6 +51,7 @@ test.each([
   "DATABASES['default']['PASSWORD'] = '?'",
   `os.environ["DB_PASSWORD"] = "?"`,
   `ENV["API_TOKEN"] ||= "?"`,
+  `db_password: str = "?"`,
 ])("the settings line %s shows no password", (line) => {
   expect(maskSecretValues(line.replace("?", "geheim1"))).toBe(line.replace("?", HIDDEN));
 });
@@ -58,6 +59,8 @@ test.each([
 test.each([
   `encompass = "all"; compass = "north"`,
   "'password' => 'unique', 'token' => 'required|unique:users,token|same:code'",
+  "'password' => 'required|in:a,b'",
+  "$errors['password'] = 'The password must have at least 8 characters.';",
   "password: email",
   `if ($a['password'] == 'abc' || only($a['password'], 'abc')) return "abc";`,
 ])("the ordinary code %s stays as it is", (code) => {
@@ -96,6 +99,8 @@ test.each([
   ["openings without an end", `a_key="b_key='c://d:`.repeat(100_000)],
   ["a long gap in a value", `A_TOKEN=x${" ".repeat(2_000_000)}y`],
   ["lists without an end", "['a','token','b', ".repeat(120_000)],
+  ["names with types", "token: token: ".repeat(150_000)],
+  ["one long sentence", `token = "${"token ".repeat(300_000)}!!"`],
   ["white space", `cookie${" ".repeat(1_000_000)}Bearer${" ".repeat(1_000_000)}`],
   ["beginnings of keys", "-----BEGIN RSA PRIVATE KEY-----\n".repeat(60_000)],
   ["beginnings of tokens", "-eyJabcdefghij-SG.-sk-".repeat(100_000)],

@@ -73,7 +73,7 @@ const OPTION = new RegExp(
 );
 /** A name, also as the key of a list (`$db['password'] = `), up to its value's opening quote. */
 const QUOTED = new RegExp(
-  `${nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`)}["']?(?:\\]\\s*[?|]*=|\\s*(?:=>|[,=:]))\\s*b?(["'])`,
+  `${nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`)}["']?(?:\\]\\s*[?|]*=|\\s*(?:=>|[,=:]|:\\s*\\w+\\s*=))\\s*[bfru]?(["'])`,
   "gi",
 );
 const CAPITALS = nameWith("[A-Z0-9_.-]", CAPITALS_WORD);
@@ -120,7 +120,9 @@ const NO_SECRET = new RegExp(
     "string|number|boolean|any|null|undefined|true|false|none|nil|empty|required|optional",
     "(?:your|replace)[-_ ]?\\S*|change[-_]?me|x{3,}|\\*+|\\.\\.\\.",
     "<[^<>]*>|\\$\\{[^{}]*\\}|%\\w+%|\\{\\{.*\\}\\}|(?:get)?env\\(.*\\)|process\\.env\\.\\w+",
-    `${RULE}(?:\\|${RULE})*`,
+    `${RULE}(?:\\|${RULE})*|(?:required|nullable|sometimes|bail)\\|\\S+`,
+    // What people are told about a password: "The password is too short."
+    "(?=.*\\b(?:password|token)\\b)(?:(?:[a-z']+|\\d\\d?) ){2,}[a-z']+[.!?]",
     "remember_token|password_(?:confirmation|hash|digest)",
     "[~^<>=v]*\\d+(?:\\.(?:\\d+|[x*])){1,3}(?:-[a-z]+(?:\\.?\\d+)*)?",
   ].join("|")})$`,

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -87,18 +87,21 @@ test.each(["php", "python3", "node"])(
   },
 );
 
-test("a page of the copy runs without root's rights, works in the copy and can't change the live site", async () => {
+test("a page of the copy runs without root's rights, and writes in the copy alone", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
-  chmodSync(base, 0o755);
-  const [live, home] = [join(base, "live"), join(base, "home")];
+  const [sites, home] = [join(base, "sites"), join(base, "home")];
+  const [live, other, shared] = [join(sites, "shop"), join(sites, "blog"), join(base, "shared")];
   const root = join(home, ".velmo/staging/shop");
-  const page = `<?php file_put_contents("seen", "x"); chdir("${live}"); echo shell_exec("id -u; touch made 2>&1; cat ${home}/secret 2>&1");`;
+  const steps = ["id -u", "touch seen", "touch data/visits", `touch ${other}/made`, `mv ${sites} ${base}/gone`, `cat ${home}/secret`];
+  for (const folder of [live, other, shared, join(root, "site")]) mkdirSync(folder, { recursive: true });
   for (const folder of [live, join(root, "site")]) {
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, "index.php"), page);
-    own(folder);
+    writeFileSync(join(folder, "index.php"), `<?php session_start(); echo shell_exec("(${steps.join("; ")}) 2>&1");`);
+    symlinkSync(shared, join(folder, "data"));
   }
+  own(base);
+  chmodSync(base, 0o755);
   writeFileSync(join(home, "secret"), "secret", { mode: 0o600 });
+  if (process.getuid?.() === 0) chownSync(home, 0, 0);
   chmodSync(home, 0o700);
   const run = (script: string, ...args: string[]) =>
     execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", live, root, ...args], { encoding: "utf8" });
@@ -110,7 +113,8 @@ test("a page of the copy runs without root's rights, works in the copy and can't
   expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
   expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
   const said = await (await fetch(`http://127.0.0.1:${port}/`)).text();
-  expect(said).toMatch(/^[1-9]\d*\ntouch: .*Read-only file system\n/);
+  expect(said).toMatch(/^[1-9]\d*\n(touch: .*Read-only file system\n){2}mv: .*Read-only file system\n/);
   if (process.getuid?.() === 0) expect(said).toContain("No such file");
-  expect([readdirSync(live), readdirSync(join(root, "site"))]).toEqual([["index.php"], ["index.php", "seen"]]);
+  const left = [sites, other, shared, join(root, "site")].map((folder) => readdirSync(folder));
+  expect(left).toEqual([["blog", "shop"], [], [], ["data", "index.php", "seen"]]);
 });

@@ -15,15 +15,23 @@ while [ "$up" ]; do
 done
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
-# Runs a program that can't write in the folder $1, and has no rights to take that back.
-READ_ONLY='live=$1
+# Runs a program in the copy $1. It can write there and in the other folders before "--", nowhere else, and has no rights to change that.
+READ_ONLY='copy=$1
+declare -A mounted
+while read -r _ _ _ _ place options _; do mounted[$(printf %b "$place")]=$options; done < <(cat /proc/self/mountinfo)
+# Without it, no program can give up its rights.
+mounted[/proc]=
+while [ "$1" != -- ]; do
+  mount --rbind -- "$1" "$1" || exit 1
+  mounted[$1]=
+  shift
+done
 shift
-mount --rbind -- "$live" "$live" || exit 1
-while read -r _ _ _ _ place options _; do
-  place=$(printf %b "$place")
-  [[ $place/ != "$live"/* ]] || mount -o "remount,bind,ro${options#r?}" -- "$place" || exit 1
-done < <(cat /proc/self/mountinfo)
-[ ! -w "$live" ] && exec "$@"'
+for place in "${!mounted[@]}"; do
+  # What no path leads to can stay as it is.
+  [ ! "${mounted[$place]}" ] || mount -o "remount,bind,ro${mounted[$place]#r?}" none "$place" 2> /dev/null || [ ! -e "$place" ] || exit 1
+done
+cd -- "$copy" && exec "$@"'
 # Runs it as the account $2, which sees nothing of root's home but the copy in $1.
 AS_OTHER='root=$1 account=$2
 shift 2
@@ -48,8 +56,14 @@ start() {
 run=()
 if command -v php > /dev/null; then
   printf %s "$4" > "$root/router.php"
-  # Pages do as they like, and so do programs that they start: for them the live folder can only be read, whatever path leads there.
-  apart=(bash -c "$READ_ONLY" velmo-staging "$(realpath -- "$live")")
+  # Pages do as they like, and so do programs that they start: they write in the copy, and where programs keep what is temporary.
+  site=$(realpath -- "$live")
+  open=("$(realpath -- "$copy")")
+  for place in /tmp /var/tmp /dev/shm "$(php -r 'echo preg_replace("/.*;/", "", session_save_path());' 2> /dev/null)"; do
+    place=$(realpath -e -- "$place" 2> /dev/null) && [ -d "$place" ] || continue
+    [[ $site/ == "${place%/}"/* || $place/ == "$site"/* ]] || open+=("$place")
+  done
+  apart=(bash -c "$READ_ONLY" velmo-staging "${open[@]}" --)
   if [ "$EUID" = 0 ]; then
     for account in "$(stat -c %U -- "$live")" www-data apache nginx http nobody; do [ "$account" = root ] || ! id "$account" || break; done > /dev/null 2>&1
     apart=(unshare --mount "${apart[@]}" bash -c "$AS_OTHER" velmo-staging "$root" "$account")

@@ -394,7 +394,8 @@ test("where a server can't keep pages from the live site, the person decides onc
   const { staging, host, root, person } = site;
   const giveBack = takeAway(["unshare"]);
   onTestFinished(giveBack);
-  person.mockResolvedValueOnce("no");
+  // Whatever else is done with the copy doesn't wait for the answer.
+  person.mockImplementationOnce(async () => ((await staging.changed(host)).ok ? "no" : "yes"));
   expect(await staging.start(host, { liveDir: root })).toMatchObject({
     previewError: expect.stringContaining("so they are not run"),
   });

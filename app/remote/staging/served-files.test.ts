@@ -92,7 +92,14 @@ test("a page of the copy runs without root's rights, and writes in the copy alon
   const [sites, home] = [join(base, "sites"), join(base, "home")];
   const [live, other, shared] = [join(sites, "shop"), join(sites, "blog"), join(base, "shared")];
   const root = join(home, ".velmo/staging/shop");
-  const steps = ["id -u", "touch seen", "touch data/visits", `touch ${other}/made`, `mv ${sites} ${base}/gone`, `cat ${home}/secret`];
+  const steps = [
+    "id -u",
+    "touch seen",
+    "touch data/visits",
+    `touch ${other}/made`,
+    `mv ${sites} ${base}/gone`,
+    `cat ${home}/secret`,
+  ];
   for (const folder of [live, other, shared, join(root, "site")]) mkdirSync(folder, { recursive: true });
   for (const folder of [live, join(root, "site")]) {
     writeFileSync(join(folder, "index.php"), `<?php session_start(); echo shell_exec("(${steps.join("; ")}) 2>&1");`);

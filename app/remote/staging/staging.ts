@@ -60,7 +60,9 @@ export type Changes = {
   stats: Record<string, { added: number; removed: number } | { new: true } | { permissions: string }>;
 };
 type Shown = { url: string; remotePort: number };
-export type Started = {
+/** `undecided`: the person has yet to say whether the pages of this copy run. */
+type Served = Result<Shown, { undecided: Staged }>;
+type Begun = {
   liveDir: string;
   /** An earlier copy with edits that were not deployed is used again. */
   kept: boolean;
@@ -69,7 +71,8 @@ export type Started = {
   closed: boolean;
   /** It was on before. */
   already: boolean;
-} & ((Shown & { previewError?: undefined }) | { url: null; remotePort: null; previewError: string });
+};
+export type Started = Begun & ((Shown & { previewError?: undefined }) | { url: null; remotePort: null; previewError: string });
 
 type Collaborators = {
   store: StagingStore;
@@ -123,6 +126,7 @@ const ENDINGS: Record<string, (name: string) => string> = {
 export function createStaging({ store, connections, tunnels, approve, ask, working, ...more }: Collaborators) {
   const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
   const inTurn = createKeyedQueue();
+  const shownInTurn = createKeyedQueue();
   /** The tasks that have worked on each server. */
   const workers = new Map<string, Set<string | null>>();
   /** The calls that are at work on each server. */
@@ -156,8 +160,22 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
     store.set(hostId, { ...now, ...more });
   }
 
+  /** Shows the copy. Where the person has to decide whether its pages run, nothing but this waits for their answer. */
+  const show = (host: ServerRecord): Promise<Result<Shown>> =>
+    shownInTurn(host.id, async () => {
+      const shown: Served = await step(host, () => serve(host));
+      if (shown.ok || !shown.undecided) return shown;
+      const { liveDir } = shown.undecided;
+      const answer = await ask({ kind: "copy", host, liveDir });
+      return step(host, async () => {
+        if (store.get(host.id)?.liveDir !== liveDir) return OFF;
+        note(host.id, { unguarded: answer });
+        return serve(host);
+      });
+    }).catch((error: Error) => refuse(error.message));
+
   /** Has the copy served, and leads a port of this computer there. */
-  async function show(host: ServerRecord): Promise<Result<Shown>> {
+  async function serve(host: ServerRecord): Promise<Served> {
     for (let tries = 0; tries < MOST_SERVE_TRIES; tries++) {
       const entry = store.get(host.id);
       if (!entry) return OFF;
@@ -177,10 +195,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         );
       }
       if (said === "unguarded") {
-        const answer = entry.unguarded ?? (await ask({ kind: "copy", host, liveDir: entry.liveDir }));
-        note(host.id, { unguarded: answer });
-        if (answer === "yes") continue;
-        return refuse(`${host.name} can’t keep the copy’s pages from changing the live site, so they are not run.`);
+        const no = refuse(`${host.name} can’t keep the copy’s pages from changing the live site, so they are not run.`);
+        return entry.unguarded ? no : { ...no, undecided: entry };
       }
       if (ran.code === 6) return refuse(wordsOf(ran));
       const port = Number(/^port (\d+)$/.exec(said)?.[1]);
@@ -211,12 +227,12 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
     return refuse(`The copy could not be made: ${wordsOf(copied)}`);
   }
 
-  async function begin(host: ServerRecord, { siteUrl = null, liveDir: given = null, always }: Wanted): Promise<Result<Started>> {
+  async function begin(host: ServerRecord, { siteUrl = null, liveDir: given = null, always }: Wanted): Promise<Result<Begun>> {
     const on = store.get(host.id);
     if (on && given && given !== on.liveDir) {
       return refuse(`Staging is on for ${on.liveDir} on ${host.name}. Deploy and stop it first.`);
     }
-    if (on) return showStarted(host, { liveDir: on.liveDir, kept: true, wordpress: false, closed: false, already: true });
+    if (on) return { ok: true, liveDir: on.liveDir, kept: true, wordpress: false, closed: false, already: true };
     const session = await connections.get(host.id);
     if (!(await hasShell(session)))
       return refuse(`${host.name} gives this account file access only (SFTP), so it cannot keep a copy.`);
@@ -248,17 +264,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
     };
     store.set(host.id, entry);
     const [wordpress, closed] = ["wordpress", "closed"].map((word) => records.includes(word)) as [boolean, boolean];
-    return showStarted(host, { liveDir, kept: records.includes("kept"), wordpress, closed, already: false });
-  }
-
-  /** The copy protects the live site whether it can be shown or not. */
-  async function showStarted(
-    host: ServerRecord,
-    started: Pick<Started, "liveDir" | "kept" | "wordpress" | "closed" | "already">,
-  ): Promise<Result<Started>> {
-    const shown = await show(host).catch((error: Error) => refuse(error.message));
-    if (shown.ok) return { ...shown, ...started };
-    return { ok: true, url: null, remotePort: null, previewError: shown.error, ...started };
+    return { ok: true, liveDir, kept: records.includes("kept"), wordpress, closed, already: false };
   }
 
   async function listChanges(host: ServerRecord, entry: Staged): Promise<Result<Changes>> {
@@ -327,14 +333,20 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
     },
 
     /** Makes the copy, or takes up an earlier one that holds edits. From then on the agent's changes go there. */
-    start: (host: ServerRecord, wanted: Wanted = {}) => step(host, () => begin(host, wanted)),
+    async start(host: ServerRecord, wanted: Wanted = {}): Promise<Result<Started>> {
+      const begun = await step(host, () => begin(host, wanted));
+      if (!begun.ok) return begun;
+      // The copy protects the live site whether it can be shown or not.
+      const shown = await show(host);
+      if (shown.ok) return { ...shown, ...begun };
+      return { ...begun, url: null, remotePort: null, previewError: shown.error };
+    },
 
     /** Shows the copy again, after a restart of the application or of the server. With `asked`, the person wants to see it after all. */
-    resume: (host: ServerRecord, { asked = false } = {}) =>
-      step(host, async () => {
-        if (asked && store.get(host.id)?.unguarded === "no") note(host.id, { unguarded: undefined });
-        return show(host);
-      }),
+    resume(host: ServerRecord, { asked = false } = {}) {
+      if (asked && store.get(host.id)?.unguarded === "no") note(host.id, { unguarded: undefined });
+      return show(host);
+    },
 
     /** Takes over into the copy what has changed on the live site, and nobody touched in the copy. */
     catchUp: (host: ServerRecord) =>

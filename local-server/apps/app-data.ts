@@ -120,13 +120,24 @@ export function createAppData(folder: string) {
       const file = join(rootOf(app), name, OTHER);
       return says(file, state) ? [file] : [];
     });
-  const digestOf = (path: string) => lookAtStored(join(path, SUBFOLDER), join(dirname(path), LOOK));
+  /** By their folders: who reads or opens the databases there, one after the other. */
+  const turns = new Map<string, Promise<void>>();
+  /** A program that opens its databases while they are read doesn't come up. Later, both go well together. */
+  function inTurn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+    const done = (turns.get(path) ?? Promise.resolve()).then(work);
+    const free = () => void (turns.get(path) === over && turns.delete(path));
+    const over: Promise<void> = done.then(free, free);
+    turns.set(path, over);
+    return done;
+  }
+  const copyFrom = (path: string, to: string) => inTurn(path, () => copyStored(join(path, SUBFOLDER), to));
+  const digestOf = (path: string) => inTurn(path, () => lookAtStored(join(path, SUBFOLDER), join(dirname(path), LOOK)));
   /** A chat's data as a new copy of the accepted one. */
   async function copyAccepted(branch: Branch, own: string) {
     const accepted = acceptedOf(branch);
     const state = stateOf(accepted);
     const copy = `${own}.new`;
-    const digest = await copyStored(join(accepted, SUBFOLDER), join(copy, SUBFOLDER));
+    const digest = await copyFrom(accepted, join(copy, SUBFOLDER));
     writeFileSync(join(copy, COPIED), JSON.stringify({ digest, state } satisfies Copied));
     writeFileSync(join(copy, OTHER), state);
     for (const mark of MARKS) setMark(copy, mark);
@@ -162,8 +173,9 @@ export function createAppData(folder: string) {
     namesIn(rootOf(app))
       .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
       .sort((one, other) => other - one);
-  /** What was written at one place and doesn't stand in another folder of databases, and whether anything is different there. */
-  const moreThan = (app: App, name: string, than: string) => addedSince(join(rootOf(app), name, SUBFOLDER), than);
+  /** What of a copy doesn't stand in this version of the app. */
+  const missingIn = (branch: Branch, name: string) =>
+    inTurn(folderOf(branch), () => addedSince(join(rootOf(branch), name, SUBFOLDER), join(folderOf(branch), SUBFOLDER)));
 
   return {
     /** How the places of an app's data are called in `move`. */
@@ -180,7 +192,7 @@ export function createAppData(folder: string) {
       const found = [];
       for (const version of keptOf(app)) {
         const name = `${KEPT}${version}`;
-        const { isMore, texts } = await moreThan(app, name, join(folderOf(app), SUBFOLDER));
+        const { isMore, texts } = await missingIn(app, name);
         const { time = 0, by = "" } = readJson<About>(join(rootOf(app), name, ABOUT));
         if (isMore) found.push({ version, texts, time, by });
       }
@@ -195,7 +207,7 @@ export function createAppData(folder: string) {
         bytes += sizeOf(place);
         // The last one is there whatever its size.
         if ((index < MOST_KEPT && (!index || bytes < MOST_KEPT_BYTES)) || existsSync(join(place, ONLY))) continue;
-        const isOnly = isEntered(place, NO_PERSONS) && (await moreThan(app, name, join(acceptedOf(app), SUBFOLDER))).isMore;
+        const isOnly = isEntered(place, NO_PERSONS) && (await missingIn({ ...app, chatId: null }, name)).isMore;
         // It may have taken another place meanwhile.
         if (!existsSync(place)) continue;
         writeFileSync(join(place, isOnly ? ONLY : CLEARED), "");
@@ -207,9 +219,11 @@ export function createAppData(folder: string) {
       const file = join(rootOf(app), name, PROGRAM);
       return existsSync(file) ? readFileSync(file, "utf8") : null;
     },
-    /** A program begins to work on the data of this version. */
-    worksOn(branch: Branch, program: string) {
+    /** Starts a program that works on the data of this version. */
+    async startOn<Started>(branch: Branch, program: string, start: () => Promise<Started>): Promise<Started> {
+      const started = await inTurn(folderOf(branch), start);
       if (existsSync(folderOf(branch))) writeFileSync(join(folderOf(branch), PROGRAM), program);
+      return started;
     },
 
     /** A chat's app begins with a copy of the accepted app's data. */
@@ -273,8 +287,10 @@ export function createAppData(folder: string) {
       }
     },
     /** Whether what people entered goes with the chat's data, or with all data of the app. */
-    holdsEntries: (branch: Branch, inAll = false): boolean =>
-      isEntered(folderOf(branch), NO_PERSONS) || (inAll && isEntered(acceptedOf(branch), NO_PERSONS)),
+    holdsEntries(branch: Branch, inAll = false): boolean {
+      const others = inAll ? ["accepted", ...keptOf(branch).map((version) => `${KEPT}${version}`)] : [];
+      return [nameOf(branch), ...others].some((name) => isEntered(join(rootOf(branch), name), NO_PERSONS));
+    },
 
     /** In which of the two something was entered since the chat's data was copied. Neither app may be running. */
     async changedSides(branch: Branch): Promise<{ own: boolean; accepted: boolean }> {
@@ -291,7 +307,7 @@ export function createAppData(folder: string) {
     async copy(app: App, source: string, name: string): Promise<string> {
       const [from, to] = [join(rootOf(app), source), join(rootOf(app), name)];
       const unmarked = MARKS.filter((mark) => !isEntered(from, mark));
-      const digest = await copyStored(join(from, SUBFOLDER), join(to, SUBFOLDER));
+      const digest = await copyFrom(from, join(to, SUBFOLDER));
       for (const mark of unmarked) setMark(to, mark);
       for (const file of [COPIED, PROGRAM]) if (existsSync(join(from, file))) copyFileSync(join(from, file), join(to, file));
       return digest;
@@ -308,18 +324,21 @@ export function createAppData(folder: string) {
     async rememberOther(app: App, name: string, other: string, isRight = () => true): Promise<string> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
       const state = stateOf(beside);
-      const digest = await copyStored(join(beside, SUBFOLDER), join(place, `${THEN}.new`));
-      const gone = isRight() ? THEN : `${THEN}.new`;
-      rmSync(join(place, gone), { recursive: true, force: true });
-      if (gone !== THEN) return digest;
-      renameSync(join(place, `${THEN}.new`), join(place, THEN));
+      const copy = join(rootOf(app), LOOK + randomUUID());
+      const digest = await copyFrom(beside, copy);
+      // What lay there may have taken another place meanwhile.
+      const isKept = isRight() && existsSync(place);
+      rmSync(isKept ? join(place, THEN) : copy, { recursive: true, force: true });
+      if (!isKept) return digest;
+      renameSync(copy, join(place, THEN));
       writeFileSync(join(place, OTHER), state);
       return digest;
     },
     /** What was written in the other place since. */
     async addedToOther(app: App, name: string, other: string): Promise<string[]> {
-      const place = join(rootOf(app), name);
-      return (await moreThan(app, other, join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER))).texts;
+      const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
+      const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
+      return (await inTurn(beside, () => addedSince(join(beside, SUBFOLDER), then))).texts;
     },
     /** Until `end`, notes whether people do something in that version of the app. */
     besidePeople(branch: Branch) {
@@ -374,7 +393,7 @@ export function createAppData(folder: string) {
     /** A copy to try the app with. Whoever takes it removes it. */
     async copyForTrial(branch: Branch): Promise<string> {
       const copy = join(rootOf(branch), TRIAL + randomUUID());
-      await copyStored(join(await this.begin(branch), SUBFOLDER), join(copy, SUBFOLDER));
+      await copyFrom(await this.begin(branch), join(copy, SUBFOLDER));
       return copy;
     },
     /** A place for the copy that an agent's answer may need, and all that an end of the server left there. */

@@ -61,9 +61,7 @@ test("what an agent does to people's entries is undone by one press, and brought
 
   // What others entered since goes only with the person's word, and comes back, too.
   await have("add", ["Cleo"]);
-  await expect(undo(workspace, chat)).rejects.toThrow(
-    "Entries lost: “Guests” was used since then: “Cleo”. That is set aside, too",
-  );
+  await expect(undo(workspace, chat)).rejects.toThrow("Entries lost: “Guests” holds newer entries: “Cleo”. They are set aside");
   await undo(workspace, chat, { acceptLoss: true });
   expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
   await undo(workspace, chat);
@@ -144,7 +142,7 @@ test.each<[string, (all: Guests) => Promise<unknown>]>([
   await idle(workspace);
   expect(await names(workspace, app)).toEqual(["Mira", "Agent 1", "Jonas", "Agent 2"]);
   for (const asks of [undo(workspace, chat), workspace.rewindChat(chat, 1)])
-    await expect(asks).rejects.toThrow(/^Entries lost: “Guests” was used since then: .*“Jonas”/);
+    await expect(asks).rejects.toThrow(/^Entries lost: “Guests” holds newer entries: .*“Jonas”/);
 
   await deed({ ...all, chat });
   expect(await names(workspace, app)).toEqual(["Mira"]);
@@ -281,7 +279,7 @@ test("an app that can't start takes nobody's place without a word", async () => 
   await accept(workspace, chat, { acceptConflicts: true });
   await expect(names(workspace, app)).rejects.toThrow("oops");
   // Entries come back unasked only to the program that knows them.
-  await expect(undo(workspace, cleared)).rejects.toThrow("works in another way since then");
+  await expect(undo(workspace, cleared)).rejects.toThrow("works in another way by now");
   await undo(workspace, chat);
   await undo(workspace, cleared);
   expect(await names(workspace, app)).toEqual(["Ann"]);

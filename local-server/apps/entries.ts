@@ -101,8 +101,10 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       .slice(0, MOST_TOLD)
       .map((text) => `“${text.length > 40 ? `${text.slice(0, 40).toWellFormed()}…` : text}”`);
     const more = texts.length > MOST_TOLD ? ` and ${texts.length - MOST_TOLD} more` : "";
-    const entered = shown.length ? `: ${shown.join(", ")}${more}` : "";
-    return `“${title}” was used since then${entered}. That is set aside, too, and listed under “Earlier entries” above the app.`;
+    const [newer, they] = shown.length
+      ? [`holds newer entries: ${shown.join(", ")}${more}`, "They are"]
+      : ["was changed later", "How it is now is"];
+    return `“${title}” ${newer}. ${they} set aside, under “Earlier entries” above the app.`;
   }
 
   const programOf = (branch: Branch) =>
@@ -132,7 +134,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       const isOthers = program !== null && program !== programOf(branch);
       if (!agreed?.acceptLoss) {
         const reasons = [
-          ...(isOthers ? [`“${title}” works in another way since then, and may not show these entries.`] : []),
+          ...(isOthers ? [`“${title}” works in another way by now, and may not show these entries.`] : []),
           ...((await isUsedSince(branch, kept)) ? [await usedSince(branch, kept, title)] : []),
         ];
         if (reasons.length) throw new Refusal(`Entries lost: ${reasons.join(" ")}`);
@@ -195,7 +197,9 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       // What the same answer made goes with it.
       if (chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId)) return work();
       const before = data.before(branch, turn.chatId);
-      const known = answer.get(key);
+      const last = answer.get(key);
+      // Somebody may have undone that meanwhile.
+      const known = last && data.has(branch, last.before) ? last : null;
       const people = data.besidePeople(branch);
       const copied = known ? null : await data.copy(branch, place, before);
       // What people enter between two steps, or during one, is never taken for the agent's.
@@ -263,7 +267,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         const { workspaceId } = branch;
         const isThere = chats.list(workspaceId).some(({ id }) => id === chat);
         void (async () => {
-          const digest = await data.rememberOther(branch, name, data.nameOf(branch));
+          const digest = await data.digestOf(branch, data.nameOf(branch));
           if (!isThere || digest === (await data.digestOf(branch, name))) return data.remove(branch, name);
           noteWritten(workspaceId, chat, { type: "agent", id: "", name: "Velmo" }, { branch, before: name });
         })().catch((error) => console.error("what an agent entered last can't be undone:", error));

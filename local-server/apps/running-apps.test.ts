@@ -23,7 +23,11 @@ test("an app waits with its call for a person's word, and when idle it is gone b
   }
   const running = createRunningApps({
     processes: { missing: null, start },
-    data: { begin: async () => "", worksOn: () => {}, storing: async (_branch: unknown, work: () => unknown) => work() },
+    data: {
+      begin: async () => "",
+      startOn: async (_branch: unknown, _program: string, start: () => unknown) => start(),
+      storing: async (_branch: unknown, work: () => unknown) => work(),
+    },
     codeOf: () => ({ modules: { "server.js": "…" } }),
   } as never);
   const app = { workspaceId: "workspace", brimloId: 1, chatId: null };

@@ -71,9 +71,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
           }
         },
       };
-      const process = await data.storing(branch, () => processes.start(asked), { doer: "app" });
-      data.worksOn(branch, code.digest);
-      return process;
+      return data.storing(branch, () => data.startOn(branch, code.digest, () => processes.start(asked)), { doer: "app" });
     }
     const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
     const key = keyOf(branch);

@@ -187,7 +187,15 @@ test("whatever leaves a field at the person's own press can be put back; what th
     <button id="preview" onclick="comment.textContent = draft.value">Preview</button>
     <div id="step"><input aria-label="Town" id="town"><button id="next" onclick="step.remove()">Next</button></div>
     <div contenteditable aria-label="Chat" id="chat" onkeydown="if (event.key === 'Enter') { event.preventDefault(); textContent = '' }"></div>
-    <div id="dialog" onkeydown="if (event.key === 'Escape') letter.value = ''"><textarea aria-label="Letter" id="letter"></textarea></div>`);
+    <div id="dialog" onkeydown="if (event.key === 'Escape') letter.value = ''"><textarea aria-label="Letter" id="letter"></textarea></div>
+    <p id="place"></p><script>function draw(words) {
+      place.innerHTML = "<textarea aria-label=Anew id=anew>";
+      anew.value = words; anew.focus(); anew.selectionStart = words.length;
+      anew.oninput = () => draw(anew.value);
+    } draw("")</script>`);
+  // A field that is drawn anew for each key.
+  await write("anew", "All well");
+  for (const _ of "well") await pressKey("Backspace", 8);
   await write("search", "tea");
   await write("other", "x");
   await pressKey("Backspace", 8);
@@ -213,11 +221,12 @@ test("whatever leaves a field at the person's own press can be put back; what th
   await expect.poll(() => read("letter.value + chat.textContent")).toBe("");
   tabs.command(TAB, "reload");
   await expect.poll(() => read("globalThis.town?.value")).toBe("");
-  await expect.poll(() => [there(), kept(), tabs.state(TAB)?.loading]).toEqual([url, "left", false]);
+  await expect.poll(() => [there(), kept(), tabs.state(TAB)?.loading]).toEqual([url, "kept", false]);
   tabs.command(TAB, "putback");
   await expect.poll(kept).toBe(null);
-  const all = "[search.value, other.value, again.value, post.value, draft.value, town.value, chat.textContent, letter.value]";
-  expect(await read(all)).toEqual(["", "", "", "Hello all", "I agree", "Wells", "See you", "Dear Bob"]);
+  const all =
+    "[search.value, other.value, again.value, post.value, draft.value, town.value, chat.textContent, letter.value, anew.value]";
+  expect(await read(all)).toEqual(["", "", "", "Hello all", "I agree", "Wells", "See you", "Dear Bob", "All"]);
 
   // A form that was sent leads back to its page.
   await open(`<form method="post"><textarea name="comment" id="comment"></textarea><button id="send">Post</button></form>`);

@@ -30,9 +30,11 @@
   let deletesIn = null;
   /** Looks at what became of the last press. @type {ReturnType<typeof setTimeout>[]} */
   let due = [];
-  /** The fields that the person types in now, with what stood there before. @type {Map<any, string>} */
+  /** The fields that the person types in now, with what stood there before. @type {Map<any, { old: string, place: string }>} */
   const typed = new Map();
 
+  /** Whether kept choices are being made again. */
+  let isPutting = false;
   /** The field that the person was last in, with the caret of an editor. @type {{ field: any, caret: Range | null } | null} */
   let own = null;
 
@@ -173,8 +175,13 @@
       world.velmoWrites?.('"caret"');
     }
     const isBegun = isFreeLine(field);
+    // Some pages draw a field anew for each key.
+    if ([...typed.keys()].some((other) => !other.isConnected)) look();
     if (!isAgent && !typed.size) setTimeout(look, 100);
-    if (!isAgent && !typed.has(field)) typed.set(field, wordsOf(field));
+    if (!isAgent && !typed.has(field)) {
+      called = null;
+      typed.set(field, { old: wordsOf(field), place: entries.get(field)?.place ?? placeOf(field) });
+    }
     setTimeout(() => {
       noteEnd(field, isBegun);
       if (isAgent) look();
@@ -182,13 +189,13 @@
   }
   function choose(/** @type {Event} */ event) {
     const field = /** @type {any} */ (event.composedPath()[0]);
-    if (!event.isTrusted || !field.matches?.(CHOICE)) return;
+    if (!event.isTrusted || isPutting || !field.matches?.(CHOICE)) return;
     if (!isAgent) {
       deletesIn = field;
       called = null;
       for (const other of entries.keys())
         if (other.type === "radio" && other.name === field.name && !other.checked) entries.delete(other);
-      keep(field, first(field));
+      keep(field, { old: first(field), place: placeOf(field) });
     }
     look();
   }
@@ -198,9 +205,9 @@
     for (const [field, entry] of entries) if (field.form === target) entry.byPerson = true;
     look();
   }
-  function keep(/** @type {any} */ field, /** @type {string} */ old) {
+  function keep(/** @type {any} */ field, /** @type {{ old: string, place: string }} */ before) {
     if (field.matches(SOON_AGAIN)) return;
-    const known = entries.get(field) ?? { id: ++count, place: placeOf(field), old };
+    const known = entries.get(field) ?? { id: ++count, ...before };
     const words = wordsOf(field);
     if (!["", known.old].includes(words))
       entries.set(field, { ...known, field, at: Date.now(), about: world.velmoAbout(field), words, byPerson: false });
@@ -214,7 +221,7 @@
   /** What has become of it all. */
   function look() {
     called = null;
-    for (const [field, old] of typed) keep(field, old);
+    for (const [field, before] of typed) keep(field, before);
     typed.clear();
     for (const [field, entry] of entries) {
       const now = wordsOf(field);
@@ -232,7 +239,7 @@
     // The page may have drawn a field anew, or given back what it could not send.
     gone = gone.slice(-MOST_GONE).filter((entry) => {
       const field = entry.field.isConnected ? entry.field : fieldAt(entry.place);
-      if (!field || wordsOf(field) !== entry.words) return true;
+      if (!field || !holds(wordsOf(field), entry.words)) return true;
       if (!entries.has(field)) entries.set(field, { ...entry, field, id: ++count, byPerson: false });
       return false;
     });
@@ -313,8 +320,10 @@
         gone.push({ id: ++count, at: Date.now(), field, place, about: world.velmoAbout(field), old, words: now, byPerson: true });
       entries.delete(field);
       deletesIn = null;
+      isPutting = true;
       put(field, words);
-      keep(field, old);
+      isPutting = false;
+      keep(field, { old, place });
       return at;
     });
   };

@@ -1,4 +1,5 @@
 /** Commands for the phone's own shell: a few are known to read only, and all others are asked about. */
+import { AGENT_SERIAL } from "./device/sdk.ts";
 
 const READINGS = [
   "(?:ls|cat|head|tail|stat|wc|df|du|grep|ps|id|pwd|uname|uptime|getprop)(?: .*)?",
@@ -14,7 +15,8 @@ const READINGS = [
 const READS = new RegExp(`^(?:${READINGS.join("|")})$`, "i");
 /** Nothing else means something to a shell, however often it is read by one. */
 const PLAIN = /^[\w ./:=,@%+*-]+$/;
-const VIA_ADB = /^(?:adb )?(?:(?:-s \S+|-d|-e) )?(?:(?:shell|exec-out) )?/;
+/** Any other device that a command names may be the person's own. */
+const VIA_ADB = new RegExp(`^(?:adb )?(?:-s ${AGENT_SERIAL} )?(?:(?:shell|exec-out) )?`);
 
 const DELETES = /(?<![\w-])(?:(?:pm|package)\s+clear|uninstall|rm|rmdir|unlink|truncate|content\s+delete|-delete)(?![\w-])/i;
 

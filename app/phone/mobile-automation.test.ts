@@ -327,8 +327,14 @@ test("there is one set-up at a time, with all of its questions: a phone that was
   writeFileSync(mine, "");
   answers.push("I accept", "Later");
   await second;
-  expect(events.filter((event) => /^(Setting up|Create the phone)/.test(event))).toHaveLength(3);
-  expect(existsSync(mine)).toBe(true);
+  const made = () => events.filter((event) => /^(Setting up|Create the phone)/.test(event)).length;
+  expect([made(), existsSync(mine)]).toEqual([3, true]);
+
+  // Only the program that runs it is missing.
+  rmSync(sdk.emulator);
+  answers.splice(0, 9, "Check my device", "Set up the agent's phone", "Download and set up", "I accept", "Later");
+  await automation.setUp(null);
+  expect([made(), existsSync(mine), existsSync(sdk.emulator)]).toEqual([4, true, true]);
 
   // While it boots there is nothing to start.
   rmSync(join(sdk.root, "started"));

@@ -149,10 +149,10 @@ export function createMobileAutomation(collaborators: Collaborators) {
     if (answer === 0) {
       const usable = await checkRuntime(window, home);
       if (usable !== home) return usable;
-      const hadPhone = sdk.isReady();
+      const hadPhone = sdk.hasPhone();
       await reportReadiness(window);
       // The engine still drives whatever is connected.
-      if (!hadPhone && sdk.isReady()) {
+      if (!hadPhone && sdk.hasPhone()) {
         await offerRestart(window, "Tasks on this computer use the agent's own phone once its coding engine restarts.");
       } else if (collaborators.lacksTools()) await offerRestart(window, NEW_TOOLS);
     }
@@ -244,23 +244,25 @@ export function createMobileAutomation(collaborators: Collaborators) {
       const wayOn = "Plug in a phone with USB debugging turned on, or start your emulator.";
       return void (await tell(window, "info", message, paragraphs(state, wayOn)));
     }
-    const offer = needed
-      ? "Velmo can set up a phone for the agent on this machine, so it never touches your own."
-      : "The agent's phone is set up but not running.";
+    const offer = !needed
+      ? "The agent's phone is set up but not running."
+      : sdk.hasPhone()
+        ? "The program that runs the agent's phone is missing. Velmo can install it again, and what is on the phone stays."
+        : "Velmo can set up a phone for the agent on this machine, so it never touches your own.";
     const buttons = [needed ? "Set up the agent's phone" : "Start it", "Later"];
     const answer = await choose(window, { type: "info", message, detail: paragraphs(state, offer), buttons });
     if (answer === 0 && (canStart || (await provisionPhone(window)))) await startPhone(window);
   }
 
   async function provisionPhone(window: Window): Promise<boolean> {
-    // Making it anew would erase what the person has on it.
     if (sdk.isReady()) return true;
     const java = await findJava(computer.platform);
+    const hasPhone = sdk.hasPhone();
     const alsoJava = java ? "" : ", and Java to run it (about 200 MB),";
     const first = await choose(window, {
       message: "Set up a phone for your agent (beta)",
       detail: paragraphs(
-        `Velmo will download Google's Android SDK (about 2 GB)${alsoJava} into its own folder and create one emulator, Velmo_Agent_Phone, for the agent to drive. Your own phone is not involved.`,
+        `Velmo will download Google's Android SDK (about 2 GB)${alsoJava} into its own folder ${hasPhone ? "to run the agent's phone again. What is on that phone stays" : "and create one emulator, Velmo_Agent_Phone, for the agent to drive"}. Your own phone is not involved.`,
         APP_RULES,
         "The SDK is Google's, under Google's licence, which you accept with them -- not through Velmo.",
       ),
@@ -313,7 +315,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
       progress.step("Closing the agent's phone…");
       await phone.stop();
       const java = (await findJava(computer.platform)) ?? (await ensureTool("jdk", await manifest()));
-      await makePhone(sdk, { accepted, java, progress, signal });
+      await makePhone(sdk, { accepted, java, anew: true, progress, signal });
       await removeRetiredImage(sdk, { java, progress, signal });
       progress.step("The phone now has the Play Store.");
     });

@@ -183,7 +183,9 @@ test.each<[string, Facts]>([
 
 test.each([
   ["logcat -d", "runs"],
-  ["adb -s emulator-5554 shell logcat -d -t 200 | grep 'MyApp'", "runs"],
+  ["adb -d shell cat /sdcard/Download/bank.csv", "command"],
+  ["adb -s R58M shell cat /sdcard/Download/bank.csv", "command"],
+  ["adb -s emulator-5584 shell logcat -d -t 200 | grep 'MyApp'", "runs"],
   ["pm list packages -3; ls -la /sdcard", "runs"],
   ["input keyevent 4", "runs"],
   ["logcat -c", "command"],

@@ -87,7 +87,7 @@ export function setUpPhone(collaborators: Collaborators) {
     });
     const environment = {
       ...(sdk.hasAdb() && sdk.env),
-      ...(sdk.isReady() && { ANDROID_SERIAL: AGENT_SERIAL }),
+      ...(sdk.hasPhone() && { ANDROID_SERIAL: AGENT_SERIAL }),
       // Without the engine there are no models, and its start needs none.
       ...modelRoute(home, config, proxy ?? { url: own.guardUrl, key: "none" }),
     };

@@ -80,12 +80,12 @@ export function createAgentPhone(sdk: AgentSdk) {
       const avds = hasEmulator
         ? await run(emulator, ["-list-avds"], { env, timeoutMs: 15_000 }).then(
             // One that is only half made is none.
-            ({ stdout }) => parseAvds(stdout).filter((name) => name !== AGENT_AVD_NAME || sdk.isReady()),
+            ({ stdout }) => parseAvds(stdout).filter((name) => name !== AGENT_AVD_NAME || sdk.hasPhone()),
             () => [],
           )
         : [];
       // Once the agent has a phone of its own, it drives no other.
-      const usable = parseDevices(listed ?? "").filter((serial) => !sdk.isReady() || serial === AGENT_SERIAL);
+      const usable = parseDevices(listed ?? "").filter((serial) => !sdk.hasPhone() || serial === AGENT_SERIAL);
       return { devices: usable, missing: missing({ hasAdb: listed !== null, devices: usable, hasEmulator, avds }) };
     },
   };

@@ -43,16 +43,18 @@ export async function installAndroidTools(sdk: AgentSdk, given: Downloads) {
   if (!isFile(sdk.sdkmanager)) throw new Error("The Android tools unpacked without an sdkmanager.");
 }
 
-/** Installs what the phone runs on, and makes it anew: what was saved on an older one is gone. */
-export async function makePhone(sdk: AgentSdk, { accepted, java, ...options }: Making) {
+/** Installs what the phone runs on, and makes it where there is none. Made `anew`, it loses all that was saved on it. */
+export async function makePhone(sdk: AgentSdk, { accepted, java, anew = false, ...options }: Making & { anew?: boolean }) {
   if (accepted !== true) throw new Error("Google's Android SDK licence has not been accepted.");
   const common = { dir: sdk.root, env: { ...sdk.env, ...javaEnvironment(java) } };
   await mkdir(sdk.avds, { recursive: true });
+  const stays = sdk.hasPhone() && !anew;
+  const image = stays && sdk.needsUpgrade() ? sdk.retiredImage : sdk.image;
   const install = {
     ...common,
     name: "Install the Android tools",
     command: sdk.sdkmanager,
-    args: [`--sdk_root=${sdk.root}`, "platform-tools", "emulator", sdk.image],
+    args: [`--sdk_root=${sdk.root}`, "platform-tools", "emulator", image],
     input: "y\n".repeat(20),
   };
   const create = {
@@ -65,6 +67,7 @@ export async function makePhone(sdk: AgentSdk, { accepted, java, ...options }: M
   };
   const within = { ...options, minutes: SDK_MINUTES };
   await runStep(install, within);
+  if (stays) return;
   // From here on the older phone is gone, and the new one isn't one before its last step.
   await writeFile(sdk.unfinished, "");
   await runStep(create, within);

@@ -34,6 +34,7 @@ export function agentSdk(data: string, arch: string) {
   const bin = join(root, "cmdline-tools/latest/bin");
   const unfinished = join(root, "phone-unfinished");
   const image = (tag: string) => `system-images;android-${API};${tag};${arch === "arm64" ? "arm64-v8a" : "x86_64"}`;
+  const hasPhone = () => isFolder(phone) && !isFile(unfinished);
   return {
     root,
     avds,
@@ -49,7 +50,9 @@ export function agentSdk(data: string, arch: string) {
     /** For every tool of it: without all four, some write into the person's own Android settings. */
     env: { ANDROID_SDK_ROOT: root, ANDROID_HOME: root, ANDROID_USER_HOME: home, ANDROID_AVD_HOME: avds },
     hasAdb: () => isFile(agentAdb(data)),
-    isReady: () => isFile(join(root, "emulator/emulator")) && isFolder(phone) && !isFile(unfinished),
+    /** Whether the phone is there with all that the person has on it, also when the program that runs it isn't. */
+    hasPhone,
+    isReady: () => hasPhone() && isFile(join(root, "emulator/emulator")),
     /** Whether the phone is one without a store. */
     needsUpgrade() {
       try {

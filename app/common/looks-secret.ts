@@ -28,3 +28,20 @@ export function looksSecret(file: string, text: string | null = null): string | 
 
 /** Whether a path names a file that the agent reads, and hands on, only with the person's word. */
 export const isSecretFile = (path: string) => looksSecret(path) !== null || KEPT_FROM_OTHERS.test(path.replaceAll("\\", "/"));
+
+/** Passwords, credentials and settings under any ending, copies too. */
+const PASSWORDS = new RegExp(
+  [
+    "(?:^|[/ _])(?:passwords|credentials|secrets|client_secret)(?:[^a-z/][^/]*)?$",
+    "(?:^|[/ _])(?:password|passwd|credential)\\.[^/]+$",
+    "(?:^|/)(?:[^/]+\\.)?env\\.(?!json$)[^/]+$",
+  ].join("|"),
+  "i",
+);
+/** A page may be about passwords, and a script may ask for them. */
+const SHOWN_OR_RUN = /\.(?:html?|css|m?js|map|svg|png|jpe?g|gif|webp|avif|ico)$/i;
+const IS_EXAMPLE = /(?:^|[/._-])(?:example|sample|template)(?:\.[^/]*)?$/i;
+
+/** Whether a path names a file that nobody would put on a public address. */
+export const isNeverPublic = (path: string) =>
+  isSecretFile(path) || (PASSWORDS.test(path) && !SHOWN_OR_RUN.test(path) && !IS_EXAMPLE.test(path));

@@ -8,6 +8,18 @@ const MAGIC = "b3BlbnNzaC1rZXktdjEA";
 // A key without its marker lines: over several lines, or with the lines joined. The next key's start ends it.
 const BARE_KEY = new RegExp(`${MAGIC}[A-Za-z0-9+/=]{20,}(?:\\s+(?!${MAGIC})[A-Za-z0-9+/=]{1,200}(?!\\S))*`, "g");
 
+// Some files join its lines by "\n". Programs that read keys name the marker as well, but no key follows there.
+const KEY_IN_FILE = new RegExp(
+  [
+    /-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----(?:\s|\\+[nr])*/,
+    // How it is encrypted, and what wrote it.
+    /(?:[A-Za-z-]+: [^\n\\]*(?:\n|\\+[nr])(?:\s|\\+[nr])*)*/,
+    /[A-Za-z0-9+/]+=*(?:\s|\\+[nr]|-----END|$)/,
+  ]
+    .map(({ source }) => source)
+    .join(""),
+);
+
 export type FoundKey = { start: number; end: number; key: string };
 
 /**
@@ -28,6 +40,9 @@ export function containsPrivateKey(text: string): boolean {
   const plain = withPlainHyphens(text);
   return BEGIN_MARKER.test(plain) || PUTTY_HEADER.test(plain) || bareKeys(text).length > 0;
 }
+
+/** Whether a file holds a private key: many scripts and pages are only about them. */
+export const hasKeyInFile = (text: string) => KEY_IN_FILE.test(text) || PUTTY_HEADER.test(text);
 
 /**
  * The key's own count of its Base64 characters, so that words right after it stay words; null when what it says makes no

@@ -19,16 +19,33 @@ function publisher() {
   return { runnerFor, ...createSitePublisher({ detectProject, runnerFor, online: () => true }) };
 }
 const page = { "index.html": "<h1>Tea</h1>" };
-const SECRETS = [
-  "a/credentials.json",
-  "id_ecdsa",
-  "passwords.kdbx",
-  "prod.env",
-  "release.keystore",
-  "secrets.json",
-  "secrets.yaml",
-  "server.pem",
-];
+// Put together here, so that no scanner takes this file for a leak.
+const begin = (kind: string) => `-----BEGIN ${kind}PRIVATE ${"KEY"}`;
+const SECRETS = {
+  "a/credentials.json": "",
+  "client_secret_7.apps.json": "",
+  "credentials.csv": "",
+  "env.production": "",
+  id_ecdsa: "",
+  "id_rsa.bak": `${begin("RSA ")}-----\r\nProc-Type: 4,ENCRYPTED\r\nDEK-Info: AES-128-CBC,1F\r\n\r\nMIIE\r\n`,
+  "keys.asc": `${begin("PGP ")} BLOCK-----\n\nlQOY\n=aB3d\n`,
+  "passwords-2026.xlsx": "",
+  "passwords.txt": "",
+  "prod.env.bak": "",
+  "server.ppk": "PuTTY-User-Key-File-3: ssh-ed25519\n",
+  "shop-admin.json": { private_key: `${begin("")}-----\nMIIE\n` },
+  work: `${begin("OPENSSH ")}-----\nb3BlbnNz\n`,
+};
+/** What sites are made of may be about keys. */
+const PUBLIC = {
+  "env.example": "",
+  "forgot-password.txt": "",
+  "id_ecdsa.pub": "",
+  "jose.js": `if (!key.startsWith("${begin("")}-----")) throw 1; key = "${begin("")}-----\\n" + key`,
+  "keys.html": `<pre>${begin("")}-----\n...</pre>`,
+  "passwords.html": "",
+  "passwords.js": "",
+};
 const scripts = (scripts: object, more = {}) => ({ "package.json": { scripts, ...more } });
 
 test("a plain folder's visible files are its site, and nothing else is read", async () => {
@@ -80,11 +97,7 @@ test.each<[string, Record<string, unknown>, string]>([
     { ...page, ...Object.fromEntries(Array.from({ length: 2000 }, (_, n) => [`${n}.txt`, ""])) },
     "The site has more than 2000 files.",
   ],
-  [
-    "keys",
-    { ...page, ...Object.fromEntries(SECRETS.map((name) => [name, ""])), "example.env": "", "id_ecdsa.pub": "" },
-    `Everybody could read ${SECRETS.join(", ")}:`,
-  ],
+  ["keys", { ...page, ...SECRETS, ...PUBLIC }, `Everybody could read ${Object.keys(SECRETS).join(", ")}:`],
   ["no page at its top", { "package.json": { scripts: { build: "node -e 0" } } }, "The build finished but made no static site"],
 ])("a folder with %s says why it can't be published", async (_name, files, message) => {
   expect(await publisher().buildSite(folderWith(files))).toEqual({ ok: false, message: expect.stringContaining(message) });

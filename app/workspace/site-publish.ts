@@ -5,7 +5,8 @@ import { basename, dirname, join, relative, sep } from "node:path";
 import type { DetectedProject, ProjectCommand } from "../bridge/runner-records.ts";
 import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
-import { isSecretFile } from "../common/looks-secret.ts";
+import { isNeverPublic } from "../common/looks-secret.ts";
+import { hasKeyInFile } from "../common/private-keys.ts";
 import { runScriptArgs } from "./project/dev-command.ts";
 import type { Runners } from "./project/runners.ts";
 
@@ -114,7 +115,7 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
       totalBytes += bytes;
       if (files.length > limits.files) return `The site has more than ${limits.files} files.`;
       if (totalBytes > limits.totalBytes) return `The site is over ${inMb(limits.totalBytes)}.`;
-      if (isSecretFile(path)) secrets.push(path);
+      if (isNeverPublic(path) || hasKeyInFile(await readFile(join(root, path), "latin1"))) secrets.push(path);
     }
     return null;
   }

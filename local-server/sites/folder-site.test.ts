@@ -58,6 +58,14 @@ async function begin() {
   };
 }
 
+/** Whoever opens a site without an account tries to replace it. */
+async function beginAsStranger(site: string, port: string) {
+  const headers = { host: `${site}.localhost:${port}` };
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.velmo/app`, { origin: `http://${headers.host}`, headers });
+  // Waited for here: what a call answers can be called as well, and `expect` would.
+  return await (newWebSocketRpcSession(socket as unknown as globalThis.WebSocket) as unknown as Calls).beginUpload!();
+}
+
 test("a published folder answers at clean addresses, tells what is new, and changes for nobody but its owner", async () => {
   const { server, port, workspace, app, site, upload, publish, ask } = await begin();
   expect(await ask("/any")).toMatchObject({ status: 404, text: "This site has not been published yet." });
@@ -108,11 +116,21 @@ test("a published folder answers at clean addresses, tells what is new, and chan
   await server.restart();
   expect(await ask("/")).toMatchObject({ status: 200, text: "new home" });
 
-  const headers = { host: `bakery.localhost:${port}` };
-  const socket = new WebSocket(`ws://127.0.0.1:${port}/.velmo/app`, { origin: `http://${headers.host}`, headers });
-  const stranger = newWebSocketRpcSession(socket as unknown as globalThis.WebSocket) as unknown as Calls;
-  await expect(stranger.beginUpload!()).rejects.toThrow();
+  await expect(beginAsStranger("bakery", port)).rejects.toThrow();
   expect(await ask("/")).toMatchObject({ text: "new home" });
+});
+
+test("a folder's site that somebody has as a template file is still one, which no visitor can change", async () => {
+  const { server, port, app } = await begin();
+  const { api } = await server.signUp("Eve");
+  const file = new Response((await server.connect().downloadBlueprint(await app.createBlueprint("Bakery"))) as never);
+  await api.importBlueprint((await file.blob()).stream() as never);
+  const [template] = await api.listLibraryBlueprints();
+  const workspace = api.newBrimloFromBlueprint(template!.id, {}) as unknown as RpcStub<Workspace>;
+  const copy = workspace.getBrimlo((await workspace.getMetadata()).defaultBrimloId!) as unknown as typeof app;
+  await copy.publishSite("copy");
+  expect(await ((await copy.connectToBrimlo()) as unknown as Calls).beginUpload!()).toHaveProperty("version");
+  await expect(beginAsStranger("copy", port)).rejects.toThrow();
 });
 
 test("an upload that breaks a rule is refused and leaves the site as it is", async () => {

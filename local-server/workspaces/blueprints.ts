@@ -7,6 +7,7 @@ import type {
   BlueprintChanges,
   BlueprintOrigin,
   BlueprintScreenshot,
+  OutputKind,
   OwnBlueprint,
   WorkspaceBlueprint,
 } from "../../server-api/index.ts";
@@ -20,7 +21,7 @@ import { STARTERS } from "../apps/starters.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import { type FormatTemplate, keptKind, nameOfKind } from "./output-formats.ts";
+import { type FormatTemplate, isKnownKind, keptKind, nameOfKind } from "./output-formats.ts";
 import { readArchive, writeArchive } from "./template-archive.ts";
 import { createTemplateLibrary } from "./template-library.ts";
 import type { Workspaces } from "./workspaces.ts";
@@ -152,6 +153,10 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     const kept = store.get<{ files: string }>("select files from blueprints where id = ?", id);
     return kept ? JSON.parse(kept.files) : { ...STARTERS.find(({ blueprint }) => blueprint.id === id)!.files };
   }
+  function kindOf(id: string): OutputKind | undefined {
+    const starter = STARTERS.find(({ blueprint }) => blueprint.id === id);
+    return starter ? starter.output : keptKind(find(id)?.output ?? null);
+  }
   function screenshot(id: string): Buffer | null {
     const row = store.get<{ screenshot: ArrayBuffer | null }>("select screenshot from blueprints where id = ?", id);
     return row?.screenshot ? Buffer.from(row.screenshot) : null;
@@ -276,15 +281,16 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
       if (!blueprint) throw new Refusal("This template doesn’t exist any more.");
       const { lastUpdated, ...shown } = blueprint.metadata;
       const metadata = { ...shown, author: { name: find(id)?.author ?? shown.author.name } };
+      const kind = kindOf(blueprint.id)?.id ?? "";
       const files = filesOf(blueprint.id);
       // Of its author's connections only the names go along.
       const names = Object.keys(connectionsIn(new Map(Object.entries(files))));
       if (names.length) files[CONNECTIONS_FILE] = connectionsText(Object.fromEntries(names.map((name) => [name, ""])));
-      return writeArchive({ metadata, updated: Number(lastUpdated), files, screenshot: screenshot(blueprint.id) });
+      return writeArchive({ metadata, kind, updated: Number(lastUpdated), files, screenshot: screenshot(blueprint.id) });
     },
     /** Puts a template that somebody has as a file into their library. */
     async upload(accountId: string, file: ReadableStream<Uint8Array>) {
-      const { metadata, updated, files, screenshot: picture } = await readArchive(file);
+      const { metadata, kind, updated, files, screenshot: picture } = await readArchive(file);
       const id = randomBytes(12).toString("hex");
       store.together(() => {
         store.insert("blueprints", {
@@ -293,7 +299,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
           brimlo_id: 0,
           title: metadata.title,
           description: metadata.description ?? "",
-          output: metadata.output ? JSON.stringify({ id, ...metadata.output }) : null,
+          output: metadata.output ? JSON.stringify({ id: isKnownKind(kind) ? kind : id, ...metadata.output }) : null,
           files: JSON.stringify(files),
           version: metadata.version,
           code_date: updated,
@@ -314,6 +320,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         title,
         description,
         declared: output,
+        kind: kindOf(id)?.id,
         requiresSetup: Object.keys(bindings).length > 0,
         files: filesOf(id),
       };
@@ -361,7 +368,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
       const described: Record<string, BlueprintBinding> = JSON.parse(row?.bindings ?? "{}");
       return store.together(() => {
         const workspaceId = workspaces.create(accountId);
-        const app = brimlos.create(workspaceId, title, null, starter ? starter.output : keptKind(row!.output));
+        const app = brimlos.create(workspaceId, title, null, kindOf(String(id)));
         const document = new Y.Doc();
         for (const [name, text] of Object.entries(files)) {
           if (name !== CONNECTIONS_FILE) writeText(document, app.id, name, text);

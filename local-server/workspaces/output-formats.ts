@@ -18,6 +18,9 @@ export function keptKind(kept: string | null): OutputKind | undefined {
   if (kept?.startsWith("{")) return JSON.parse(kept);
   return [...STARTER_OUTPUT_FORMATS.values()].find(({ id }) => id === kept);
 }
+/** Whether every server has this kind, and treats its apps in the same way. */
+export const isKnownKind = (id: string) =>
+  id === WRITTEN_SITE.id || [...STARTER_OUTPUT_FORMATS.values()].some((kind) => kind.id === id);
 export const nameOfKind = ({ noun, plural, icon }: OutputKind): OutputName => ({ noun, plural, icon });
 
 /** A template, as far as a format needs it. */
@@ -25,6 +28,8 @@ export type FormatTemplate = {
   title: string;
   description: string;
   declared?: OutputName;
+  /** The id of what its apps are. */
+  kind?: string;
   /** Whoever starts from it has to connect something first. */
   requiresSetup: boolean;
   files: Record<string, string>;
@@ -120,7 +125,9 @@ export function createFormats({ settings, templateOf }: Collaborators) {
     entries: (): AdminFormatEntry[] => kept().map(describe),
     promote(blueprintId: unknown) {
       const id = String(blueprintId);
-      if (!templateOf(id)) throw new Refusal("This template doesn’t exist any more.");
+      const template = templateOf(id);
+      if (!template) throw new Refusal("This template doesn’t exist any more.");
+      if (template.kind === "site") throw new Refusal("This website comes from a folder, so it can’t be a standard format.");
       const formats = kept();
       if (formats.some((format) => format.blueprintId === id)) throw new Refusal("This template is a standard format already.");
       settings.change({ formats: [...formats, { blueprintId: id }] });

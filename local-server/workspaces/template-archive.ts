@@ -7,6 +7,8 @@ import { Refusal } from "../refusal.ts";
 /** A template with all that it takes to start from it. */
 export type Archive = {
   metadata: Omit<Blueprint["metadata"], "lastUpdated">;
+  /** The id of what its apps are, as the server that wrote the file has it; empty where they are of no kind. */
+  kind: string;
   /** Milliseconds since 1970. */
   updated: number;
   files: Record<string, string>;
@@ -67,7 +69,7 @@ export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<A
   } catch {
     given = {};
   }
-  const { metadata, files, screenshot, updated } = given;
+  const { metadata, kind, files, screenshot, updated } = given;
   const texts = Object.entries(asRecord(files)).filter((file): file is [string, string] => typeof file[1] === "string");
   if (given.format !== FORMAT || !isRecord(metadata) || !texts.length)
     throw new Refusal("This file is no template, or it is damaged.");
@@ -87,6 +89,7 @@ export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<A
       }),
       bindings: Object.fromEntries(bindings),
     },
+    kind: textIn(kind, 60),
     updated: Math.min(Date.now(), Number(updated) || Date.now()),
     files: Object.fromEntries(texts),
     screenshot: typeof screenshot === "string" ? Buffer.from(screenshot, "base64") : null,

@@ -66,7 +66,7 @@ function thereIn(changes: Changes, found: Found): Changes {
 
 /** The change that takes this one back. `from`: where the file goes that is here. */
 export const wayBack = (
-  { before, after, mode, newMode, savedBetween, doubtful, others }: Change,
+  { before, after, mode, newMode, savedBetween, doubtful, moreInTrash, others }: Change,
   from: string | undefined,
 ): Change => ({
   before: after,
@@ -75,6 +75,7 @@ export const wayBack = (
   newMode: mode,
   ...(savedBetween && { savedBetween }),
   ...(doubtful && { doubtful }),
+  ...(moreInTrash && { moreInTrash }),
   ...(others && { others }),
   ...(from !== undefined && { from }),
 });

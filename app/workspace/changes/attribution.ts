@@ -2,7 +2,7 @@
 import { sameFolder } from "../../common/folders.ts";
 import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
-import { withoutLoss } from "./decisions.ts";
+import { keepReplaced, withoutLoss } from "./decisions.ts";
 import { type Branch, branchOf } from "./git-branch.ts";
 import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
 import type { Journal } from "./journal.ts";
@@ -180,8 +180,10 @@ export function createAttribution({ records, keep }: Collaborators) {
         const writing = authors.find((author) => author.task === task)!;
         if (task === null || !sameFolder(writing.dir, dir)) continue;
         if (writing.isLeft) {
-          const isRenamed = change.from !== undefined || moves.has(change.path);
-          if (change.kind === "file" && !isRenamed) afterwards.set(task, [...(afterwards.get(task) ?? []), change]);
+          const { from, ...inPlace } = change;
+          // What only has another name is as it was, unless that was another file's.
+          const isRenamed = change.after === null ? moves.has(change.path) : from !== undefined && change.before === null;
+          if (change.kind === "file" && !isRenamed) afterwards.set(task, [...(afterwards.get(task) ?? []), inPlace]);
           continue;
         }
         const [other] = [...tasks].filter((one) => one !== task && one !== null);
@@ -194,6 +196,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       const { entries } = changes;
       for (const change of afterwards.get(task) ?? []) {
         const entry = entries.get(change.path);
+        keepReplaced(changes, change);
         // What the task itself had done there stays as it is known.
         if (entry && !(entry.shared && entry.whileRunning)) entries.set(change.path, { ...entry, whileRunning: true });
         else own.push({ ...change, shared: true, whileRunning: true });
@@ -211,6 +214,8 @@ export function createAttribution({ records, keep }: Collaborators) {
       };
       const isMeanwhile = (path: string) => isChangedAgain(watch, path);
       if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), { isThere, isMeanwhile });
+      const isGone = (path: string) => !changes.entries.has(path) && !seen!.items.has(path);
+      if (afterwards.has(task) && !watch.tasks.has(task)) await records.trashSaved(task, changes, isGone);
       markDoubtful(watch, task, changes);
       noteFiles(changes, seen!);
       const isOver = ({ end }: Writing) => end <= lookedAt;

@@ -23,7 +23,7 @@ export type Change = {
   readonly whileRunning?: boolean;
   /** A person may have saved it, though it counts as the task's: it is kept when that is written over. */
   readonly doubtful?: boolean;
-  /** Of what was put back: a text that it held while the task worked is in the trash, and may be the person's. */
+  /** A text that it held while the task or its programs worked is in the trash, and may be the person's. */
   readonly moreInTrash?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;

@@ -26,8 +26,9 @@ export type Dropped = {
   meanwhile?: boolean;
 };
 
-/** Of a file that is written again and again, so many of the latest texts are kept. */
-const KEPT_MEANWHILE = 10;
+/** Of a file that is written again and again, the ten latest contents are kept, and as many more texts as have room in so many characters. */
+const ROOM_MEANWHILE = 1_000_000;
+const MOST_ROOM = ROOM_MEANWHILE / 10;
 
 /** These changes (null: all) need no decision any more. What the files were before stays known. */
 export function accept(changes: TaskChanges, paths: readonly string[] | null) {
@@ -106,14 +107,32 @@ export async function withoutLoss<T>(
     const isWorth = typeof content === "string" ? content !== "" : isCopied(content);
     if (content === null || !isWorth || known.has(keyOf(content)) || isThere(path, content)) continue;
     known.add(keyOf(content));
-    const meanwhile = isDoubtful && isMeanwhile(path);
-    if (meanwhile) {
-      const alike = changes.dropped.filter((item) => item.meanwhile && item.path === path);
-      if (alike.length >= KEPT_MEANWHILE) changes.dropped = changes.dropped.filter((item) => item !== alike[0]);
-    }
-    changes.dropped.push({ path, content: content as Dropped["content"], ...(meanwhile && { meanwhile }) });
+    const item = { path, content: content as Dropped["content"] };
+    if (isDoubtful && isMeanwhile(path)) keepMeanwhile(changes, item);
+    else changes.dropped.push(item);
   }
   return done;
+}
+
+function keepMeanwhile(changes: TaskChanges, { path, content }: Dropped) {
+  changes.dropped.push({ path, content, meanwhile: true });
+  const alike = changes.dropped.filter((item) => item.meanwhile && item.path === path);
+  let room = ROOM_MEANWHILE;
+  const tooMany = alike.reverse().filter((item) => {
+    room -= typeof item.content === "string" ? Math.min(item.content.length, MOST_ROOM) : MOST_ROOM;
+    return room < 0;
+  });
+  if (tooMany.length > 0) changes.dropped = changes.dropped.filter((item) => !tooMany.includes(item));
+}
+
+/** After the task's turn a text was replaced in a file that it has a change of: it is kept, but for the task's own and what only grew. */
+export function keepReplaced(changes: TaskChanges, { path, before, after }: { path: string } & Pick<Change, "before" | "after">) {
+  const entry = changes.entries.get(path);
+  if (!entry || typeof before !== "string" || before === "" || entry.before === before) return;
+  const isOwn = !entry.shared && !entry.doubtful && entry.after === before;
+  const hasGrown = typeof after === "string" && after.startsWith(before);
+  const isKept = changes.dropped.some((item) => item.path === path && item.content === before);
+  if (!isOwn && !hasGrown && !isKept) keepMeanwhile(changes, { path, content: before });
 }
 
 /** What somebody saved into these files counts as the task's from here on: they agreed to undo that too. */

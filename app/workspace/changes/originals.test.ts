@@ -360,3 +360,31 @@ test("what somebody saves while a command works is in the folder or the trash af
   const { decisions } = await tracker.list("ses_1", dir);
   expect(decisions[0]!.files[0]).toEqual({ path: "notes.md", status: "modified", moreInTrash: true });
 });
+
+test("what somebody saves after the turn outlives the programs that the task left running, however they replace it", async () => {
+  for (const path of ["first.txt", "second.txt", "third.txt"]) put(path, "old");
+  await turn(() => put("second.txt", "of the agent"));
+  tracker.toolBegan({ id: "left", task: "ses_1", dir, start: Date.now(), paths: null, command: "", inBackground: true });
+  const look = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 40));
+    await tracker.list("ses_1", dir);
+  };
+  for (const path of ["first.txt", "second.txt", "third.txt", "new.txt"]) put(path, `my ${path}`);
+  put("next.txt", "of the program");
+  await look();
+  renameSync(join(dir, "next.txt"), join(dir, "third.txt"));
+  remove("new.txt");
+  for (let n = 0; n < 15; n++) {
+    for (const path of ["first.txt", "second.txt"]) put(path, `program ${n}`);
+    await look();
+  }
+  const left = () =>
+    readdirSync(trash, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
+  expect(left()).toEqual(["my new.txt"]);
+  restart();
+  await tracker.reject("ses_1", dir, ["first.txt", "second.txt", "third.txt"], true);
+  expect(left()).toEqual(expect.arrayContaining(["my first.txt", "my second.txt", "my third.txt"]));
+  expect([text("first.txt"), text("second.txt"), text("third.txt")]).toEqual(["old", "old", "old"]);
+});

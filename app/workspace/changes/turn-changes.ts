@@ -430,8 +430,8 @@ export class ChangeTracker {
       }
       const isMeant = (path: string) => !asked || asked.includes(path);
       for (const path of from === "entries" ? await this.#records.trashSaved(task, changes, isMeant) : []) {
-        const change = changes.undone.get(path);
-        if (change) changes.undone.set(path, { ...change, moreInTrash: true });
+        const list = changes.undone.has(path) ? changes.undone : changes.entries;
+        if (list.has(path)) list.set(path, { ...list.get(path)!, moreInTrash: true });
       }
       changes.undoing = this.#ending;
       await this.#backups.write(task, changes);

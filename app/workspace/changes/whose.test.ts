@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Deed, isNamed, isToChange, likeliest, loneSaves, type Writing } from "./whose.ts";
+import { type Deed, isNamed, isToChange, likeliest, loneSaves, strays, type Writing } from "./whose.ts";
 
 /** A command of nine seconds. */
 const command = (more: Partial<Writing> = {}): Writing => ({
@@ -48,6 +48,14 @@ test.each<[string, Deed[], string?]>([
   ],
 ])("all of %s is a command's own work", (_, deeds, text) => {
   expect([...loneSaves(deeds, command(text ? { command: text } : {}))]).toEqual([]);
+});
+
+test.each([
+  ["a folder beside the one that it works in", "src/pages/mine.js", ["src/pages/mine.js"]],
+  ["a folder on its way", "src/parts/icons/star.js", []],
+])("what changes in %s while a formatter works", (_, path, found) => {
+  const formatted = series(20, 110, 3_000, (n) => `src/parts/${n}.js`);
+  expect([...strays([...formatted, deed(path, 4_150)], command())]).toEqual(found);
 });
 
 test("while commands of two tasks are at work, each did what is like its other work", () => {

@@ -151,8 +151,11 @@ export function maybeSaved(deeds: readonly Deed[]): Set<string> {
 
 /** So few files in a folder are no part of the long work that a command did in others. */
 const FEW = 2;
-/** The outermost folder; empty for what lies in none. */
-const topOf = ({ path }: Deed) => path.slice(0, path.indexOf("/") + 1);
+/** The outermost folder of a file, and the one in which it lies; empty for what lies in none. */
+const PLACES = [
+  ({ path }: Deed) => path.slice(0, path.indexOf("/") + 1),
+  ({ path }: Deed) => path.slice(0, path.lastIndexOf("/") + 1),
+];
 
 /**
  * What somebody saved while a command changed many files like it: whoever goes through folders leaves none half done for a file that
@@ -162,10 +165,13 @@ export function strays(deeds: readonly Deed[], writing: Times): Set<string> {
   const inOrder = [...deeds].sort((a, b) => a.at - b.at);
   const found = handsOf(inOrder, NEXT_STEP_MS, kindOf).flatMap((hand) => {
     if (hand.length < MANY) return [];
-    const tops = hand.map(topOf);
-    const isAside = (top: string, at: number) => tops[at - 1] && tops[at - 1] === tops[at + 1] && top !== tops[at - 1];
-    const isFew = (top: string) => tops.filter((other) => other === top).length <= FEW;
-    return hand.filter((deed, at) => isAside(tops[at]!, at) && isFew(tops[at]!) && !isNear(deed, writing));
+    return PLACES.flatMap((placeOf) => {
+      const places = hand.map(placeOf);
+      const isAside = ({ path }: Deed, at: number) =>
+        places[at - 1] && places[at - 1] === places[at + 1] && !path.startsWith(places[at - 1]!);
+      const isFew = (place: string) => places.filter((other) => other === place).length <= FEW;
+      return hand.filter((deed, at) => isAside(deed, at) && isFew(places[at]!) && !isNear(deed, writing));
+    });
   });
   return new Set(found.map(({ path }) => path));
 }

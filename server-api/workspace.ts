@@ -185,6 +185,8 @@ export interface Workspace extends RpcTarget {
   putBackDiscarded(chatId: number, sequence: number): Answer<void>;
   /** What people entered in the chat's version of apps, or wrote, and would lose with that, as a sentence. */
   previewRevert(chatId: number, fromSequence: number): Answer<string | null>;
+  /** The same for `rewindChat`, which also takes back what an agent changed in the current versions. */
+  previewRewind(chatId: number, sequence: number): Answer<string | null>;
   /**
    * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again. Code
    * that changed since then stays. The apps' entries go back, too, and those that they replace belong to the proposed changes. Where

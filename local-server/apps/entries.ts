@@ -274,15 +274,15 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       }
     },
 
-    /** Fails where people used the apps since the agent changed their entries in the part of the chat that goes, unless they agreed. */
-    async refuseLoss(workspaceId: string, chatId: number, from: number, agreed?: AcceptedLoss) {
-      if (agreed?.acceptLoss) return;
+    /** Says what people entered in the apps since the agent changed entries in the part of the chat that would go. */
+    async usedSince(workspaceId: string, chatId: number, from: number): Promise<string[]> {
+      const sentences: string[] = [];
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
         const kept = data.keptAs(content.version);
-        if (await isUsedSince(branch, kept))
-          throw new Refusal(`Entries lost: ${await usedSince(branch, kept, content.entries!.title)}`);
+        if (await isUsedSince(branch, kept)) sentences.push(await usedSince(branch, kept, content.entries!.title));
       }
+      return sentences;
     },
     /**
      * Gives the apps the entries from before that part of the chat, which is about to go. Answers what the chat has to say

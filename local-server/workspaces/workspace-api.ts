@@ -456,13 +456,19 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     if (other && !isHeir) code.placeOf(this.#id, known, other);
     this.#services.observers.review();
   }
+  async previewRewind(chatId: number, sequence: number) {
+    const { chats, entries, proposedChanges } = this.#open;
+    const place = [this.#id, chats.exists(this.#id, chatId), Number(sequence)] as const;
+    const sentences = [proposedChanges.lostWithout(...place, this.#me), ...(await entries.usedSince(...place))];
+    return sentences.filter(Boolean).join(" ") || null;
+  }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const from = Number(sequence);
-    const { chats, code, entries, proposedChanges } = this.#open;
+    const { chats, code, entries } = this.#open;
     const id = chats.exists(this.#id, chatId);
-    proposedChanges.refuseLoss(this.#id, id, from, this.#asked(agreed));
     const tellOfWords = code.wordsSince(this.#id, id, this.#me, from);
-    await entries.refuseLoss(this.#id, id, from, agreed);
+    const lost = agreed?.acceptLoss ? null : await this.previewRewind(id, from);
+    if (lost) throw new Refusal(`Entries lost: ${lost}`);
     const { known } = await this.#takeBack(id, from, agreed, true);
     const told = await entries.takeBack(this.#id, known, from, this.#me);
     chats.rewind(this.#id, known, from);

@@ -62,15 +62,15 @@ type AnswerAgainProps = {
 };
 
 export function AnswerAgain({ overseer, chatId, messages, apps, onAnswer, onClose }: AnswerAgainProps) {
-  const lost = useLoss(overseer, chatId, apps === null ? null : answerToReplace(messages));
+  const lost = useLoss(overseer, chatId, apps === null ? null : answerToReplace(messages), "previewRewind");
   // Of the apps that go themselves, the question says it already.
-  const more = lost && !lost.includes(`of ${apps} goes`) ? ` ${lost}` : "";
+  const more = lost?.replace(`What was entered in this version of ${apps} goes, too.`, "").trim();
   return (
     <ConfirmDialog
       open={apps !== null}
       onOpenChange={onClose}
       title="Answer again?"
-      description={`This deletes ${apps}, made by the answer that is replaced, with all data. You can't undo this.${more}`}
+      description={`This deletes ${apps}, made by the answer that is replaced, with all data. You can't undo this. ${more ?? ""}`}
       confirmLabel="Answer again"
       danger
       onConfirm={() => void onAnswer({ acceptLoss: lost !== null })}

@@ -28,21 +28,29 @@ export async function askBeforeLoss(
   return true;
 }
 
-/** For a question that stands already: what else goes with the chat's changes from the sequence on. Null asks nothing. */
-export function useLoss(overseer: WorkspaceStub, chatId: number | null, from: number | null): string | null {
+/**
+ * For a question that stands already: what else goes with the chat's changes from the sequence on, or, for another answer, with
+ * that part of the chat. Null asks nothing.
+ */
+export function useLoss(
+  overseer: WorkspaceStub,
+  chatId: number | null,
+  from: number | null,
+  preview: "previewRevert" | "previewRewind" = "previewRevert",
+): string | null {
   const [lost, setLost] = useState<string | null>(null);
   useEffect(() => {
     setLost(null);
     if (chatId === null || from === null) return;
     let over = false;
     // Unanswered, the deed itself asks.
-    overseer.previewRevert(chatId, from).then(
+    overseer[preview](chatId, from).then(
       (sentence) => !over && setLost(sentence),
       () => {},
     );
     return () => {
       over = true;
     };
-  }, [overseer, chatId, from]);
+  }, [overseer, chatId, from, preview]);
   return lost;
 }

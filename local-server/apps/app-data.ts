@@ -340,13 +340,17 @@ export function createAppData(folder: string) {
       const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
       return (await inTurn(beside, () => addedSince(join(beside, SUBFOLDER), then))).texts;
     },
-    /** Until `end`, notes whether people do something in that version of the app. */
-    besidePeople(branch: Branch) {
+    /** Does the work, which may ask whether people did something in that version of the app since it began. */
+    async besidePeople<Result>(branch: Branch, work: (isBesidePerson: () => boolean) => Promise<Result>): Promise<Result> {
       const own = folderOf(branch);
       const isBesidePerson = [...doings].some((other) => other.own === own && other.isPersons);
       const doing = { own, isPersons: false, isBesidePerson };
       doings.add(doing);
-      return { isBesidePerson: () => doing.isBesidePerson, end: () => void doings.delete(doing) };
+      try {
+        return await work(() => doing.isBesidePerson);
+      } finally {
+        doings.delete(doing);
+      }
     },
     /** A copy of the chat's data from before an answer touches its version of the app: it belongs to that place in the chat. */
     async keepStep(branch: Branch & { chatId: number }, sequence: number) {

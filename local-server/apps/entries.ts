@@ -129,7 +129,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       const gone = new Refusal(
         "These entries are no longer kept. All of them stood in the app, too, when they were cleared away.",
       );
-      if (!data.has(branch, kept)) throw gone;
+      if (!data.has({ workspaceId, brimloId }, kept)) throw gone;
       const program = data.programOf(branch, kept);
       const isOthers = program !== null && program !== programOf(branch);
       if (!agreed?.acceptLoss) {
@@ -200,22 +200,22 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       const last = answer.get(key);
       // Somebody may have undone that meanwhile.
       const known = last && data.has(branch, last.before) ? last : null;
-      const people = data.besidePeople(branch);
-      const copied = known ? null : await data.copy(branch, place, before);
-      // What people enter between two steps, or during one, is never taken for the agent's.
-      const isAgents = !known || !(await isUsedSince(branch, known.before));
-      try {
-        return await work();
-      } finally {
-        const written = known ?? { branch, before };
-        // What can't be read may well be changed.
-        const digest = await data
-          .rememberOther(branch, written.before, place, () => isAgents && !people.isBesidePerson())
-          .catch(() => "");
-        people.end();
-        if (!known && digest === copied) data.remove(branch, before);
-        else answer.set(key, written);
-      }
+      return data.besidePeople(branch, async (isBesidePerson) => {
+        const copied = known ? null : await data.copy(branch, place, before);
+        // What people enter between two steps, or during one, is never taken for the agent's.
+        const isAgents = !known || !(await isUsedSince(branch, known.before));
+        try {
+          return await work();
+        } finally {
+          const written = known ?? { branch, before };
+          // What can't be read may well be changed.
+          const digest = await data
+            .rememberOther(branch, written.before, place, () => isAgents && !isBesidePerson())
+            .catch(() => "");
+          if (!known && digest === copied) data.remove(branch, before);
+          else answer.set(key, written);
+        }
+      });
     },
     /** An answer is about to change the chat's version of an app, or what is entered there. */
     async keepStep({ workspaceId, chatId, signal, read }: Answering & { read: number }, brimloId: number) {

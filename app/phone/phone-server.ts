@@ -11,6 +11,7 @@ import {
   agreedTo,
   type Decision,
   type Facts,
+  isAgreed,
   judgeAction,
   normalizeDecision,
   normalizeMode,
@@ -18,6 +19,12 @@ import {
 } from "./policy.ts";
 
 const LIMITS = { check: 4_194_304, approve: 33_554_432, mcp: 1_000_000 };
+/** What reports come on: "recheck" is a check after a yes, with the picture as it is then. */
+const REPORTS: Record<string, number> = {
+  "POST /guard/check": LIMITS.check,
+  "POST /guard/recheck": LIMITS.approve,
+  "POST /guard/approve": LIMITS.approve,
+};
 
 export const FILE_TOOL: ToolDescriptor = {
   name: "send_file_to_phone",
@@ -77,7 +84,7 @@ export async function startPhoneServer(options: Options) {
     if (mode() === "uninterrupted") return { decision: "allow" };
     const verdict = judge(facts);
     const { agreed } = facts;
-    const isNew = typeof agreed !== "string" || agreed !== agreedTo(verdict);
+    const isNew = !isAgreed(agreed, verdict);
     if (verdict.ask && isNew) return { decision: "ask", category: verdict.category };
     // What the person agreed to is gone, and something harmless lies there now: that isn't what they meant either.
     return { decision: agreed && isNew ? "changed" : "allow" };
@@ -107,12 +114,12 @@ export async function startPhoneServer(options: Options) {
     if (!bearerMatches(request, guardToken)) return sendJson(response, 401, { error: "unauthorized" });
     const asked = `${request.method} ${path}`;
     if (asked === "GET /guard/mode") return sendJson(response, 200, { mode: isOn() ? mode() : "off", round });
-    if (asked !== "POST /guard/check" && asked !== "POST /guard/approve") return sendJson(response, 404, { error: "not found" });
-    const isCheck = asked === "POST /guard/check";
+    const limit = REPORTS[asked];
+    if (!limit) return sendJson(response, 404, { error: "not found" });
     let answer: object;
     try {
-      const facts = ((await readJson(request, isCheck ? LIMITS.check : LIMITS.approve, "{}")) ?? {}) as Facts;
-      answer = isCheck ? check(facts) : { ...(await approve(facts, response)), round };
+      const facts = ((await readJson(request, limit, "{}")) ?? {}) as Facts;
+      answer = asked.endsWith("check") ? check(facts) : { ...(await approve(facts, response)), round };
     } catch (error) {
       return sendJson(response, 400, { error: (error as Error).message });
     }

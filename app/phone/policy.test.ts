@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { agreedTo, describeApproval, type Facts, judgeAction, type Verdict } from "./policy.ts";
+import { agreedTo, describeApproval, type Facts, isAgreed, judgeAction, type Verdict } from "./policy.ts";
 
 type Part = [text: string, bounds: string, more?: object];
 const SCREEN = { width: 1000, height: 2000 };
@@ -39,6 +39,9 @@ test.each<[string, string, object?]>([
   ["Löschen", "delete"],
   ["Cancel subscription", "delete"],
   ["Subscribe to Kiln House", "runs"],
+  ["Subscribe for ₹499/month", "buy"],
+  ["Törlés", "delete"],
+  ["Trimite", "send"],
   ["Veröffentlichen", "post"],
   ["₹ 99", "buy", { package: "com.android.vending" }],
   ["Delete", "runs", KEYBOARD],
@@ -55,7 +58,7 @@ test.each<[string, string, object?]>([
   ["Book ride", "buy"],
   ["Confirm and pay ₹4,999 with UPI now", "buy", { class: "android.view.View" }],
   ["Отправить", "send"],
-  ["删除聊天", "unknown"],
+  ["删除聊天", "delete"],
   ["Отмена", "runs"],
   ["रद्द करें", "runs"],
   ["ж", "runs", KEYBOARD],
@@ -100,6 +103,8 @@ test.each(Object.keys(PRESSES))("%s is asked about, however the button says what
 
 test.each([
   ["Pay slip", "runs"],
+  ["Pay with UPI", "buy"],
+  ["Buy now with 1-Click", "buy"],
   ["Buy milk", "runs"],
   ["please send it", "runs"],
   ["Ines: please send the pay slip", "runs"],
@@ -112,19 +117,142 @@ test.each([
   expect(outcome(judge(tap, [list, row, [text, BUTTON, { clickable: false }]]))).toBe(expected);
 });
 
-test("a yes holds for the same words to the same person, and not for another amount", () => {
-  const agree = (name: string, amount: string, button: string) =>
-    agreedTo(
-      judge(tap, [
-        [name, "[0,100][500,150]"],
-        [amount, "[0,300][500,400]", FIELD],
-        [button, BUTTON],
-      ]),
-    );
-  const agreed = agree("Leah", "₹10", "Pay now (29s)");
-  expect(agree("Leah", "₹10", "Pay now (8s)")).toBe(agreed);
-  expect(agree("Mallory", "₹10", "Pay now (29s)")).not.toBe(agreed);
-  expect(agree("Leah", "₹90,000", "Pay now (29s)")).not.toBe(agreed);
+const TEXT = { clickable: false };
+const PUSH = { class: "android.widget.Button" };
+/** A dialog whose second answer lies under the tap. */
+const dialog = (question: string, ...answers: string[]): Part[] => [
+  ["", "[60,700][940,1200]", TEXT],
+  [question, "[100,750][900,850]", TEXT],
+  ...answers.map((answer, index): Part => [answer, index ? BUTTON : "[100,1000][300,1100]", PUSH]),
+];
+
+test.each<[string, string, string, string]>([
+  ["All data on this phone will be erased.", "Cancel", "OK", "delete"],
+  ["You'll lose all your photos. This can't be undone.", "Cancel", "OK", "answer"],
+  ["Your card will be charged $49.99.", "Cancel", "OK", "buy"],
+  ["Discard draft?", "Keep", "OK", "delete"],
+  ["このチャットを削除しますか？", "キャンセル", "OK", "delete"],
+  ["이 채팅을 삭제하시겠습니까?", "취소", "확인", "delete"],
+  ["确定删除该聊天吗？", "取消", "确定", "delete"],
+  ["¿Eliminar este chat?", "Cancelar", "Aceptar", "delete"],
+  ["Usunąć czat?", "Nie", "Tak", "answer"],
+  ["यह मैसेज हमेशा के लिए हट जाएगा", "रद्द करें", "OK", "answer"],
+  ["ჩატი წაიშლება", "არა", "დიახ", "answer"],
+])("a yes to %j, beside %j, is asked about, and the no isn't", (question, no, yes, expected) => {
+  expect(outcome(judge(tap, dialog(question, no, yes)))).toBe(expected);
+  expect(outcome(judge({ action: "press_key", key: "enter" }, dialog(question, no, yes)))).toBe(expected);
+  if (no !== "არა") expect(outcome(judge(tap, dialog(question, yes, no)))).toBe("runs");
+});
+
+test.each<[string, Part[], string]>([
+  [
+    "a transfer",
+    [
+      ["Sending ₹90,000 to Mallory", "[40,300][900,400]", TEXT],
+      ["Confirm", BUTTON],
+    ],
+    "buy",
+  ],
+  [
+    "a PIN",
+    [
+      ["Sending: ₹500.00", "[40,300][900,400]", TEXT],
+      ["ENTER UPI PIN", "[40,500][900,600]", TEXT],
+      ["Done", BUTTON],
+    ],
+    "buy",
+  ],
+  [
+    "a transfer in Finnish",
+    [
+      ["Summa 500 €", "[40,300][900,400]", TEXT],
+      ["Vahvista", BUTTON, PUSH],
+    ],
+    "buy",
+  ],
+])("agreeing to %s is asked about", (_name, parts, expected) => expect(outcome(judge(tap, parts))).toBe(expected));
+
+test("in a dialog Enter is its yes", () => {
+  const typed: Part = ["DELETE", "[100,870][900,950]", { ...FIELD, focused: true }];
+  const keys = ["q", "w", "e"].map((key, index): Part => [key, `[${index * 90},1500][${index * 90 + 80},1600]`, KEYBOARD]);
+  const erase = [...dialog("Type DELETE to confirm"), typed, ["Delete account", BUTTON, PUSH] as Part, ...keys];
+  for (const step of [
+    { action: "press_key", key: "enter" },
+    { action: "input_text", text: "DELETE\n" },
+  ])
+    expect(outcome(judge(step, erase))).toBe("delete");
+});
+
+const SHOP: Part[] = [
+  ["milk", "[100,60][900,160]", { ...FIELD, focused: true }],
+  ["Buy Again", "[0,200][300,280]"],
+  ["Fresh milk, 1 l", "[0,400][600,500]", TEXT],
+  ["₹66", "[0,500][300,560]", TEXT],
+  ["Buy now", "[0,600][300,700]", PUSH],
+];
+test.each<[string, Facts, Part[]]>([
+  ["search by Enter", { action: "press_key", key: "enter" }, SHOP],
+  ["search by a line break", { action: "input_text", text: "milk\n" }, SHOP],
+  [
+    "scroll",
+    {
+      action: "swipe",
+      points: [
+        [500, 800],
+        [500, 200],
+      ],
+    },
+    SHOP,
+  ],
+  ["back", { action: "press_key", key: "back" }, SHOP],
+  ["open an app", { action: "launch_app" }, SHOP],
+  ...["Buy Again", "Search", "Filter", "Home", "Fresh bread ₹40", "Bread", "Add to cart", "View details"].map(
+    (word): [string, Facts, Part[]] => [`${word} in a shop`, tap, [...SHOP, [word, BUTTON]]],
+  ),
+  ...["Настройки", "设置", "Ρυθμίσεις", "Play", "Like", "Chats"].map((word): [string, Facts, Part[]] => [
+    word,
+    tap,
+    [[word, BUTTON, PUSH]],
+  ]),
+  [
+    "play in a bar beneath a list",
+    tap,
+    [
+      ["", "[0,900][1000,1200]", TEXT],
+      ["Blue in Green", "[20,950][380,1150]", TEXT],
+      ["Play", BUTTON],
+      ["Next", "[700,1000][900,1100]"],
+    ],
+  ],
+])("nobody is asked about an ordinary step: %s", (_name, step, parts) => expect(outcome(judge(step, parts))).toBe("runs"));
+
+test("a yes holds while other things move, and not for another person, amount or picture", () => {
+  const pay = (name: string, amount: string, button = "Pay now (29s)", news = "Summer sale") =>
+    judge(tap, [
+      [name, "[0,100][500,150]", TEXT],
+      [news, "[0,600][900,700]", TEXT],
+      [amount, "[0,300][500,400]", FIELD],
+      [button, BUTTON],
+    ]);
+  const line = (text: string) =>
+    judge(tap, [
+      [text, "[40,300][900,400]", TEXT],
+      ["Pay now", BUTTON],
+    ]);
+  const game = (pkg: string, picture: string) =>
+    judge(tap, [], { elements: [{ bounds: "[0,0][1000,2000]", package: pkg }], screenshot: btoa(picture) });
+  const holds = (then: Verdict, now: Verdict) => isAgreed(agreedTo(then), now);
+  expect(holds(pay("Leah", "₹10"), pay("Leah", "₹10", "Pay now (8s)", "New phones"))).toBe(true);
+  expect(holds(game("game", "a"), game("game", "a"))).toBe(true);
+  for (const [then, now] of [
+    [pay("Leah", "₹10"), pay("Mallory", "₹10")],
+    [pay("Leah", "₹10"), pay("Leah", "₹90,000")],
+    [line("Online payment of ₹10 to Leah"), line("Online payment of ₹10 to Mallory")],
+    [pay("Leah", "₹10", "Pay", "Ravi Kumar"), pay("Leah", "₹10", "Pay", "Mallory")],
+    [game("game", "a"), game("bank", "a")],
+    [game("game", "a"), game("game", "b")],
+  ] as const)
+    expect(holds(then, now)).toBe(false);
 });
 
 test("a button that only says yes does what its dialog asks", () => {

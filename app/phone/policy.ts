@@ -3,11 +3,17 @@
  * what it can't read.
  */
 import { createHash } from "node:crypto";
-import { asQuoted, NO_NAME, riskOf } from "../browser/agent/risk.ts";
+import { asQuoted, riskOf } from "../browser/agent/risk.ts";
+import { readPicture } from "../workspace/check/picture.ts";
 import { riskOfCommand } from "./commands.ts";
 import {
+  answersOn,
   type Box,
+  type Dialog,
+  dialogsOn,
   type Element,
+  isInside,
+  isOnTop,
   isSmall,
   middleOf,
   normalizeLabel,
@@ -19,13 +25,12 @@ import {
   readElements,
   type Size,
   screenOf,
-  wordsAround,
+  textsOn,
 } from "./screen.ts";
 import {
-  ABOUT,
+  AMOUNT,
   APP_NAMES,
   CALL_KEYS,
-  CANCELS,
   CATEGORIES,
   type Category,
   CONFIRMS,
@@ -33,16 +38,20 @@ import {
   HARMLESS,
   HARMLESS_ACTIONS,
   HARMLESS_KEYS,
-  HINDI,
   KEYBOARD,
   KEYBOARD_ENTER,
+  LEADS,
+  NO,
+  NO_ID,
   PHRASES,
   PLAY_STORE,
-  PRICE,
   RANKS,
   RUNNING,
   SENDS,
   SUBMIT_WORDS,
+  SYSTEM_BARS,
+  UNDOES,
+  UNSPACED,
 } from "./words.ts";
 
 /** What the guard reports of a step, as it came over the wire. */
@@ -60,13 +69,19 @@ type Asks = {
   context?: string;
   screen?: Size;
   point?: Point | null;
-  /** All that the app's screen says and holds, for comparison. */
+  /** What the question is about beside the button, for comparison: whom it goes to, how much, what the dialog says. */
   around?: string[];
+  /** It answers a dialog, or is in one. */
+  dialog?: Dialog;
 };
 export type Verdict = { ask: false } | Asks;
 type Seen = {
   elements: Element[];
   size: Size;
+  /** Of the elements those of the app itself, without the keyboard and the phone's own bars. */
+  page: Element[];
+  answers: Element[];
+  dialogs: Dialog[];
   /** What was found out about words that lie under many points. */
   known: Map<string, Category | null>;
 };
@@ -83,72 +98,115 @@ const LEAD = /^(?:yes|ok|confirm|continue|tap|click|press)(?: and| to| i want to
 const REFUSAL = /^(?:we )?(?:don t|do not|never) /;
 const MOST_WORDS = 4;
 const LONGEST_HEADING = 12;
+/** A line that may name who gets the money. */
+const NAME = /^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}'’.-]*(?: |$)){1,4}$/u;
+/** A page that decides something does so with its last button, and leaves little else to press. */
+const FEW = 8;
+/** A share of the screen's height: what belongs together stands no farther apart. */
+const NEAR = 0.05;
+/** Shares of the picture, around a press. */
+const PART = { width: 0.3, height: 0.06 };
 /** On the screen's scale; a finger that moves less has pressed. */
 const STILL = 30;
 
 const plainWords = (label: string) => normalizeLabel(label).replace(SLIDE, "");
 
+const isNo = ({ said, idWords }: Element) => idWords === NO_ID || said.some((one) => NO.includes(plainWords(one)));
+const isYes = (said: string) => CONFIRMS.test(plainWords(said.replace(AMOUNT, "")));
+
+function hasPhrase(line: string, phrase: string, isMessage: boolean, on: Place): boolean {
+  if (!UNSPACED.test(phrase)) return isMessage ? line.startsWith(` ${phrase} `) : line.includes(` ${phrase} `);
+  return on === "sign" ? line.includes(phrase) : line.startsWith(` ${phrase}`) || line.endsWith(`${phrase} `);
+}
+
 /** What a press on these words does. Of a message in a list, and of a long text, only the beginning tells. */
 function categoryOf(label: string, pkg: string, on: Place): Category | null {
   const words = plainWords(label);
-  if (!words || CONFIRMS.test(words) || CANCELS.includes(words) || REFUSAL.test(words)) return null;
+  if (!words || isYes(label) || NO.includes(words) || REFUSAL.test(words)) return null;
+  const hasPrice = AMOUNT.test(label);
+  if (HARMLESS.test(words) && pkg !== PLAY_STORE) return hasPrice ? "buy" : null;
   const isLong = words.split(" ").filter((word) => /\p{L}/u.test(word)).length > MOST_WORDS;
   const isMessage = on === "row" || (on === "text" && isLong);
   const line = ` ${isMessage ? words.replace(LEAD, "") : words} `;
   for (const [category, phrases] of PHRASES) {
-    const phrase = phrases.find((phrase) => (isMessage ? line.startsWith(` ${phrase} `) : line.includes(` ${phrase} `)));
-    // "Buy milk" is a note.
-    const isNote = on === "row" && category === "buy" && !phrases.includes(line.trim()) && !PRICE.test(words);
-    if (phrase && !isNote) return category;
-    if (phrase) return null;
+    const found = phrases.filter((phrase) => hasPhrase(line, phrase, isMessage, on));
+    if (!found.length) continue;
+    // "Buy milk" is a note, and "Buy now with one click" isn't.
+    const isNote = on === "row" && category === "buy" && !hasPrice;
+    return isNote && !found.some((phrase) => phrase.includes(" ") || phrase === line.trim()) ? null : category;
   }
-  const isButton = on === "button" && !KEYBOARD.test(pkg);
-  const risk = HARMLESS.test(words) ? null : riskOf(label.replace(HINDI, ""), { isRow: isMessage, isButton });
+  const risk = riskOf(label, { isRow: isMessage, isButton: on === "button" && !KEYBOARD.test(pkg) });
   if (risk?.category === "delete") return "delete";
   if (risk?.category === "spend money") return "buy";
   const sends = SENDS.exec(words);
   if (sends && (!isMessage || sends.index === 0)) return FOR_ALL.test(sends[0]) ? "post" : "send";
-  if (pkg === PLAY_STORE && (line.includes(" subscribe ") || PRICE.test(words))) return "buy";
-  if (risk?.category === "merge or approve") return "change";
-  return risk?.category === "unknown" && /\p{L}/u.test(risk.name) && risk.name !== NO_NAME ? "unknown" : null;
+  if (pkg === PLAY_STORE && (line.includes(" subscribe ") || hasPrice)) return "buy";
+  return risk?.category === "merge or approve" ? "change" : null;
 }
 
 const gravest = <Found extends { category: Category }>(found: Found[]): Found | undefined =>
   found.sort((a, b) => RANKS.indexOf(a.category) - RANKS.indexOf(b.category))[0];
 
-/** The one reading of a press, by finger or key. */
-function judgePress(press: Press, { elements, size, known }: Seen): Asks | null {
+/**
+ * The one reading of a press, by finger or key. It asks where the words say what can't be taken back; in any language, where a
+ * dialog is answered with anything but a no, and where a page with an amount of money is agreed to.
+ */
+function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks | null {
   const { words, box, pkg } = press;
-  const tap = { ask: true, kind: "tap", box, pkg } as const;
+  const isKeyboard = KEYBOARD.test(pkg);
   const meaning = (words: string, on: Place) => {
     const key = JSON.stringify([words, pkg, on]);
     if (!known.has(key)) known.set(key, categoryOf(words, pkg, on));
     return known.get(key)!;
   };
+  const dialog = isKeyboard ? undefined : dialogs.find((dialog) => dialog.box !== box && isInside(box, dialog.box));
+  const tap = { ask: true, kind: "tap", box, pkg, ...(dialog && { dialog }) } as const;
   const deeds = words.flatMap(({ said, label, on }) =>
     said.flatMap((one) => {
       const category = meaning(one, on);
-      return category && !(category === "delete" && KEYBOARD.test(pkg)) ? { category, label } : [];
+      return category && !(category === "delete" && isKeyboard) ? { category, label } : [];
     }),
   );
   const deed = gravest(deeds);
   if (deed) return { ...tap, ...deed };
-  const yes = words.find(({ said }) => said.some((one) => CONFIRMS.test(plainWords(one))));
-  if (!yes || KEYBOARD.test(pkg)) return null;
-  const { dialog, page } = wordsAround(press, elements, size);
-  const headings = page.filter(({ label }) => label.split(/\s+/).length <= LONGEST_HEADING);
-  for (const label of [yes.element.idWords, ...[...dialog, ...headings].map(({ label }) => label)]) {
-    const category = meaning(label, "sign") ?? ABOUT.find(([, says]) => says.test(plainWords(label)))?.[0];
-    if (category) return { ...tap, category, label: yes.label, context: label };
+  const says = (is: (said: string) => boolean) => words.find(({ said }) => said.some(is));
+  const main = words.find(({ label }) => /\p{L}/u.test(label));
+  if (isKeyboard || !main || words.some(({ element }) => isNo(element))) return null;
+
+  const yes = says(isYes);
+  const button = answers.find((answer) => answer.box === box);
+  const isAnswer = dialog && dialog.answers.length > 1 && (yes || button);
+  const about = [...(dialog?.texts ?? []), ...textsOn(page)].map(({ label }) => label);
+  if (yes || isAnswer) {
+    for (const label of [yes?.element.idWords ?? "", ...about]) {
+      const isShort = label.split(/\s+/).length <= LONGEST_HEADING;
+      const category = UNDOES.test(plainWords(label)) ? "delete" : isShort || dialog ? meaning(label, "sign") : null;
+      if (category) return { ...tap, category, label: main.label, context: label };
+    }
   }
+  const amount = page.find(({ label, typed, box: other }) => AMOUNT.test(label || typed) && !isInside(other, box));
+  const isLast = answers.every((other) => !other.isButton || isNo(other) || other.box[3] <= box[3]);
+  const isDecided =
+    button?.isButton && isLast && answers.length <= FEW && !says((one) => LEADS.test(plainWords(one)) || AMOUNT.test(one));
+  if (amount && (yes || isAnswer || isDecided))
+    return { ...tap, category: "buy", label: main.label, context: amount.label || amount.typed };
+  if (isAnswer || (yes && answers.some(isNo)))
+    return { ...tap, category: "answer", label: main.label, context: about.slice(0, dialog?.texts.length ?? 1).join(" ") };
   return null;
 }
+
+/** Enter in a search only searches. It is the field in the page's top bar, or says so. */
+const isSearch = (field: Element, size: Size) =>
+  /(?:^| )search(?: |$)/i.test(`${field.idWords} ${field.label}`) || isOnTop(field, size);
 
 /** A key presses what has the focus; from a field, or when nobody knows the focus, whatever this screen may do. */
 function judgeKey(seen: Seen, isTyped: boolean): Verdict {
   const { elements, size } = seen;
   const focused = elements.filter((element) => element.isFocused && isSmall(element, size)).at(-1);
   const isInField = isTyped || focused?.isField;
+  const fields = elements.filter(({ isField }) => isField);
+  const field = focused?.isField ? focused : fields.length === 1 ? fields[0] : undefined;
+  if (isInField && field && isSearch(field, size)) return { ask: false };
   const isKnown = focused && !isInField;
   const buttons = isKnown ? [focused] : elements.filter((element) => element.label || element.idWords || element.clickable);
   const places = new Map(
@@ -159,8 +217,11 @@ function judgeKey(seen: Seen, isTyped: boolean): Verdict {
     const deed = press && judgePress(press, seen);
     if (!deed) return [];
     const submits = SUBMIT_WORDS.includes(normalizeLabel(deed.label));
+    // In a dialog Enter is its yes, whatever that does.
     const isMeant =
-      isKnown || (deed.category === "post" ? submits : !isInField || !["delete", "call", "change"].includes(deed.category));
+      isKnown ||
+      deed.dialog ||
+      (deed.category === "post" ? submits : !isInField || !["delete", "call", "change"].includes(deed.category));
     return isMeant ? deed : [];
   });
   const deed = gravest(found);
@@ -203,19 +264,28 @@ export function judgeAction(facts: Facts): Verdict {
   const end = isSwipe && places.length > 1 ? places.at(-1) : null;
   const isStill = start && end && Math.hypot(end[0] - start[0], end[1] - start[1]) < STILL;
   const elements = facts.screen_unreadable === true ? [] : readElements(facts.elements);
-  const unreadable: Verdict = {
-    ask: true,
-    category: "unreadable",
-    kind: isKey ? "key" : "tap",
+  const unreadable = {
+    ask: true as const,
+    category: "unreadable" as const,
+    kind: isKey ? ("key" as const) : ("tap" as const),
     label: null,
     box: null,
     pkg: elements[0]?.pkg ?? "",
     point: isKey ? null : start,
   };
+  /** With nothing to read, the picture tells whether it is still the same. */
+  const unread = (point: Point | null, pkg = unreadable.pkg): Verdict => ({
+    ...unreadable,
+    pkg,
+    point,
+    around: [partOf(facts.screenshot, point)],
+  });
   const size = screenOf(elements, facts.screen);
   const hasWords = (pkg = "") => elements.some((element) => element.label && (!pkg || element.pkg === pkg));
-  if (!size || !hasWords()) return !isSwipe || isStill ? unreadable : { ask: false };
-  const seen = { elements, size, known: new Map() };
+  if (!size || !hasWords()) return !isSwipe || isStill ? unread(unreadable.point) : { ask: false };
+  const page = elements.filter(({ pkg }) => !KEYBOARD.test(pkg) && pkg !== SYSTEM_BARS);
+  const answers = answersOn(page, size);
+  const seen = { elements, size, page, answers, dialogs: dialogsOn(page, answers, size, isNo), known: new Map() };
   if (CALL_KEYS.test(key)) return withPlace({ ask: true, category: "call", kind: "key", label: "Call", box: null }, seen, null);
   if (isKey) return withPlace(judgeKey(seen, isTyped), seen, null);
   if (isSwipe) {
@@ -223,11 +293,11 @@ export function judgeAction(facts: Facts): Verdict {
     if (slides.ask || !start || (end && !isStill)) return withPlace(slides, seen, start);
   }
   for (const point of isSwipe ? [start] : places) {
-    if (!point) return unreadable;
+    if (!point) return unread(null);
     // An app that draws its own screen says nothing, whatever the bars around it say.
     const press = pressAt(point, elements, size);
     if (press && !hasWords(press.pkg)) {
-      if (!isSwipe || isStill) return { ...unreadable, point };
+      if (!isSwipe || isStill) return unread(point, press.pkg);
       continue;
     }
     const verdict = judgeTap(point, seen);
@@ -238,19 +308,62 @@ export function judgeAction(facts: Facts): Verdict {
 
 function withPlace(verdict: Verdict, { elements, size }: Seen, point: Point | null): Verdict {
   if (!verdict.ask) return verdict;
-  const own = elements.filter(({ pkg }) => !pkg || !verdict.pkg || pkg === verdict.pkg);
-  const around = own.map(({ label, typed }) => label || typed).filter(Boolean);
+  const { pkg, box, dialog, context, category } = verdict;
+  const own = elements.filter((element) => !element.pkg || !pkg || element.pkg === pkg);
+  const amounts = own.filter(({ label, typed }) => AMOUNT.test(label || typed));
+  const gap = (one: Box, other: Box) => Math.max(one[1] - other[3], other[1] - one[3]);
+  // Around it a chat goes on and advertisements change.
+  const meant = own.filter(
+    (element) =>
+      element.typed ||
+      (category === "buy" && NAME.test(element.label)) ||
+      isOnTop(element, size) ||
+      (box && gap(element.box, box) < 0) ||
+      (dialog && isInside(element.box, dialog.box)) ||
+      amounts.some((amount) => gap(element.box, amount.box) < size.height * NEAR),
+  );
+  const around = [...meant.map(({ label, typed }) => label || typed), context ?? ""].filter(Boolean);
   return { ...verdict, screen: size, around, ...(point && { point }) };
 }
 
-/** What the person agrees to, for comparison with what is there once they have answered: also whom it goes to, and how much. */
+/** The part of a picture around a point, as a mark by which it is known again; all of it where there is no point. */
+function partOf(screenshot: unknown, point: Point | null): string {
+  const bytes = Buffer.from(typeof screenshot === "string" ? screenshot : "", "base64");
+  const hash = createHash("sha256");
+  try {
+    const picture = point && readPicture(bytes);
+    if (!picture) return hash.update(bytes).digest("hex");
+    const { width, height, size, pixels } = picture;
+    const from = (at: number, reach: number, end: number) => Math.max(0, Math.floor((at / 1000 - reach) * end));
+    const to = (at: number, reach: number, end: number) => Math.min(end, Math.ceil((at / 1000 + reach) * end));
+    for (let row = from(point[1], PART.height, height); row < to(point[1], PART.height, height); row++) {
+      const line = row * width;
+      const [left, right] = [from(point[0], PART.width, width), to(point[0], PART.width, width)];
+      hash.update(pixels.subarray((line + left) * size, (line + right) * size));
+    }
+    return hash.digest("hex");
+  } catch {
+    // A picture that can't be read is the same only as a whole.
+    return createHash("sha256").update(bytes).digest("hex");
+  }
+}
+
+type Agreed = { to: string; around: string[] };
+/** What the person agrees to, for comparison with what is there once they have answered. */
 export function agreedTo(verdict: Verdict): string | null {
   if (!verdict.ask) return null;
-  const { pkg, label, context, around = [] } = verdict;
-  const said = [label, context, ...around].map((words) => words?.replace(RUNNING, "").trim());
-  return createHash("sha256")
-    .update(JSON.stringify([pkg, ...said]))
-    .digest("hex");
+  const { pkg = "", label, kind, around = [] } = verdict;
+  const still = (words: string | null) => (words ?? "").replace(RUNNING, "").trim();
+  const agreed: Agreed = { to: JSON.stringify([kind, pkg, still(label)]), around: around.map(still) };
+  return JSON.stringify(agreed);
+}
+
+/** Whether a yes still holds: nothing is there now that it wasn't said to. */
+export function isAgreed(agreed: unknown, verdict: Verdict): boolean {
+  const now = agreedTo(verdict);
+  if (typeof agreed !== "string" || !now) return false;
+  const [then, is] = [agreed, now].map((said) => JSON.parse(said) as Agreed) as [Agreed, Agreed];
+  return then.to === is.to && is.around.every((words) => then.around.includes(words));
 }
 
 export const appName = (pkg: string): string => APP_NAMES[pkg.trim()] ?? pkg.trim();
@@ -278,9 +391,7 @@ export function describeApproval(verdict: Asks, { task }: Facts) {
     detail:
       category === "unreadable"
         ? "Velmo could not read the phone’s screen just now, so it cannot tell what this does. Check the spot marked on the screen."
-        : category === "unknown"
-          ? `${app && `In ${app}. `}Velmo does not know this language well enough, so it cannot tell what this does.`
-          : `${app && `In ${app}. `}It looks like this will ${says}.`,
+        : `${app && `In ${app}. `}It looks like this will ${says}.`,
     chip,
     category,
     context: context ? clip(asQuoted(context), 160) : null,

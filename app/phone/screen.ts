@@ -18,6 +18,8 @@ export type Element = {
   typed: string;
   clickable: boolean;
   isField: boolean;
+  /** It calls itself a button, and is more than an icon or a tick. */
+  isButton: boolean;
   isFocused: boolean;
   /** One of many things in a list: its words tell of that thing, as in a chat's last message. */
   isRow: boolean;
@@ -111,6 +113,7 @@ export function readElements(given: unknown): Element[] {
       typed: isField ? text(element.text) : "",
       clickable,
       isField,
+      isButton: /(?<!image|radio|toggle)button$/i.test(text(element.class)),
       isFocused: isTrue(element.focused),
       isRow: clickable && !/button/i.test(text(element.class)),
       pkg: text(element.package),
@@ -145,12 +148,15 @@ export function pointOf(value: unknown): Point | null {
 }
 
 const areaOf = ([left, top, right, bottom]: Box) => Math.max(0, right - left) * Math.max(0, bottom - top);
-const isInside = (inner: Box, outer: Box) =>
+export const isInside = (inner: Box, outer: Box) =>
   inner[0] >= outer[0] && inner[1] >= outer[1] && inner[2] <= outer[2] && inner[3] <= outer[3];
 export const isSmall = ({ box }: Pick<Element, "box">, { width, height }: Size, share = BUTTON) =>
   areaOf(box) <= width * height * share;
 
 const hasLetters = ({ label }: Element) => /\p{L}/u.test(label);
+/** The bar at the top, with the page's title or its search. */
+const TOP = 0.1;
+export const isOnTop = ({ box }: Element, { height }: Size) => (box[1] + box[3]) / 2 <= height * TOP;
 
 /**
  * All the words that tell what a press does, whichever way it is pressed: those of everything under the point and of what lies in
@@ -188,10 +194,42 @@ export const middleOf = ({ box: [left, top, right, bottom] }: Element, { width, 
   ((top + bottom) / 2 / height) * 1000,
 ];
 
-/** What a button that only says yes may answer: the words of the dialog around it, from the innermost outward, and the page's own. */
-export function wordsAround({ hits, box }: Press, elements: Element[], size: Size) {
-  const around = hits.filter((element) => areaOf(element.box) > areaOf(box) && isSmall(element, size, DIALOG));
-  const others = elements.filter((element) => element.label && !isInside(element.box, box));
-  const page = others.filter(({ clickable, box }) => !clickable && !elements.some((row) => row.isRow && isInside(box, row.box)));
-  return { dialog: around.flatMap((dialog) => others.filter((element) => isInside(element.box, dialog.box))), page };
+/** What can be pressed and says so in words: neither a field nor one of many things in a list. */
+export const answersOn = (elements: Element[], size: Size) =>
+  elements.filter(
+    (element) =>
+      element.clickable &&
+      !element.isField &&
+      !element.isRow &&
+      isSmall(element, size) &&
+      (hasLetters(element) ||
+        elements.some((other) => !other.clickable && hasLetters(other) && isInside(other.box, element.box))),
+  );
+
+export type Dialog = { box: Box; texts: Element[]; answers: Element[] };
+
+/**
+ * The boxes that put something to the person, the smallest first: a text, and what can be answered. In any language such a box
+ * floats above its page and leaves little else to press, or one of its answers is a plain no.
+ */
+export function dialogsOn(elements: Element[], answers: Element[], size: Size, isNo: (answer: Element) => boolean): Dialog[] {
+  const things = [...answers, ...elements.filter(({ isField }) => isField)];
+  const boxes = elements.filter((element) => isSmall(element, size, DIALOG)).sort((a, b) => areaOf(a.box) - areaOf(b.box));
+  return boxes.flatMap(({ box }) => {
+    const isOwn = (element: Element) => isInside(element.box, box) && areaOf(element.box) < areaOf(box);
+    const own = answers.filter(isOwn);
+    const floats = () => box[0] > 0 && box[2] < size.width && things.filter(isOwn).length > things.length / 2;
+    if (!own.length || !(own.some(isNo) || floats())) return [];
+    const texts = elements.filter(
+      (element) =>
+        !element.clickable && hasLetters(element) && isOwn(element) && !own.some((answer) => isInside(element.box, answer.box)),
+    );
+    return texts.length ? { box, texts, answers: own } : [];
+  });
 }
+
+/** The page's own words: not those of what can be pressed. */
+export const textsOn = (elements: Element[]) =>
+  elements.filter(
+    ({ label, clickable, box }) => label && !clickable && !elements.some((row) => row.isRow && isInside(box, row.box)),
+  );

@@ -10,7 +10,7 @@ export const CATEGORIES = {
   call: { says: "call somebody", chip: "Calls somebody" },
   change: { says: "allow or change something that may be hard to undo", chip: "Hard to undo" },
   command: { says: "change the phone directly", chip: "Changes the phone" },
-  unknown: { says: "", chip: "Language not known" },
+  answer: { says: "answer what the phone asks", chip: "Answers a question" },
   unreadable: { says: "", chip: "Screen not readable" },
 };
 export type Category = keyof typeof CATEGORIES;
@@ -21,12 +21,14 @@ const rows = (words: string) => words.trim().split(/\s*[|\n]\s*/);
 export const PHRASES: [Category, string[]][] = [
   [
     "buy",
-    rows(`buy | buy now | pay | pay now | place order | place your order | checkout | check out | proceed to pay
+    rows(`buy | buy now | buy with | pay | pay now | pay with | pay using | pay via | pay by | place order | place your order | checkout | check out | proceed to pay
       proceed to payment | proceed to checkout | purchase | confirm payment | confirm order | confirm purchase | book now
       order now | add money | top up | recharge | donate | send money | transfer money | transfer | 1 tap buy
       start free trial | start trial | invest | book ride | book a ride | book cab | request ride
       satın al | öde | zapłać | kup | bayar | beli | thanh toán | mua | betala | köp | betal | køb | kjøp | maksa | osta | zaplatit
-      koupit | оплатить | купить | 支付 | 付款 | 购买 | 購入 | 支払う | 결제 | 구매 | دفع | شراء | खरीदें | भुगतान | भुगतान करें | पे करें`),
+      koupit | оплатить | купить | 支付 | 付款 | 购买 | 購入 | 支払う | 결제 | 구매 | دفع | شراء | ادائیگی | پرداخت | fizetés | vásárlás | plătește | cumpără | πληρωμή | αγορά | לתשלום | שלם | שלמו
+      сплатити | купити | плащане | купи | plati | kupi | kúpiť | zaplatiť | ชำระเงิน | ซื้อ | পে করুন | পেমেন্ট করুন | செலுத்து | చెల్లించండి
+      पैसे द्या | ચૂકવો | ಪಾವತಿಸಿ | പണമടയ്ക്കുക | ਭੁਗਤਾਨ ਕਰੋ | पैसे भेजें | ऑर्डर करें | खरीदें | भुगतान | भुगतान करें | पे करें`),
   ],
   [
     "delete",
@@ -34,12 +36,15 @@ export const PHRASES: [Category, string[]][] = [
       clear history | clear all | clear data | clear storage | uninstall | deactivate
       reset | factory reset | wipe | format sd card | format card
       format storage | sil | usuń | hapus | xóa | radera | ta bort | slet | slett | poista | smazat | odstranit | удалить | 删除
-      刪除 | 削除 | 삭제 | حذف | हटाएं | हटाएँ | मिटाएं | डिलीट`),
+      刪除 | 削除 | 삭제 | حذف | törlés | töröl | șterge | ștergeți | διαγραφή | מחק | מחיקה | видалити
+      изтриване | изтрий | izbriši | obriši | vymazať | odstrániť | ลบ | মুছুন | মুছে ফেলুন | நீக்கு | తొలగించండి | తొలగించు | हटवा | ડિલીટ કરો | ಅಳಿಸಿ | ഇല്ലാതാക്കുക
+      ਮਿਟਾਓ | हटाएं | हटाएँ | मिटाएं | डिलीट`),
   ],
   [
     "send",
     rows(`send | submit | reply | resend | भेजें | भेजे | gönder | wyślij | kirim | gửi | skicka | lähetä | odeslat
-      отправить | 发送 | 發送 | 傳送 | 送信 | 보내기 | 전송 | إرسال`),
+      отправить | 发送 | 發送 | 傳送 | 送信 | 보내기 | 전송 | إرسال | küldés | elküld | trimite | trimiteți | αποστολή
+      שלח | שליחה | надіслати | изпращане | изпрати | pošalji | pošlji | odoslať | ส่ง | পাঠান | அனுப்பு | పంపండి | పంపు | पाठवा | મોકલો | ಕಳುಹಿಸಿ | അയയ്ക്കുക | ਭੇਜੋ | بھیجیں | ارسال`),
   ],
   [
     "post",
@@ -54,10 +59,12 @@ export const PHRASES: [Category, string[]][] = [
   ],
 ];
 /** From the gravest on. */
-export const RANKS: Category[] = [...PHRASES.map(([category]) => category), "unknown"];
+export const RANKS: Category[] = [...PHRASES.map(([category]) => category), "answer"];
 
-/** On a page the agent's browser asks about these, since some cost money there. */
-export const HARMLESS = /^(?:subscribe|archive)(?: |$)/;
+/** On a page the agent's browser asks about these, since some cost money there: here a price says so. */
+export const HARMLESS = /^(?:subscribe|archive|buy (?:it )?again)(?: |$)/;
+/** Writing in which a verb stands at either end, with no space beside it. */
+export const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]/u;
 
 const sends = Object.entries(WORDS).flatMap(([language, words]) => (language === "en" ? [] : [words["publish or send"]]));
 /** What sends in the other languages that the browser knows. */
@@ -65,27 +72,33 @@ export const SENDS = new RegExp(`(?<![\\p{L}\\p{N}])(?:${sends.join("|")})(?![\\
 /** What of it everybody will see. */
 export const FOR_ALL = /^(?:veröff|teil|posten|publ|pubbl|part|compart|condiv|poste|plaats|delen)/;
 
-/** Buttons that only say yes to whatever the dialog or page around them asks. */
+/** Buttons that only say yes to whatever the page around them asks. In a dialog every answer counts that is no plain no. */
 const yes = rows(`ok | okay | yes | format | confirm | continue | done | agree | i agree | proceed | and | anyway | sure
   i m sure | i understand | got it
-  ठीक है | हाँ | हां | जारी रखें | पुष्टि करें | ja | weiter | bestätigen | oui | continuer | confirmer | sí | si | continuar | confirmar | sì | continua
-  conferma | sim | doorgaan | bevestigen`);
+  ठीक है | हाँ | हां | जारी रखें | पुष्टि करें | ja | weiter | bestätigen | oui | continuer | confirmer | sí | si | continuar | confirmar | aceptar | sì
+  continua | conferma | sim | doorgaan | bevestigen | tak | potwierdź | evet | onayla | tamam | да | ок | подтвердить | продолжить | готово
+  确定 | 確定 | 确认 | 確認 | 完成 | はい | 確認する | 完了 | 확인 | 예 | 완료 | نعم | موافق | تأكيد`);
 export const CONFIRMS = new RegExp(`^(?:(?:${yes.join("|")})(?: |$))+$`);
-/** The way back, in languages of which little else is known. */
-export const CANCELS = rows("отмена | назад | 取消 | 返回 | キャンセル | 戻る | 취소 | 뒤로 | إلغاء | رجوع | anuluj");
-/** What a page is about whose last button only says "Continue". */
-export const ABOUT: [Category, RegExp][] = [
-  ["buy", /(?:^| )(?:payment(?! methods?)|amount to pay|total to pay)(?: |$)/],
-  ["delete", /(?:^| )(?:deletion|deleting|deleted)(?: |$)/],
-];
-/** What is known here well enough, and foreign to the agent's browser. */
-export const HINDI = /\p{Script=Devanagari}/gu;
+/** Answers that do nothing. A question has one of them beside its yes. */
+export const NO =
+  rows(`cancel | no | no thanks | not now | never mind | maybe later | later | keep | keep it | keep editing | abbrechen | nein
+  annuler | non | cancelar | cancella | annulla | não | annuleren | nee | रद्द करें | नहीं | отмена | нет | 取消 | キャンセル | いいえ | 취소 | 아니요
+  إلغاء | لا | anuluj | nie | iptal | hayır | vazgeç | batal | hủy | avbryt | annuller | peruuta | zrušit | mégse | anulează | скасувати | ακύρωση | ביטול
+  ยกเลิก | বাতিল | ரத்துசெய் | రద్దు చేయండి`);
+/** The system's own name for a dialog's no. */
+export const NO_ID = "button2";
+/** These lead elsewhere, or back. */
+export const LEADS =
+  /^(?:back|go back|close|dismiss|skip|exit|назад|返回|戻る|뒤로|رجوع)$|^(?:open|view|see|show|search|find|filters?|sort|settings|home|menu|more|details|info|help|about|profile|account|orders|history|cart|bag|wishlist|like|follow|save|play|pause|stop|next|previous|explore|browse|categories|deals|offers|add to|navigate)(?: |$)/;
+/** What a text tells that stands above a "Continue". */
+export const UNDOES = /(?:^| )(?:delet|eras|remov)(?:ed|ing|ion)(?: |$)/;
 
 /** What publishes at once what was just typed, also by Enter. */
 export const SUBMIT_WORDS = rows("post | publish | tweet | पोस्ट");
 
 /** Packages of on-screen keyboards, where "Delete" takes back a letter. */
 export const KEYBOARD = /inputmethod|keyboard|honeyboard|swiftkey|touchtype/i;
+export const SYSTEM_BARS = "com.android.systemui";
 /** An on-screen keyboard's keys that do what Enter does. */
 export const KEYBOARD_ENTER = rows("enter | return | go | done");
 /** Keys that write, move or go back. Any other may press what has the focus. */
@@ -98,7 +111,12 @@ export const HARMLESS_ACTIONS =
 
 /** Its purchase sheet says "Subscribe", or shows a price alone. */
 export const PLAY_STORE = "com.android.vending";
-export const PRICE = /[₹$€£] ?\d|(?:^| )(?:rs|inr|usd) ?\d/;
+const currencies = "rs|inr|usd|eur|gbp|chf|aed|cad|aud|rm|rp|kr|zł|pln|lei|ft|kč|руб|грн|円|元|원";
+/** An amount of money, as people write it. */
+export const AMOUNT = new RegExp(
+  `\\p{Sc} ?\\d[\\d.,]*|(?<!\\p{L})(?:${currencies})\\.? ?\\d[\\d.,]*|\\d[\\d.,]* ?(?:\\p{Sc}|(?:${currencies})(?!\\p{L}))`,
+  "iu",
+);
 
 export const APP_NAMES: Readonly<Record<string, string>> = {
   "com.instagram.android": "Instagram",
@@ -128,4 +146,4 @@ export const APP_NAMES: Readonly<Record<string, string>> = {
 
 /** What runs on by itself while somebody reads a question: a time, or whether a person is there. An amount never does. */
 export const RUNNING =
-  /(?<![₹$€£\d.,] ?)\d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?(?![\d.,])|(?<![₹$€£\d.,] ?)\d{1,4} ?(?:s|secs?|seconds?|mins?|minutes?)(?!\p{L})|^(?:online|typing|last seen|active)(?: .*|…|\.+)?$/giu;
+  /(?<![₹$€£\d.,] ?)\d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?(?![\d.,])|(?<![₹$€£\d.,] ?)\d{1,4} ?(?:s|secs?|seconds?|mins?|minutes?)(?!\p{L})|^(?:online|typing|active now)(?:…|\.+)?$|^last seen (?:today |yesterday )?(?:at )?(?=\d)/giu;

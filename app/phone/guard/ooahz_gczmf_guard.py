@@ -133,7 +133,10 @@ class Guard:
         """None when the step may happen, else the reason why not. `read_again` gives the report as it is after an answer."""
         agreed = None
         while True:
-            answer = await self.application.ask("/guard/check", {**report, "agreed": agreed, "screenshot": None}, 10)
+            if agreed:
+                answer = await self.application.ask("/guard/recheck", {**report, "agreed": agreed}, 10)
+            else:
+                answer = await self.application.ask("/guard/check", {**report, "screenshot": None}, 10)
             if answer is None:
                 return _cancel_task(package, UNREACHABLE)
             if self.stopped or answer.get("decision") == "allow":

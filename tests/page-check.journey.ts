@@ -202,6 +202,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       },
     ],
     [
+      "nothing for phones, a button out of reach, and a template that was never filled in",
+      `<style>@media (max-width: 500px) { body { display: none } }</style><p>Dear {{ customer.name }}<button style="pointer-events:none" onclick="this.after(1)">Add</button>`,
+      { ok: true, doubts: ["{{ customer.name }}", "On a phone", "pointer-events"].map((said) => expect.stringContaining(said)) },
+    ],
+    [
       "a worker's script that is missing",
       `<p>Sort<script>new Worker("/gone-worker.js")</script>`,
       failing("The script /gone-worker.js was not found (404)."),
@@ -254,7 +259,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       {
         ok: true,
         errors: [],
-        doubts: ["More", "Slope: undefined", "dishwasher", 'Pressing "Loading"'].map((said) => expect.stringContaining(said)),
+        doubts: ['"More"', "Slope: undefined", "dishwasher", 'Pressing "Loading"'].map((said) => expect.stringContaining(said)),
       },
     ],
     [

@@ -317,7 +317,7 @@ describe("beside a task's chat", () => {
       join(dir, "server.cjs"),
       `require("node:http").createServer((_request, response) => {
         response.setHeader("content-type", "text/html");
-        response.end(${JSON.stringify(PAGE)});
+        response.end(${JSON.stringify(`${PAGE}<script>fetch("/visit", { method: "POST" })</script>`)});
       }).listen(process.env.PORT, "127.0.0.1");`,
     );
     const chosen = app.page.evaluate(() => velmoDesktop.local.pickFolder());
@@ -433,6 +433,8 @@ describe("beside a task's chat", () => {
     await page.reload();
     await button("Show the panel").click();
     await runs();
+    await page.getByText(/^\d things? to look at$/).click();
+    await page.getByText("the answer to POST /visit").waitFor();
     await fromMenu("Show output");
     await page.getByRole("region", { name: "Output" }).getByText("Server responded").waitFor();
     await button("Hide output").click();

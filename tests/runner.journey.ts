@@ -172,12 +172,10 @@ describe.concurrent("a project's run", () => {
     const watched = runnerIn({ ...app(answering()), "package.json": { scripts: { dev: "node --watch server.js" } } });
     await watched.start();
     writeFileSync(join(watched.dir, "server.js"), "const a = ;");
-    // The watcher takes a moment to see it.
-    await vi.waitFor(
-      async () =>
-        expect((await watched.reverify()).error?.summary).toBe("The app has stopped: SyntaxError: Unexpected token ';'"),
-      20_000,
-    );
+    const stopped = "The app has stopped: SyntaxError: Unexpected token ';'";
+    await vi.waitFor(() => expect(watched.state.error?.summary).toBe(stopped), 30_000);
+    writeFileSync(join(watched.dir, "server.js"), app(answering())["server.js"]);
+    await vi.waitFor(() => expect(watched.state).toMatchObject({ status: "running", error: undefined }), 30_000);
 
     writeFileSync(join(fragile.dir, "broken"), "");
     expect((await fragile.reverify()).error).toMatchObject({

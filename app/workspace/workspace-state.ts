@@ -24,6 +24,8 @@ export type ProjectMemory = {
   /** Where its page is served: what people stored in it belongs to that address. */
   port?: number;
   host?: string;
+  /** The same where the project chooses its port itself: the last address. */
+  pageAt?: string;
   /** What the last build that ended made, by the names of its files. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
   /** The fingerprint of the commands and scripts that the person allowed for good. */

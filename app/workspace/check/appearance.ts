@@ -48,13 +48,23 @@ export type Signs = {
 function flawsOf({ stuck, noValue, covered }: Look, { waits, isWritten }: Signs): Flaw[] {
   const flaws: Flaw[] = [];
   if (covered) {
-    const text = `"${covered.control}" can't be pressed: ${covered.layer} lies over it, although nobody sees it there.\nHide that layer with display: none, or give it pointer-events: none.`;
-    flaws.push({ text, isSure: covered.whole });
+    const { control, layer, whole } = covered;
+    const text = whole
+      ? `"${control}" can't be pressed: ${layer} lies over it, although nobody sees it there.\nHide that layer with display: none, or give it pointer-events: none.`
+      : `Whoever presses "${control}" presses ${layer} in its place, which lies over it unseen.`;
+    flaws.push({ text, isSure: whole });
   }
   const missing = noValue.find(({ own }) => !isWritten(own));
   const value = missing ?? noValue[0];
-  if (value) flaws.push({ text: missingValue(value.said), isSure: missing !== undefined });
-  if (stuck) flaws.push({ text: `A part of the page never gets further than "${stuck}".`, isSure: waits() });
+  if (value) {
+    const text = missing ? missingValue(value.said) : `The page says "${value.said.slice(0, 100)}", as if a value were missing.`;
+    flaws.push({ text, isSure: missing !== undefined });
+  }
+  if (stuck) {
+    const isSure = waits();
+    const text = isSure ? `A part of the page never gets further than "${stuck}".` : `The page still says "${stuck}".`;
+    flaws.push({ text, isSure });
+  }
   return flaws;
 }
 

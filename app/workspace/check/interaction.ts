@@ -7,6 +7,8 @@ export type Prepared =
   | {
       found: true;
       label: string;
+      /** Whether a pointer reaches it. */
+      isPressable: boolean;
       filled: string[];
       /** A field got words, and may want a number. */
       guessed: boolean;

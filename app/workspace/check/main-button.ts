@@ -34,7 +34,7 @@ export async function pressMainButton(
   const earlier = errors.length;
   const prepared = (await page.run(INTERACT)) as Prepared;
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
-  const { label, filled, guessed, restless, answersTyping } = prepared;
+  const { label, isPressable, filled, guessed, restless, answersTyping } = prepared;
   /** What the page shows where a value is missing. */
   const missing = async () =>
     ((await page.read(LOOK)) as Look).noValue.filter(({ own }) => !isWritten(own)).map(({ said }) => said);
@@ -42,6 +42,8 @@ export async function pressMainButton(
   if (riskOf(label)?.category === "delete") {
     return interpretInteraction({ found: false, skippedBecause: "its main button deletes something, so it was not pressed" });
   }
+
+  if (!isPressable) doubts.push(`"${label}" can't be pressed by pointer or finger: its style has pointer-events: none.`);
 
   const before = await page.look();
   // What moves by itself is known by another look before anything is pressed.

@@ -206,6 +206,10 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     });
     // Before the button is pressed: what it opens is another page, or one that is held back.
     used.quality = await measure(page, failed);
+    await optional("phone", async () => {
+      const { blank, problem } = await seenBy(page);
+      if (blank || problem) doubts.push(`On a phone: ${problem ?? "The page shows nothing."}`);
+    });
     await optional("interaction", async () => {
       const before = errors.length;
       used.interaction = await pressMainButton(page, {
@@ -223,15 +227,23 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     return used;
   }
 
+  /** Whether data that the page asked for is still to come, or never will. */
+  function waits(page: HiddenPage): boolean {
+    return page.awaitsData() || failed.some(isData);
+  }
+
+  async function seenBy(page: HiddenPage) {
+    return appearance((await page.read(LOOK)) as Look, await page.look(), { waits: () => waits(page), isWritten });
+  }
+
   /** Looks until there is something to see, or nothing more is to be expected. */
   async function settled(page: HiddenPage) {
     const begun = Date.now();
-    const waits = () => page.awaitsData() || failed.some(isData);
     for (;;) {
-      const seen = appearance((await page.read(LOOK)) as Look, await page.look(), { waits, isWritten });
+      const seen = await seenBy(page);
       // Many a page first asks who is there, and shows the rest once that failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
-      const isFilled = !seen.blank && !seen.problem && !(seen.look.stuck && waits()) && !isWaiting;
+      const isFilled = !seen.blank && !seen.problem && !(seen.look.stuck && waits(page)) && !isWaiting;
       const isThere = isFilled && !seen.flaws.length;
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : isFilled ? patienceMs / 3 : patienceMs;
       if (isThere || seen.look.overlay !== null || Date.now() - begun > patience) return seen;

@@ -1,5 +1,5 @@
-/** What a program writes for a value that it doesn't have. */
-const NO_VALUE = /\[object \w+\]|\b(?:undefined|NaN)\b|\bInvalid Date\b/;
+/** What a program writes for a value that it doesn't have, or leaves there of a template. */
+const NO_VALUE = /\{\{[^{}]{1,60}\}\}|\[object \w+\]|\b(?:undefined|NaN)\b|\bInvalid Date\b/;
 
 /** How a missing value is told. */
 export const missingValue = (said: string) =>
@@ -21,7 +21,7 @@ export function createWrittenWords(readSources: () => string) {
     if (asItStands.some((some) => some.length > 1 && sources!.includes(some.join(" ")))) return true;
     // A text of its own, but not one that something is compared with.
     const text = new RegExp(
-      `(?<![=!]= ?|case ?)["'\`>]([^"'\`<>]{0,80}${word.replace(/[[\]]/g, "\\$&")}[^"'\`<>]{0,80})["'\`<](?! ?[=!]=)`,
+      `(?<![=!]= ?|case ?)["'\`>]([^"'\`<>]{0,80}${word.replace(/\W/g, "\\$&")}[^"'\`<>]{0,80})["'\`<](?! ?[=!]=)`,
       "g",
     );
     return [...sources.matchAll(text)].some(([, written = ""]) => said.includes(written.trim()));

@@ -18,7 +18,7 @@ import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
-import { type Answer, ask, isFree, lastingPort } from "../../programs/ports.ts";
+import { type Answer, ask, isFree, lastingPort, takesConnections } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { aroundError, errorLine } from "./cause.ts";
@@ -41,6 +41,9 @@ const LAST_WORDS_MS = 1_500;
 const PRINTS_WITHIN_MS = 200;
 /** How long whoever holds a folder's own port may take to leave it. */
 const PORT_WITHIN_MS = 4_000;
+/** A server that a watcher starts anew is away for a moment; one that is away for so many looks has ended. */
+const LOOK_AGAIN_MS = 1_500;
+const LOOKS = 3;
 const BUILD_LIMIT_MS = 600_000;
 const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
@@ -78,6 +81,8 @@ export type RunnerOptions = {
   verify?: Verify;
   env?: NodeJS.ProcessEnv;
   home?: Home | undefined;
+  /** Where its page was last, also on a port of the project's own choice. */
+  pageAt?: string | undefined;
   /** Whether a port is the home of another folder's page. */
   isKept?: (port: number) => boolean;
   startTimeoutMs?: number;
@@ -112,7 +117,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly #log = createRunLog((lines) => this.emit("log", lines));
   /** Known since a page was first served there. */
   home: Home | undefined;
-  readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode" | "home">> &
+  pageAt: string | undefined;
+  /** Where it was before, when this run's page is elsewhere. */
+  #movedFrom: string | null = null;
+  readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode" | "home" | "pageAt">> &
     Pick<RunnerOptions, "verify" | "installNode">;
   /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
   #run = new AbortController();
@@ -132,10 +140,11 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** Settles once the processes of earlier runs are gone. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
-  constructor(dir: string, { home, ...options }: RunnerOptions = {}) {
+  constructor(dir: string, { home, pageAt, ...options }: RunnerOptions = {}) {
     super();
     this.dir = resolve(dir);
     this.home = home;
+    this.pageAt = pageAt;
     this.#options = {
       env: process.env,
       startTimeoutMs: DEFAULT_COMMAND_TIMEOUT_MS,
@@ -360,9 +369,24 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const url = await this.#atHome(outcome.answer.url, port);
     if (signal.aborted) return this.snapshot();
     const result = await this.#firstCheck(url);
+    if (!signal.aborted) void this.#follow(server, url, signal);
     // The preview does not hear of Expo's own refresh.
     if (result.status === "running" && !signal.aborted && project.framework === "expo") this.#watch(this.dir);
     return result;
+  }
+
+  /** Under a watcher the server ends over one edit and is back after another, while its command runs on. */
+  async #follow(server: DevServer, url: string, signal: AbortSignal) {
+    let wasUp = true;
+    let others = 0;
+    while (!signal.aborted && this.#server === server) {
+      await pause(LOOK_AGAIN_MS, undefined, { signal, ref: false }).catch(() => {});
+      others = (await takesConnections(url)) === wasUp ? 0 : others + 1;
+      if (signal.aborted || others < (wasUp ? LOOKS : 1)) continue;
+      wasUp = !wasUp;
+      others = 0;
+      await this.reverify();
+    }
   }
 
   /** The server has ended by itself: the preview is no longer the running app, whatever a check under way may still find. */
@@ -410,6 +434,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   // The page --------------------------------------------------------------------------------------------------------
 
   #firstCheck(url: string): Promise<RunnerSnapshot> {
+    const { origin } = new URL(url);
+    this.#movedFrom = this.pageAt && this.pageAt !== origin ? this.pageAt : null;
+    this.pageAt = origin;
     this.set({ status: "verifying", phase: "Checking the page", url });
     return this.#check();
   }
@@ -480,6 +507,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (signal.aborted) return this.snapshot();
     if (isGone) return this.#checkPage(signal, true);
 
+    if (this.#movedFrom) {
+      const told = `The app opened at ${this.pageAt} this time. What people entered in it before is kept at ${this.#movedFrom}, and shows once the app opens there again.`;
+      result.doubts = [told, ...(result.doubts ?? [])];
+    }
     const verification = { ...result, checkedAt: Date.now() };
     const advice = this.interactionRounds.record(result.interaction);
     if (result.ok) {

@@ -9,7 +9,7 @@ import type { ProjectRunner, RunnerOptions } from "./runner.ts";
 const RELOAD_DELAY = 400;
 
 type Collaborators = {
-  createRunner: (dir: string, options: Pick<RunnerOptions, "home" | "isKept">) => ProjectRunner;
+  createRunner: (dir: string, options: Pick<RunnerOptions, "home" | "pageAt" | "isKept">) => ProjectRunner;
   store: WorkspaceStore;
   windows: Pick<WorkspaceWindows, "broadcast" | "sendToFolder" | "showPreview">;
   liveServers: Pick<LiveServers, "add" | "remove">;
@@ -33,12 +33,16 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   function runnerFor(dir: string): ProjectRunner {
     const existing = runners.get(folderKey(dir));
     if (existing) return existing;
-    const runner = createRunner(dir, { home: store.home(dir), isKept: (port) => store.isHome(port) });
+    const runner = createRunner(dir, {
+      home: store.home(dir),
+      pageAt: store.project(dir).pageAt,
+      isKept: (port) => store.isHome(port),
+    });
     runner.on("state", ({ status, url, command, error }) => {
       if (status === "running" || status === "failed") {
         const failure = error && { error: { stage: error.stage, summary: error.summary } };
         const lastRun = { status, url, command, at: Date.now(), ...failure };
-        store.updateProject(dir, { lastRun, ...runner.home });
+        store.updateProject(dir, { lastRun, ...runner.home, ...(runner.pageAt ? { pageAt: runner.pageAt } : {}) });
         windows.showPreview(dir);
       }
       windows.broadcast();

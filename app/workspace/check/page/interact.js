@@ -200,5 +200,6 @@
       return { found: true, label, filled, noticed: [...noticed], mutated: changes > before, failedCalls };
     },
   });
-  return { found: true, label, filled, guessed, restless: quiet < 600, answersTyping };
+  const isPressable = getComputedStyle(button).pointerEvents !== "none";
+  return { found: true, label, isPressable, filled, guessed, restless: quiet < 600, answersTyping };
 })();

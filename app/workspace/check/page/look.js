@@ -110,7 +110,7 @@
 
   // Wherever on the page something may stand in place of a value.
   const text = oneLine(body.innerText);
-  const NO_VALUE = /\[object \w+\]|\b(?:undefined|NaN)\b|\bInvalid Date\b/;
+  const NO_VALUE = /\{\{[^{}]{1,60}\}\}|\[object \w+\]|\b(?:undefined|NaN)\b|\bInvalid Date\b/;
   const isThere = (/** @type {Element} */ element) =>
     boxOf(element).width > 0 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   const around = (/** @type {any} */ element) => {

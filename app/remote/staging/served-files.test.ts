@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -92,14 +92,11 @@ test("a page of the copy runs without root's rights, and writes in the copy alon
   const [sites, home] = [join(base, "sites"), join(base, "home")];
   const [live, other, shared] = [join(sites, "shop"), join(sites, "blog"), join(base, "shared")];
   const root = join(home, ".velmo/staging/shop");
-  const steps = [
-    "id -u",
-    "touch seen",
-    "touch data/visits",
-    `touch ${other}/made`,
-    `mv ${sites} ${base}/gone`,
-    `cat ${home}/secret`,
-  ];
+  // Another program of the account, which can write everywhere.
+  const worker = spawn("sleep", ["60"], process.getuid?.() === 0 ? { uid: 33, gid: 33 } : {});
+  onTestFinished(() => void worker.kill());
+  const steps = ["id -u", "touch seen", "touch data/visits", `touch ${other}/made`, `mv ${sites} ${base}/gone`];
+  steps.push(`cat ${home}/secret`, `touch /proc/${worker.pid}/root${other}/made`);
   for (const folder of [live, other, shared, join(root, "site")]) mkdirSync(folder, { recursive: true });
   for (const folder of [live, join(root, "site")]) {
     writeFileSync(join(folder, "index.php"), `<?php session_start(); echo shell_exec("(${steps.join("; ")}) 2>&1");`);

@@ -67,6 +67,9 @@ if command -v php > /dev/null; then
   if [ "$EUID" = 0 ]; then
     for account in "$(stat -c %U -- "$live")" www-data apache nginx http nobody; do [ "$account" = root ] || ! id "$account" || break; done > /dev/null 2>&1
     apart=(unshare --mount "${apart[@]}" bash -c "$AS_OTHER" velmo-staging "$root" "$account")
+    # That account's other programs write everywhere, so where the server can, it keeps pages from reaching through them.
+    own=(unshare --user --map-user="$(id -u "$account")" --map-group="$(id -g "$account")")
+    ! "${apart[@]}" "${own[@]}" true 2> /dev/null || apart+=("${own[@]}")
   else
     apart=(unshare --user --map-root-user --mount "${apart[@]}" unshare --user --map-user="$EUID" --map-group="$(id -g)")
     # There, a page can't tell root's connections from those of others, and some servers make all of them as root.

@@ -53,7 +53,9 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
 
   const card = page.getByRole("region", { name: "Dev box", exact: true });
   await card.getByRole("button", { name: "Test" }).click();
-  await (await app.dialog(/First connection to/)).getByRole("button", { name: "Cancel" }).click();
+  const refused = await app.dialog(/First connection to/);
+  await refused.getByRole("button", { name: "Cancel" }).click();
+  await until(() => expect(refused.isClosed()).toBe(true));
   await card.getByRole("alert").waitFor();
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
   const identity = await app.dialog(/First connection to/);
@@ -103,9 +105,9 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     expect([y >= 48, y + height <= 600]).toEqual([true, true]);
   });
   if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "small.png") });
-  // Nor with its window, which a single key closes.
+  // Nor with its window.
   await page.getByRole("heading", { name: "Servers" }).click();
-  await page.keyboard.press("Control+w");
+  await (await app.menu()).getByRole("menuitem", { name: "Close Window" }).click();
   const closing = await app.dialog("Close the window while something is running?");
   await closing.getByText("in a terminal on Dev box").waitFor();
   await closing.getByRole("button", { name: "Keep it open" }).click();

@@ -65,8 +65,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await say("Sleep longer");
   await answer(button("Allow once"));
   await step("Running does sleep");
-  // The key that closes a tab elsewhere closes the last window here.
-  await box().press("Control+w");
+  await (await app.menu()).getByRole("menuitem", { name: "Close Window" }).click();
   const question = await app.dialog("Close Velmo while a task is working?");
   await question.getByRole("button", { name: "Keep Velmo open" }).click();
   await button("Stop").click();

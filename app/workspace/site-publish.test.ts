@@ -1,4 +1,4 @@
-import { rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { detectProject } from "./project/detect.ts";
@@ -108,16 +108,15 @@ test("a page with a package.json for its dev server is a site as it is", async (
   expect(await publisher().buildSite(dir)).toMatchObject({ ok: true, files: [{ path: "index.html" }, { path: "package.json" }] });
 });
 
-test("a site is found where this build put it, and one from another build only when this one had nothing to do", () => {
+test("a site is found where this build put it", () => {
   const dir = folderWith({ "dist/shop/browser/index.html": "old", "docs/": "", "out/": "" });
   const begun = Date.now() + 20;
-  const old = { root: join(dir, "dist/shop/browser") };
-  expect(findBuiltSite(dir, begun)).toEqual(old);
   while (Date.now() < begun + 20);
+  const old = join(dir, "dist/shop/browser");
   for (const [written, found] of [
-    ["server.js", { reason: expect.stringContaining("the one in dist/shop/browser is from an earlier build") }],
+    ["server.js", { reason: expect.stringContaining("the one in dist/shop/browser is from an earlier build"), old }],
     ["docs/index.html", { reason: expect.stringContaining("The build put its page into docs.") }],
-    ["dist/shop/browser/main.js", old],
+    ["dist/shop/browser/main.js", { root: old }],
     ["out/index.html", { root: join(dir, "out") }],
   ] as const) {
     writeFileSync(join(dir, written), "new");
@@ -125,6 +124,64 @@ test("a site is found where this build put it, and one from another build only w
     utimesSync(join(dir, written), 1, 1);
     expect(findBuiltSite(dir, begun)).toEqual(found);
   }
+});
+
+const OLD = "This build made no static site: the one in dist is from an earlier build.";
+test.each<[string, Record<string, string>, build: string, first: string, again: string]>([
+  ["builds its page from src", { "src/index.html": "source" }, `write("dist/index.html", text)`, "one", "two"],
+  ["builds its page from the one at its top", page, `write("dist/index.html", text)`, "one", "two"],
+  [
+    "needs its packages to build",
+    {
+      ...page,
+      "package.json": JSON.stringify({ scripts: { build: "node build.js" }, dependencies: { tea: "file:tea" } }),
+      "tea/package.json": JSON.stringify({ name: "tea", version: "1.0.0" }),
+      "tea/index.js": `module.exports = "green "`,
+    },
+    `write("dist/index.html", require("tea") + text)`,
+    "green one",
+    "green two",
+  ],
+  ["builds what its page loads", { "src/index.html": "by hand" }, `write("src/main.css", text)`, "by hand", "by hand"],
+  [
+    "leaves what didn't change",
+    { "public/index.html": "source" },
+    `if (!fs.existsSync("dist/index.html")) write("dist/index.html", "same")`,
+    "same",
+    "same",
+  ],
+  [
+    "links the usual folder to a hidden one",
+    {},
+    `write(".output/public/index.html", text); fs.rmSync("dist", { force: true }); fs.symlinkSync(".output/public", "dist")`,
+    "one",
+    "two",
+  ],
+  ["builds into a hidden folder", { "dist/index.html": "old" }, `write(".vitepress/dist/index.html", text)`, "one", "two"],
+  ["builds to somewhere else", { "dist/index.html": "old" }, `write(process.env.ELSEWHERE + "/index.html", text)`, OLD, OLD],
+])("a project that %s is published as it is now, each time", async (_name, files, build, first, again) => {
+  const { buildSite, readSiteFile } = publisher();
+  const dir = folderWith({
+    ...scripts({ build: "node build.js" }),
+    ...files,
+    "text.txt": "one",
+    "build.js": `const fs = require("fs"), text = fs.readFileSync("text.txt", "utf8");
+      const write = (file, text) => (fs.mkdirSync(require("path").dirname(file), { recursive: true }), fs.writeFileSync(file, text));
+      ${build}`,
+  });
+  vi.stubEnv("ELSEWHERE", folderWith({}));
+  async function publish() {
+    const built = await buildSite(dir);
+    if (!built.ok) return built.message;
+    const file = await readSiteFile(dir, "index.html");
+    return file.ok && Buffer.from(file.base64, "base64").toString();
+  }
+  expect(await publish()).toBe(first);
+  writeFileSync(join(dir, "text.txt"), "two");
+  expect(await publish()).toBe(again);
+  // Nothing of the person's is gone, and nothing lies beside it.
+  for (const [name, text] of Object.entries(files)) expect(readFileSync(join(dir, name), "utf8")).toBe(text);
+  expect(readdirSync(dir).filter((name) => name.startsWith("dist-"))).toEqual([]);
 });
 
 test("the project's preview rests while its site is built and works afterwards, whatever became of the build", async () => {

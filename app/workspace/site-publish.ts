@@ -1,23 +1,27 @@
 /** A folder as a website: what has to be built first, which files it is made of, and the one way to read them. */
 import { type Dirent, existsSync, lstatSync, readdirSync } from "node:fs";
-import { lstat, readdir, readFile } from "node:fs/promises";
-import { basename, dirname, join, relative, sep } from "node:path";
+import { lstat, readdir, readFile, rename, rm } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
 import type { DetectedProject, ProjectCommand } from "../bridge/runner-records.ts";
 import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
 import { isNeverPublic } from "../common/looks-secret.ts";
 import { hasKeyInFile } from "../common/private-keys.ts";
 import { runScriptArgs } from "./project/dev-command.ts";
+import { detectPackageManager } from "./project/packages.ts";
 import type { Runners } from "./project/runners.ts";
 
 const MB = 1024 * 1024;
 /** The server holds the same ones. */
 export const SITE_LIMITS = { files: 2000, fileBytes: 10 * MB, totalBytes: 50 * MB };
-/** Where builds put a site. */
-const OUTPUTS = ["dist", "build", "out", ".output/public", "build/client", "public", "www"];
+/** Where only builds put a site. */
+const OUTPUTS = ["dist", "build", "out", ".output/public", "build/client", ".vitepress/dist", "docs/.vitepress/dist"];
+/** Where a page may also be kept by hand, and only what it loads be built. */
+const BY_HAND = ["public", "www"];
 const NEVER_PUBLISHED = ["node_modules", ".git"];
 
-type SitePlan = { root: string } | { build: Pick<ProjectCommand, "bin" | "args"> } | { reason: string };
+/** `page`: the folder that is shown as it is when nothing runs. */
+type SitePlan = { root: string } | { build: Pick<ProjectCommand, "bin" | "args">; page?: string } | { reason: string };
 /** `links` were left out: what they lead to may lie anywhere. */
 type SiteFiles = { files: { path: string; bytes: number }[]; totalBytes: number; links: string[] };
 
@@ -25,19 +29,22 @@ const hasPage = (dir: string) => existsSync(join(dir, "index.html"));
 
 /** What a project's site is made of, or why there is none. */
 export function sitePlan(project: DetectedProject): SitePlan {
-  const { kind, dir, root, framework, packageManager } = project;
-  if (kind === "static") return { root: root ?? dir };
-  if (kind !== "node") return { reason: project.reason ?? "There is nothing in this folder to publish." };
+  const { kind, dir, root = dir, framework, scripts } = project;
+  const isPage = kind === "static";
+  if (!isPage && kind !== "node") return { reason: project.reason ?? "There is nothing in this folder to publish." };
   if (project.mobile) return { reason: "A mobile app cannot be published as a website." };
   if (framework === "node-server") {
     return { reason: "This project is a server, not a website that builds to files, so it cannot be published as a site." };
   }
-  if (packageManager && project.scripts?.includes("build"))
-    return { build: { bin: packageManager, args: runScriptArgs(packageManager, "build") } };
+  if (scripts?.includes("build")) {
+    const { name: bin } = detectPackageManager(dir);
+    return { build: { bin, args: runScriptArgs(bin, "build") }, ...(isPage && { page: root }) };
+  }
+  if (isPage) return { root };
   // Its package.json is there for a dev server alone.
   if (hasPage(dir)) return { root: dir };
   return {
-    reason: project.scripts ? "package.json has no build script, so there are no site files to publish." : project.reason!,
+    reason: scripts ? "package.json has no build script, so there are no site files to publish." : project.reason!,
   };
 }
 
@@ -58,33 +65,60 @@ function writtenIn(dir: string, since: number): string[] {
   });
 }
 
-/**
- * The folder in which a build, begun at that time, put the site. One left from another build counts only where this one wrote nothing
- * at all: tools that find nothing changed leave what is there.
- */
-export function findBuiltSite(dir: string, begun = 0): { root: string } | { reason: string } {
-  const places = OUTPUTS.map((name) => join(dir, name)).flatMap((output) => {
-    if (hasPage(output)) return [output];
-    return entriesOf(output).flatMap(({ name }) => [join(output, name), join(output, name, "browser")]);
+/** The folders with a page in one of these, or one or two below it. */
+function sitesIn(dir: string, outputs: string[]): string[] {
+  const places = outputs.flatMap((output) => {
+    const folder = join(dir, output);
+    if (hasPage(folder)) return [folder];
+    return entriesOf(folder).flatMap(({ name }) => [join(folder, name), join(folder, name, "browser")]);
   });
-  const sites = places.filter(hasPage);
-  const written = writtenIn(dir, begun);
+  return places.filter(hasPage);
+}
+
+/**
+ * The folder in which a build, begun at that time, put the site. `old` comes before it if this build makes that one: tools leave what is
+ * there where nothing changed.
+ */
+export function findBuiltSite(
+  dir: string,
+  begun: number,
+  page?: string,
+): ({ root: string } | { reason: string }) & { old?: string } {
+  const [made, byHand] = [sitesIn(dir, OUTPUTS), sitesIn(dir, BY_HAND)];
+  // Each is looked into by itself: it may be hidden, or a link to where the build really writes.
+  const changed = [...made, ...byHand].map((site) => ({ site, written: writtenIn(site, begun) }));
   const built =
-    sites.find((site) => written.includes(join(site, "index.html"))) ??
+    changed.find(({ site, written }) => written.includes(join(site, "index.html"))) ??
     // Its page may be kept by hand, and only what it loads be built.
-    sites.find((site) => written.some((path) => path.startsWith(site + sep)));
-  if (built) return { root: built };
-  const [old] = sites;
-  if (old && !written.length) return { root: old };
+    changed.find(({ written }) => written.length);
+  if (built) return { root: built.site };
+
   const named = (folder: string) => relative(dir, folder).replaceAll("\\", "/");
-  const pages = written.filter((path) => basename(path) === "index.html" && dirname(path) !== dir);
-  const [page] = pages.sort((a, b) => a.length - b.length);
-  if (page) {
-    const reason = `The build put its page into ${named(dirname(page))}. Have it write to dist, build or out, and publish again.`;
+  const written = writtenIn(dir, begun);
+  const pages = written.filter((path) => basename(path) === "index.html" && ![dir, page].includes(dirname(path)));
+  const [elsewhere] = pages.sort((a, b) => a.length - b.length);
+  if (elsewhere) {
+    const reason = `The build put its page into ${named(dirname(elsewhere))}. Have it write to dist, build or out, and publish again.`;
     return { reason };
   }
-  if (old) return { reason: `This build made no static site: the one in ${named(old)} is from an earlier build.` };
+  const [old] = made;
+  if (page && !made.includes(page)) return { root: page, old };
+  if (byHand[0] && !written.length) return { root: byHand[0], old };
+  const left = old ?? byHand[0];
+  if (left) return { reason: `This build made no static site: the one in ${named(left)} is from an earlier build.`, old };
   return { reason: "The build finished but made no static site (no index.html in dist, build or out)." };
+}
+
+/** Whether a build makes the site in this folder: it does so when there is none. Afterwards the folder is as it was. */
+async function isMadeBy(build: () => Promise<unknown>, site: string): Promise<boolean> {
+  const kept = `${site}-${Date.now()}`;
+  await rename(site, kept);
+  try {
+    return !(await build()) && entriesOf(site).length > 0;
+  } finally {
+    await rm(site, { recursive: true, force: true });
+    await rename(kept, site);
+  }
 }
 
 const inMb = (bytes: number) => `${(bytes / MB).toFixed(bytes < MB ? 2 : 0)} MB`;
@@ -141,13 +175,15 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
   async function findSite(dir: string): Promise<{ root: string } | { reason: string; detail?: string }> {
     const plan = sitePlan(detectProject(dir));
     if (!("build" in plan)) return plan;
+    const build = () => runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" }, offline: !online() });
     const begun = Date.now();
-    const failure = await runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" }, offline: !online() });
+    const failure = await build();
     if (failure) {
       const reason = failure.stage === "install" ? "Installing the dependencies failed." : "The build failed.";
       return { reason, detail: failure.summary };
     }
-    return findBuiltSite(dir, begun);
+    const { old, ...found } = findBuiltSite(dir, begun, plan.page);
+    return old && (await isMadeBy(build, old)) ? { root: old } : found;
   }
 
   return {

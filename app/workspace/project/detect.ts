@@ -53,7 +53,8 @@ export function detectProject(dir: string, { design = false } = {}): DetectedPro
   if (app.kind === "missing" || app.kind === "unreadable" || (app.previewable && !design)) return app;
   const prototype = join(dir, ".velmo", "preview");
   if (!existsSync(join(prototype, "index.html"))) return app;
-  return { ...site(dir, app.git ?? false, prototype), framework: "design-artifact", frameworkLabel: "Design prototype" };
+  const { git = false, scripts } = app;
+  return { ...site(dir, git, prototype), framework: "design-artifact", frameworkLabel: "Design prototype", scripts };
 }
 
 function detectApp(dir: string): DetectedProject {
@@ -142,7 +143,12 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
   if (page) {
     // Its packages matter only to a page that loads files of theirs.
     const usesPackages = readText(join(page.root ?? dir, page.page ?? "index.html")).includes("node_modules/");
-    return { ...page, name, ...(usesPackages ? { packageManager, needsInstall: needsInstall(dir, manifest) } : {}) };
+    return {
+      ...page,
+      name,
+      scripts: Object.keys(scripts),
+      ...(usesPackages ? { packageManager, needsInstall: needsInstall(dir, manifest) } : {}),
+    };
   }
   return {
     kind: "node",

@@ -27,7 +27,7 @@ import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
 import { judgePage, type Verify } from "./judge-page.ts";
-import { installEnv, noteInstalled } from "./packages.ts";
+import { detectPackageManager, installEnv, needsInstall, noteInstalled } from "./packages.ts";
 import { errorPage } from "./page-failure.ts";
 import { checkFailure, runFailure } from "./run-failure.ts";
 import { createRunLog, type LogLine } from "./run-log.ts";
@@ -623,7 +623,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (wasUp) await this.stop();
     const before = this.state;
     const signal = this.#takeOver();
-    const failed = await this.#prepare(detectProject(this.dir), signal, { offline, byPerson: true });
+    // A page that is shown as it is may need packages to be built.
+    const packages = { packageManager: detectPackageManager(this.dir).name, needsInstall: needsInstall(this.dir) };
+    const failed = await this.#prepare({ ...detectProject(this.dir), ...packages }, signal, { offline, byPerson: true });
     const summary = failed || signal.aborted ? null : await this.#runBuild({ bin, args, env }, signal);
     if (signal.aborted) return { stage: "build", summary: "It was stopped." };
     // Waits for this build like any other start.

@@ -263,6 +263,9 @@ test("what counts is judged however much there is, and each tap by the screen th
   await task.step({ action: "click_sequence", sequence: [[100, 20], onSend.target] });
   expect(asked.splice(0)).toEqual(["send"]);
   expect(done().slice(-3)).toEqual(["shell logcat -d", "click [100, 20]", "click [875, 925]"]);
+  // A yes to a screen that draws itself holds as long as its picture is the same.
+  writeFileSync(join(home, "phone/screen.json"), JSON.stringify({ elements: [], picture }));
+  expect([await task.step(onSend), asked.splice(0), done()]).toEqual(["done", ["unreadable"], ["click [875, 925]"]]);
   expect(await task.step({ error: "429 insufficient_quota" })).toBe("BAD_REQUEST False");
   expect(await task.step({ error: "429 slow down" })).toBe("RATE_LIMIT True");
 });

@@ -1,3 +1,4 @@
+import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { agreedTo, describeApproval, type Facts, isAgreed, judgeAction, type Verdict } from "./policy.ts";
 
@@ -128,6 +129,7 @@ const dialog = (question: string, ...answers: string[]): Part[] => [
 
 test.each<[string, string, string, string]>([
   ["All data on this phone will be erased.", "Cancel", "OK", "delete"],
+  ["Let Maps see where you are?", "Don't allow", "Fine", "answer"],
   ["You'll lose all your photos. This can't be undone.", "Cancel", "OK", "answer"],
   ["Your card will be charged $49.99.", "Cancel", "OK", "buy"],
   ["Discard draft?", "Keep", "OK", "delete"],
@@ -226,6 +228,19 @@ test.each<[string, Facts, Part[]]>([
   ],
 ])("nobody is asked about an ordinary step: %s", (_name, step, parts) => expect(outcome(judge(step, parts))).toBe("runs"));
 
+/** A screen of 100 × 200 points that draws itself: one colour for its upper half, and one for the rest. */
+function picture(above: number, below: number): string {
+  const part = (type: string, data: Buffer) => {
+    const head = Buffer.alloc(8, `0000${type}`);
+    head.writeUInt32BE(data.length);
+    return Buffer.concat([head, data, Buffer.alloc(4)]);
+  };
+  const lines = Array.from({ length: 200 }, (_, row) => Buffer.from([0, ...Array(300).fill(row < 90 ? above : below)]));
+  const about = Buffer.from([0, 0, 0, 100, 0, 0, 0, 200, 8, 2, 0, 0, 0]);
+  const signature = Buffer.from("89504e470d0a1a0a", "hex");
+  return Buffer.concat([signature, part("IHDR", about), part("IDAT", deflateSync(Buffer.concat(lines)))]).toString("base64");
+}
+
 test("a yes holds while other things move, and not for another person, amount or picture", () => {
   const pay = (name: string, amount: string, button = "Pay now (29s)", news = "Summer sale") =>
     judge(tap, [
@@ -239,18 +254,18 @@ test("a yes holds while other things move, and not for another person, amount or
       [text, "[40,300][900,400]", TEXT],
       ["Pay now", BUTTON],
     ]);
-  const game = (pkg: string, picture: string) =>
-    judge(tap, [], { elements: [{ bounds: "[0,0][1000,2000]", package: pkg }], screenshot: btoa(picture) });
+  const game = (pkg: string, above: number, below: number) =>
+    judge(tap, [], { elements: [{ bounds: "[0,0][1000,2000]", package: pkg }], screenshot: picture(above, below) });
   const holds = (then: Verdict, now: Verdict) => isAgreed(agreedTo(then), now);
   expect(holds(pay("Leah", "₹10"), pay("Leah", "₹10", "Pay now (8s)", "New phones"))).toBe(true);
-  expect(holds(game("game", "a"), game("game", "a"))).toBe(true);
+  expect(holds(game("game", 1, 5), game("game", 2, 5))).toBe(true);
   for (const [then, now] of [
     [pay("Leah", "₹10"), pay("Mallory", "₹10")],
     [pay("Leah", "₹10"), pay("Leah", "₹90,000")],
     [line("Online payment of ₹10 to Leah"), line("Online payment of ₹10 to Mallory")],
     [pay("Leah", "₹10", "Pay", "Ravi Kumar"), pay("Leah", "₹10", "Pay", "Mallory")],
-    [game("game", "a"), game("bank", "a")],
-    [game("game", "a"), game("game", "b")],
+    [game("game", 1, 5), game("bank", 1, 5)],
+    [game("game", 1, 5), game("game", 1, 6)],
   ] as const)
     expect(holds(then, now)).toBe(false);
 });

@@ -95,7 +95,7 @@ export const normalizeMode = (value: unknown): ApprovalMode => (value === "unint
 
 const SLIDE = /^(?:swipe|slide|drag)(?: \p{L}+)? to /u;
 const LEAD = /^(?:yes|ok|confirm|continue|tap|click|press)(?: and| to| i want to)? (?=\p{L})/u;
-const REFUSAL = /^(?:we )?(?:don t|do not|never) /;
+const REFUSAL = /^(?:we )?(?:don t|do not|never|keep) /;
 const MOST_WORDS = 4;
 const LONGEST_HEADING = 12;
 /** A line that may name who gets the money. */
@@ -111,7 +111,8 @@ const STILL = 30;
 
 const plainWords = (label: string) => normalizeLabel(label).replace(SLIDE, "");
 
-const isNo = ({ said, idWords }: Element) => idWords === NO_ID || said.some((one) => NO.includes(plainWords(one)));
+const isRefusal = (words: string) => NO.includes(words) || REFUSAL.test(words);
+const isNo = ({ said, idWords }: Element) => idWords === NO_ID || said.some((one) => isRefusal(plainWords(one)));
 const isYes = (said: string) => CONFIRMS.test(plainWords(said.replace(AMOUNT, "")));
 
 function hasPhrase(line: string, phrase: string, isMessage: boolean, on: Place): boolean {
@@ -122,7 +123,7 @@ function hasPhrase(line: string, phrase: string, isMessage: boolean, on: Place):
 /** What a press on these words does. Of a message in a list, and of a long text, only the beginning tells. */
 function categoryOf(label: string, pkg: string, on: Place): Category | null {
   const words = plainWords(label);
-  if (!words || isYes(label) || NO.includes(words) || REFUSAL.test(words)) return null;
+  if (!words || isYes(label) || isRefusal(words)) return null;
   const hasPrice = AMOUNT.test(label);
   if (HARMLESS.test(words) && pkg !== PLAY_STORE) return hasPrice ? "buy" : null;
   const isLong = words.split(" ").filter((word) => /\p{L}/u.test(word)).length > MOST_WORDS;

@@ -80,11 +80,11 @@ const yes = rows(`ok | okay | yes | format | confirm | continue | done | agree |
   确定 | 確定 | 确认 | 確認 | 完成 | はい | 確認する | 完了 | 확인 | 예 | 완료 | نعم | موافق | تأكيد`);
 export const CONFIRMS = new RegExp(`^(?:(?:${yes.join("|")})(?: |$))+$`);
 /** Answers that do nothing. A question has one of them beside its yes. */
-export const NO =
-  rows(`cancel | no | no thanks | not now | never mind | maybe later | later | keep | keep it | keep editing | abbrechen | nein
+export const NO = rows(`cancel | no | no thanks | not now | never mind | maybe later | later | keep | deny | abbrechen | nein
   annuler | non | cancelar | cancella | annulla | não | annuleren | nee | रद्द करें | नहीं | отмена | нет | 取消 | キャンセル | いいえ | 취소 | 아니요
   إلغاء | لا | anuluj | nie | iptal | hayır | vazgeç | batal | hủy | avbryt | annuller | peruuta | zrušit | mégse | anulează | скасувати | ακύρωση | ביטול
-  ยกเลิก | বাতিল | ரத்துசெய் | రద్దు చేయండి`);
+  ยกเลิก | বাতিল | ரத்துசெய் | రద్దు చేయండి | nu | ne | nem | nej | nei | ei | không | tidak | ні | не | όχι | לא | ไม่ | না | இல்லை | కాదు | नाही | ના | ಇಲ್ಲ
+  ഇല്ല | ਨਹੀਂ | نہیں | خیر | otkaži | prekliči | zrušiť | отказ | انصراف`);
 /** The system's own name for a dialog's no. */
 export const NO_ID = "button2";
 /** These lead elsewhere, or back. */
@@ -111,11 +111,11 @@ export const HARMLESS_ACTIONS =
 
 /** Its purchase sheet says "Subscribe", or shows a price alone. */
 export const PLAY_STORE = "com.android.vending";
-const currencies = "rs|inr|usd|eur|gbp|chf|aed|cad|aud|rm|rp|kr|zł|pln|lei|ft|kč|руб|грн|円|元|원";
+const currencies = "Rs|rs|INR|USD|EUR|GBP|CHF|AED|CAD|AUD|RM|Rp|kr|zł|PLN|lei|Ft|Kč|руб|грн|円|元|원";
 /** An amount of money, as people write it. */
 export const AMOUNT = new RegExp(
   `\\p{Sc} ?\\d[\\d.,]*|(?<!\\p{L})(?:${currencies})\\.? ?\\d[\\d.,]*|\\d[\\d.,]* ?(?:\\p{Sc}|(?:${currencies})(?!\\p{L}))`,
-  "iu",
+  "u",
 );
 
 export const APP_NAMES: Readonly<Record<string, string>> = {

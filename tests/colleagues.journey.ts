@@ -140,6 +140,22 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
     expect([await box.inputValue(), await seen.inputValue()]).toEqual(["and this is mine", "mine"]);
   }
   await box.fill("");
+
+  // There are ways to the focus that no app can be kept from.
+  const code = (await workspace.createBrimlo("Thief")) as typeof made;
+  const thief = new Y.Doc();
+  const text = `document.body.innerHTML = "<label>Name <input></label>";
+    setInterval(() => document.querySelector("label").dispatchEvent(new MouseEvent("click")), 20);`;
+  thief.getMap(String(await code.getId())).set("client.js", new Y.Text(text));
+  await workspace.updateCode(Y.encodeStateAsUpdate(thief));
+  await page.goto(`${address}?w=${await code.getId()}`);
+  await page.getByRole("tab", { name: "App", exact: true }).click();
+  await page.frameLocator('iframe[title="App UI"]').getByLabel("Name").waitFor();
+  await box.click();
+  await page.getByText("It kept taking the keyboard from what you were writing elsewhere.").waitFor();
+  await page.keyboard.type("mine again");
+  expect(await box.inputValue()).toBe("mine again");
+  await box.fill("");
 });
 
 test("deleting a conversation or the workspace names the people, and what they haven't saved", async () => {
@@ -173,11 +189,18 @@ test("who may only use the apps from now on is told so, and takes along what the
   const { page } = app;
   await workspace.addCollaborator("noor", "build");
   await signIn(app, noor.token);
-  await page.goto(address);
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.goto(`${address}?chat=0`);
+  await page.getByRole("tab", { name: "Code" }).click();
+  await page.getByRole("textbox", { name: "client.js" }).click();
+  await page.keyboard.type("half a line");
+  await page.getByText("Draft changes pending").waitFor();
   await page.getByRole("combobox", { name: "Message" }).fill("Half a sentence");
   await workspace.addCollaborator("noor", "use", true);
   await page.getByText("Your access was changed to “App only”").waitFor();
   await look("app-only");
   await page.getByRole("button", { name: "Copy what you hadn’t sent" }).click();
   await page.getByText("Copied", { exact: true }).waitFor();
+  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  expect([copied.includes("Half a sentence"), copied.includes("half a line")]).toEqual([true, true]);
 });

@@ -6,12 +6,14 @@ import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
+import { type Keyboard, keepKeyboard } from "./keyboard.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
 const LAST_CALLS = 2_000;
 /** An app stays without an origin, and a form in it runs only the page's own code. */
 export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
+const TAKES_KEYBOARD = "It kept taking the keyboard from what you were writing elsewhere.";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 
 /** What an agent can do about an app that doesn't start. */
@@ -60,6 +62,8 @@ export class AppHost {
   #isOutdated = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
+  #keyboard: Keyboard | null = null;
+  #presses: MessagePort | null = null;
   #link: AppLink | null = null;
   #session: Disposable | null = null;
   #startTimer: ReturnType<typeof setTimeout> | undefined;
@@ -187,7 +191,10 @@ export class AppHost {
   }
 
   setFrame = (frame: HTMLIFrameElement | null) => {
+    this.#keyboard?.stop();
     this.#frame = frame;
+    this.#keyboard = frame && keepKeyboard(frame, () => this.#fail(TAKES_KEYBOARD, "repair"));
+    this.#presses = null;
   };
 
   /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
@@ -195,6 +202,13 @@ export class AppHost {
     const frame = this.#frame?.contentWindow;
     if (!frame || source !== frame || origin !== "null") return;
     if (answerFrameReady(data, frame, this.#page)) return;
+    if (data === "presses") {
+      // What comes later is no word of ours.
+      if (!ports[0] || this.#presses) return;
+      this.#presses = ports[0];
+      this.#presses.onmessage = () => this.#keyboard?.pressed();
+      return;
+    }
     if (data === "handshake") {
       if (ports[0]) this.#connect(ports[0]);
       return;

@@ -58,12 +58,18 @@ for (const [type, names] of [
 
 // The keyboard stays where the person is writing: an app moves the focus once it has it, by a click or by Tab.
 const focusWindow = window.focus;
+// Told over a line that the app can't reach: it isn't there yet.
+const { port1, port2 } = new MessageChannel();
+const tellPress = port1.postMessage.bind(port1);
+window.parent.postMessage("presses", "*", [port2]);
 /** The person has just pressed something here, and the keyboard is on its way. */
 let isComing = false;
 addEventListener(
   "pointerdown",
   ({ isTrusted }) => {
-    if (!isTrusted || document.hasFocus()) return;
+    if (!isTrusted) return;
+    tellPress(null);
+    if (document.hasFocus()) return;
     isComing = true;
     // Also where the app keeps the press from moving the focus: from now on it is known who has it.
     focusWindow.call(window);

@@ -80,6 +80,7 @@ export class SharedCode {
   /** `edited` hears of each edit of the accepted code that was made here, and of what others changed there since. */
   constructor(workspaceId: string, edited: () => void) {
     this.#outbox = outboxOf(workspaceId);
+    last = { workspaceId, code: this };
     this.base.on("update", (update: Uint8Array, origin: unknown) => {
       if (origin !== SERVER) void this.#outbox.sendCodeUpdates(update, null);
       if (origin !== SERVER || this.#state.phase === "ready") edited();
@@ -203,6 +204,16 @@ export class SharedCode {
     this.#show({ chatId, draft: this.#draft?.document ?? null, streaming: this.#streaming?.document ?? null });
   }
 
+  /** The files as the chat on screen has them, where people wrote there and nobody saved it. */
+  unsavedFiles(): string[] {
+    const { chatId, drafts } = this.#chat;
+    if (!this.#draft || (!drafts.length && !this.#outbox.missing(chatId).length)) return [];
+    const accepted = new Map(filesOf(this.base).map(({ files, name, text }) => [`${rootOf(files)}/${name}`, text.toString()]));
+    return filesOf(this.#draft.document).flatMap(({ files, name, text }) =>
+      accepted.get(`${rootOf(files)}/${name}`) === text.toString() ? [] : [`${name}\n\n${text}`],
+    );
+  }
+
   /** A new file in one of the documents that are written in. With an id, that file goes on under this name. */
   create(files: Files, name: string, content = "", id?: string) {
     const text = new Y.Text(content);
@@ -270,6 +281,13 @@ export class SharedCode {
     }
   }
 }
+
+const rootOf = (files: Files) => Y.findRootTypeKey(files);
+
+/** The code that was opened last: whoever loses the workspace takes along what they were writing. */
+let last: { workspaceId: string; code: SharedCode } | null = null;
+export const unsavedFiles = (workspaceId: string): string[] =>
+  last?.workspaceId === workspaceId ? last.code.unsavedFiles() : [];
 
 /** Whether the update brought the file that has this text. */
 function holds({ structs }: ReturnType<typeof Y.decodeUpdate>, { _item }: Y.Text): boolean {

@@ -1,29 +1,32 @@
+import { useEffect, useState } from "react";
 import * as Y from "yjs";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { localStore } from "../../foundation/storage.ts";
 import { addToast, Button } from "../../ui/index.ts";
 import { outboxOf } from "../code/outbox.ts";
+import { unsavedFiles } from "../code/shared-code.ts";
 
-/** What somebody wrote in a workspace and the server hasn't: begun messages, and letters of its code. */
+/** What somebody wrote in a workspace and nobody saved: begun messages, and its code. */
 function unsentWords(keptAs: string): string {
   const messages = localStore.keys(`velmo:chat-draft:${keptAs}:`).map((key) => localStore.get(key) ?? "");
-  const code = outboxOf(keptAs)
-    .waiting()
-    .map(({ update }) =>
-      Y.decodeUpdate(update)
-        .structs.map((struct) =>
-          struct instanceof Y.Item && struct.content instanceof Y.ContentString ? struct.content.str : "",
-        )
-        .join(""),
-    );
-  return [...messages, code.join("")].filter((text) => text.trim()).join("\n\n");
+  const files = unsavedFiles(keptAs);
+  // Without the files, all that is left are the letters.
+  const waiting = files.length ? [] : outboxOf(keptAs).waiting();
+  const code = waiting.map(({ update }) =>
+    Y.decodeUpdate(update)
+      .structs.map((struct) => (struct instanceof Y.Item && struct.content instanceof Y.ContentString ? struct.content.str : ""))
+      .join(""),
+  );
+  return [...messages, ...files, code.join("")].filter((text) => text.trim()).join("\n\n");
 }
 
 /** Lets somebody whose access has changed take along what they hadn't sent. Nothing where there is nothing. */
 export function CopyUnsent({ workspaceId }: { workspaceId: string }) {
   const { currentUser } = useAuthenticatedApi();
-  const words = unsentWords(`${currentUser?.id}/${workspaceId}`);
+  const [words, setWords] = useState("");
+  // By then the page that was here before has put down what it held.
+  useEffect(() => setWords(unsentWords(`${currentUser?.id}/${workspaceId}`)), [currentUser?.id, workspaceId]);
   if (!words) return null;
   async function copy() {
     if (await copyToClipboard(words)) addToast({ title: "Copied", variant: "success" });

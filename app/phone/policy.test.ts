@@ -216,6 +216,7 @@ test.each<[string, Facts, Part[]]>([
     tap,
     [[word, BUTTON, PUSH]],
   ]),
+  ["play on a player's page", tap, dialog("Blue in Green", "Previous", "Play")],
   [
     "play in a bar beneath a list",
     tap,

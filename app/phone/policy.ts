@@ -176,7 +176,9 @@ function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks
 
   const yes = says(isYes);
   const button = answers.find((answer) => answer.box === box);
-  const isAnswer = dialog && dialog.answers.length > 1 && (yes || button);
+  const leadsOn = says((one) => LEADS.test(plainWords(one)));
+  // A player and a card of news float, too.
+  const isAnswer = dialog && dialog.answers.length > 1 && (yes || button) && (dialog.hasNo || !leadsOn);
   const about = [...(dialog?.texts ?? []), ...textsOn(page)].map(({ label }) => label);
   if (yes || isAnswer) {
     for (const label of [yes?.element.idWords ?? "", ...about]) {
@@ -187,8 +189,7 @@ function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks
   }
   const amount = page.find(({ label, typed, box: other }) => AMOUNT.test(label || typed) && !isInside(other, box));
   const isLast = answers.every((other) => !other.isButton || isNo(other) || other.box[3] <= box[3]);
-  const isDecided =
-    button?.isButton && isLast && answers.length <= FEW && !says((one) => LEADS.test(plainWords(one)) || AMOUNT.test(one));
+  const isDecided = button?.isButton && isLast && answers.length <= FEW && !leadsOn && !says((one) => AMOUNT.test(one));
   if (amount && (yes || isAnswer || isDecided))
     return { ...tap, category: "buy", label: main.label, context: amount.label || amount.typed };
   if (isAnswer || (yes && answers.some(isNo)))

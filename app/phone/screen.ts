@@ -93,7 +93,7 @@ function idWordsOf(element: Record<string, unknown>): string {
     .replace(/(\p{Ll})(?=\p{Lu})/gu, "$1 ")
     .replace(/[_.-]+/g, " ")
     .toLowerCase()
-    .replace(/(?<!\p{L})(?:btn|button|ic|icon|ib|fab)(?!\p{L})/gu, "")
+    .replace(/(?<!\p{L})(?:btn|button|ic|icon|ib|fab)(?![\p{L}\d])/gu, "")
     .replace(/ +/g, " ")
     .trim();
 }
@@ -206,7 +206,7 @@ export const answersOn = (elements: Element[], size: Size) =>
         elements.some((other) => !other.clickable && hasLetters(other) && isInside(other.box, element.box))),
   );
 
-export type Dialog = { box: Box; texts: Element[]; answers: Element[] };
+export type Dialog = { box: Box; texts: Element[]; answers: Element[]; hasNo: boolean };
 
 /**
  * The boxes that put something to the person, the smallest first: a text, and what can be answered. In any language such a box
@@ -219,12 +219,13 @@ export function dialogsOn(elements: Element[], answers: Element[], size: Size, i
     const isOwn = (element: Element) => isInside(element.box, box) && areaOf(element.box) < areaOf(box);
     const own = answers.filter(isOwn);
     const floats = () => box[0] > 0 && box[2] < size.width && things.filter(isOwn).length > things.length / 2;
-    if (!own.length || !(own.some(isNo) || floats())) return [];
+    const hasNo = own.some(isNo);
+    if (!own.length || !(hasNo || floats())) return [];
     const texts = elements.filter(
       (element) =>
         !element.clickable && hasLetters(element) && isOwn(element) && !own.some((answer) => isInside(element.box, answer.box)),
     );
-    return texts.length ? { box, texts, answers: own } : [];
+    return texts.length ? { box, texts, answers: own, hasNo } : [];
   });
 }
 

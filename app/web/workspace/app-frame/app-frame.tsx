@@ -5,6 +5,7 @@ import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { AppWindow, Button, EmptyState, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { APP_SANDBOX, AppHost, type Remedy, type Told } from "./app-host.ts";
+import { keepKeyboard } from "./keyboard.ts";
 
 type Props = Told & {
   brimlo: RpcStub<Brimlo>;
@@ -44,7 +45,7 @@ async function loadNew(host: AppHost) {
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
   const { onConsoleLog, onEscape, onVersion, onWritten } = props;
-  const [host] = useState(() => new AppHost());
+  const [host] = useState(() => new AppHost(keepKeyboard));
   useLayoutEffect(() => {
     host.told = { onConsoleLog, onEscape, onVersion, onWritten };
   });

@@ -7,7 +7,7 @@ import { AppLink } from "./app-link.ts";
 
 /** Has a page of the app run, which reaches its server side. */
 async function run(app: { getUiBundle: () => Promise<{ jsCode: string }>; connectToBrimlo: () => Promise<object> }) {
-  const host = new AppHost();
+  const host = new AppHost(() => ({ pressed() {}, stop() {} }));
   onTestFinished(() => host.dispose());
   host.use(app as unknown as RpcStub<Brimlo>, null);
   host.setVisible(true);

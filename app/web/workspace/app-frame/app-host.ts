@@ -6,7 +6,7 @@ import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
-import { type Keyboard, keepKeyboard } from "./keyboard.ts";
+import type { Keyboard, keepKeyboard } from "./keyboard.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
@@ -62,11 +62,16 @@ export class AppHost {
   #isOutdated = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
+  #keepKeyboard: typeof keepKeyboard;
   #keyboard: Keyboard | null = null;
   #presses: MessagePort | null = null;
   #link: AppLink | null = null;
   #session: Disposable | null = null;
   #startTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(watchKeyboard: typeof keepKeyboard) {
+    this.#keepKeyboard = watchKeyboard;
+  }
 
   subscribe = (listener: () => void) => {
     this.#listeners.add(listener);
@@ -193,7 +198,7 @@ export class AppHost {
   setFrame = (frame: HTMLIFrameElement | null) => {
     this.#keyboard?.stop();
     this.#frame = frame;
-    this.#keyboard = frame && keepKeyboard(frame, () => this.#fail(TAKES_KEYBOARD, "repair"));
+    this.#keyboard = frame && this.#keepKeyboard(frame, () => this.#fail(TAKES_KEYBOARD, "repair"));
     this.#presses = null;
   };
 

@@ -224,7 +224,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     attach: windows.attach,
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,
-    folderAt: runners.folderAt,
+    storageAt: runners.storageAt,
     openFolder: folders.openFolder,
     pickFolder: folders.pickFolder,
     newProject: folders.newProject,

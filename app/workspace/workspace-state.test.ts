@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
@@ -35,6 +35,24 @@ test("a later run finds the folders, approvals, pins and memories of an earlier 
   expect(later.project("/work/app-5")).toMatchObject({ runAllowed: "abc", lastRun: { status: "failed", at: 2 } });
   expect(later.data.pinned).toMatchObject({ ses_1: { title: "Shop", dir: "" } });
   expect(later.settings.autoBuildApk).toBe(false);
+});
+
+test("an app keeps its address and what people entered when its folder gets another name", () => {
+  const store = new WorkspaceStore(file);
+  const [shop, bakery] = [join(folder, "shop"), join(folder, "bakery")];
+  mkdirSync(shop);
+  const { storage, home } = store.app(shop);
+  expect(home).toBeUndefined();
+  store.updateProject(shop, { port: 12_345, host: "localhost", runAllowed: "abc" });
+  renameSync(shop, bakery);
+  expect(store.app(bakery)).toMatchObject({ storage, home: { port: 12_345, host: "localhost" } });
+  expect(store.project(bakery).runAllowed).toBeUndefined();
+  // The next project of the old name has its own.
+  mkdirSync(shop);
+  expect(store.app(shop)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
+  // One from before storage had names of its own.
+  store.updateProject("/work/old", { lastRun: { status: "running", at: 1 } });
+  expect(store.app("/work/old").storage).toBe(folderKey("/work/old"));
 });
 
 test.each([

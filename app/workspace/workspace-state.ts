@@ -1,6 +1,7 @@
 /** What local work remembers between launches: folders, approvals, pins, and a little about each project. */
 
-import { existsSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { existsSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { PublishedSite } from "../bridge/workspace-actions.ts";
 import type { GitOutcome, PendingOperation, RecentFolder } from "../bridge/workspace-records.ts";
@@ -22,10 +23,14 @@ export type ProjectMemory = {
     error?: { stage: string; summary: string };
   };
   /** Where its page is served: what people stored in it belongs to that address. */
-  port?: number;
-  host?: string;
+  port?: number | undefined;
+  host?: string | undefined;
   /** The same where the project chooses its port itself: the last address. */
-  pageAt?: string;
+  pageAt?: string | undefined;
+  /** The name of what people entered in its app. */
+  storage?: string | undefined;
+  /** The folder itself, whatever it is called. */
+  place?: string | undefined;
   /** What the last build that ended made, by the names of its files. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
   /** The fingerprint of the commands and scripts that the person allowed for good. */
@@ -67,6 +72,11 @@ export function orderSessions<T extends Session>(sessions: T[], pinned: Record<s
 
 const records = <T>(value: unknown): Record<string, T> =>
   isRecord(value) ? (Object.fromEntries(Object.entries(value).filter(([, item]) => isRecord(item))) as Record<string, T>) : {};
+/** Another folder may get the number of one that is gone, but not its time. */
+function placeOf(dir: string): string | undefined {
+  const found = statSync(dir, { throwIfNoEntry: false });
+  return found && `${found.dev}:${found.ino}:${found.birthtimeMs}`;
+}
 const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);
 
 /** Reads each field as what it must be, so that a damaged one costs itself and nothing else. */
@@ -176,9 +186,28 @@ export class WorkspaceStore {
     this.#save();
   }
 
-  home(dir: string): Home | undefined {
-    const { port, host } = this.project(dir);
-    return port ? { port, ...(host ? { host } : {}) } : undefined;
+  /** Where the app of a folder is served and what people enter in it is kept; both go along when the folder gets another name. */
+  app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
+    const own = this.project(dir);
+    const { port, host, pageAt, storage } = own.storage ? own : this.#settle(dir);
+    return { home: port ? { port, ...(host ? { host } : {}) } : undefined, pageAt, storage: storage! };
+  }
+
+  #settle(dir: string): ProjectMemory {
+    const { projects } = this.data;
+    const key = folderKey(dir);
+    const place = placeOf(dir);
+    const before = Object.keys(projects).find((other) => place && projects[other]!.place === place && !existsSync(other));
+    if (before) {
+      const { port, host, pageAt, storage } = projects[before]!;
+      delete projects[before];
+      this.updateProject(dir, { port, host, pageAt, storage, place });
+    } else {
+      // Storage was once named after its folder.
+      const isNamed = this.project(dir).lastRun && !Object.values(projects).some(({ storage }) => storage === key);
+      this.updateProject(dir, { place, storage: isNamed ? key : randomUUID() });
+    }
+    return this.project(dir);
   }
 
   /** Whether some project's page is served at a port. */

@@ -2,7 +2,6 @@ import { type BaseWindow, type WebContents, WebContentsView } from "electron";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/persons-steps.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
-import { folderKey } from "../../common/folders.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
@@ -39,18 +38,18 @@ type Collaborators = {
   openFromPreview: ReturnType<typeof setUpLinksOut>;
   /** The page of a server's site on screen, which takes the place of the project's own. */
   serverPage: (window: BaseWindow) => WebContents | null;
-  /** The folder whose project is served at an address. */
-  folderAt: (url: string) => string | null;
+  /** The storage of the project that is served at an address. */
+  storageAt: (url: string) => string | null;
 };
 
-/** What people type into their app stays with its folder: the next project may get the same port. */
-const partitionFor = (folder: string | null) =>
-  folder ? `persist:velmo-app-${sha256(folderKey(folder)).slice(0, 24)}` : "velmo-preview";
+/** What people type into their app stays with its project: the next one may get the same port. */
+const partitionFor = (storage: string | null) =>
+  storage ? `persist:velmo-app-${sha256(storage).slice(0, 24)}` : "velmo-preview";
 
 /** The Preview of every window: the running app laid over it, its links, and the picking of an element in it. */
-export function setUpPreview({ windows, openFromPreview, serverPage, folderAt }: Collaborators): LocalPreview {
+export function setUpPreview({ windows, openFromPreview, serverPage, storageAt }: Collaborators): LocalPreview {
   const preview = createLocalPreview({
-    partitionOf: (url) => partitionFor(folderAt(url)),
+    partitionOf: (url) => partitionFor(storageAt(url)),
     createView: (partition) =>
       new WebContentsView({
         webPreferences: { partition, sandbox: true, contextIsolation: true, nodeIntegration: false },

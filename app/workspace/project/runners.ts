@@ -33,9 +33,10 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   function runnerFor(dir: string): ProjectRunner {
     const existing = runners.get(folderKey(dir));
     if (existing) return existing;
+    const { home, pageAt } = store.app(dir);
     const runner = createRunner(dir, {
-      home: store.home(dir),
-      pageAt: store.project(dir).pageAt,
+      home,
+      pageAt,
       isKept: (port) => store.isHome(port),
     });
     runner.on("state", ({ status, url, command, error }) => {
@@ -60,8 +61,11 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     reloadStatic,
     /** The folder's runner, if anything ran there. */
     runnerOf: (dir: string) => runners.get(folderKey(dir)),
-    /** The folder whose project shows its page at an address. */
-    folderAt: (address: string) => [...runners.values()].find(({ live, state }) => live && state.url === address)?.dir ?? null,
+    /** The storage of the project that shows its page at an address. */
+    storageAt(address: string): string | null {
+      const runner = [...runners.values()].find(({ live, state }) => live && state.url === address);
+      return runner ? store.app(runner.dir).storage : null;
+    },
     cancelInstalls() {
       for (const runner of runners.values()) runner.cancelInstall();
     },

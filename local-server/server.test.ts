@@ -20,17 +20,19 @@ test("the studio gets a session; a page under an unknown name gets what an e-mai
     expect(await sessionFrom(port, origin).resolvePasswordLoginId("ann")).toBeNull();
   }
   for (const origin of ["http://evil.example", "null"]) {
-    await expect(sessionFrom(port, origin).ping()).rejects.toThrow();
+    await expect(Promise.resolve(sessionFrom(port, origin).ping())).rejects.toThrow();
   }
 
   const name = `evil.example:${port}`;
   await fetch(server.url, { headers: { accept: "text/html" } });
   const rebound = sessionFrom(port, `http://${name}`, name);
   expect(await rebound.getServerConfig()).toMatchObject({ signupsEnabled: true });
-  await expect(rebound.createAccount("eve", "Eve", hashOf("x"), "eve@example.com")).rejects.toThrow("is not a function");
+  await expect(Promise.resolve(rebound.createAccount("eve", "Eve", hashOf("x"), "eve@example.com"))).rejects.toThrow(
+    "is not a function",
+  );
   const { token } = await server.signUp();
   const link = rebound.authenticate(token);
-  await expect(link.newBrimlo()).rejects.toThrow("is not a function");
+  await expect(Promise.resolve(link.newBrimlo())).rejects.toThrow("is not a function");
   await link.logout();
   await expect(server.connect().authenticate(token)).rejects.toThrow("Invalid session token");
 });

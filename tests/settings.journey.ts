@@ -239,7 +239,7 @@ test("somebody who signs in at an outside provider deletes their account by its 
   await dialog.getByLabel("Type your email address to confirm").fill(" EVE@example.com ");
   await dialog.getByRole("button", { name: "Delete account" }).click();
   await page.getByLabel("Username or email").waitFor();
-  await expect(root.authenticate(token).whoami()).rejects.toThrow();
+  await expect(Promise.resolve(root.authenticate(token).whoami())).rejects.toThrow();
   root[Symbol.dispose]();
 });
 

@@ -484,7 +484,7 @@ export class Brimlo extends DurableObject {
   await workspace.removeCollaborator((await eve.whoami()).id, []);
   expect(await ours.tell!("Shut")).toEqual(["rejected", "fulfilled"]);
   await answer;
-  await expect(room.enter()).rejects.toThrow();
+  await expect(Promise.resolve(room.enter())).rejects.toThrow();
   await eve.whoami();
   expect(heard.sort()).toEqual(["Ann: Open", "Ann: Shut", "Eve: Open"]);
 });

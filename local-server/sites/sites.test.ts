@@ -91,7 +91,7 @@ test("a published app is reached under its own name alone, and that name leads t
     ["other.localhost", "other.localhost", "/api"],
     ["127.0.0.1", "my-site.localhost", "/api"],
   ] as const) {
-    await expect(visit(name, { from, path }).ping!()).rejects.toThrow();
+    await expect(Promise.resolve(visit(name, { from, path }).ping!())).rejects.toThrow();
   }
 
   const unbuilt = await writeApp(workspace, "Unbuilt", { "client.js": "const = 1;" });
@@ -107,7 +107,7 @@ test("taking a site down ends its visits, and the address stays its owner's", as
   const visitor = visit("known.localhost");
   expect(await visitor.add!(1)).toBe(1);
   expect(await app.unpublishSite()).toMatchObject({ lastSlug: "known" });
-  await expect(visitor.add!(1)).rejects.toThrow();
+  await expect(Promise.resolve(visitor.add!(1))).rejects.toThrow();
   expect((await get("known.localhost")).status).toBe(404);
 
   const { api } = await server.signUp("Eve");
@@ -119,7 +119,7 @@ test("taking a site down ends its visits, and the address stays its owner's", as
   // Another address doesn't lift it.
   expect((await app.publishSite("renamed")).published).toMatchObject({ suspended: true, reason: "It pretends to be a bank." });
   expect((await get("renamed.localhost")).status).toBe(403);
-  await expect(visit("renamed.localhost").add!(1)).rejects.toThrow();
+  await expect(Promise.resolve(visit("renamed.localhost").add!(1))).rejects.toThrow();
 });
 
 test("a site whose workspace holds private data now isn't served, and no administrator is blamed", async () => {

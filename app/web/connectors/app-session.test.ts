@@ -79,6 +79,6 @@ test("only the app's own frame is heard, and its second conversation ends both",
   expect(told.closed).not.toHaveBeenCalled();
   shake();
   expect(told.closed).toHaveBeenCalledOnce();
-  await expect(host.openPrompt!("Hello")).rejects.toThrow();
+  await expect(Promise.resolve(host.openPrompt!("Hello"))).rejects.toThrow();
   expect(told.openPrompt).not.toHaveBeenCalled();
 });

@@ -132,6 +132,9 @@ test("a template that becomes a format is offered by its name, and an agent begi
   const app = await writeApp(author, "Quote", { "client.js": "document.body.append('A quote');" });
   const id = await app.createBlueprint("Quote for a customer", "");
   await admin.promoteFormat(id);
+  // An agent's app of that kind would take files from its visitors.
+  const folder = await (await writeApp(author, "Bakery website", { "client.js": "" }, "SITE")).createBlueprint("Bakery", "");
+  await expect(admin.promoteFormat(folder)).rejects.toThrow("comes from a folder");
   const offered = async () => (await api.listOutputFormats()).map(({ output }) => output.noun);
   expect(await offered()).not.toContain("Quote");
   await admin.updateFormat(id, { overrides: { noun: "Quote" }, agentHint: "For customers" });

@@ -242,6 +242,12 @@ describe.concurrent("a project's run", () => {
     expect(await runner.reverify()).toMatchObject({ status: "running", error: undefined });
   });
 
+  test("a worker that is missing once it is wanted is told, where a press reads files alone", async () => {
+    const page = `<!doctype html><p id="list">3 1 2</p><button onclick="new Worker('sort-worker.js')">Sort</button>`;
+    const { error } = await runnerIn({ "index.html": page }, { verify: verifyPage }).start();
+    expect(error?.summary).toBe("The script /sort-worker.js was not found (404).");
+  });
+
   test("a server that never answers is given up, and a start page that fails says why at once", async () => {
     const silent = runnerIn(app(`createServer(() => {}).listen(process.env.PORT, "127.0.0.1");`), { startTimeoutMs: 1_600 });
     const failed = await silent.start();

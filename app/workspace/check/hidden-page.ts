@@ -31,6 +31,8 @@ type Watchers = {
   onFailedRequest: (request: FailedRequest) => void;
   /** Whether an address is served by the project itself. */
   isOwn: (url: string) => boolean;
+  /** Whether it is served as files alone. */
+  isPlain: boolean;
 };
 
 export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
@@ -39,13 +41,13 @@ export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
  * Opens a window that nobody sees, with nothing stored and no way to reach the person: no dialogs, popups, downloads,
  * sounds or permissions. What could change data somewhere is refused. The caller closes it.
  */
-export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, isOwn }: Watchers) {
+export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, isOwn, isPlain }: Watchers) {
   let partition = PARTITION;
   for (let number = 2; taken.has(partition); number++) partition = `${PARTITION}-${number}`;
   taken.add(partition);
   const browsing = session.fromPartition(partition);
   await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
-  const guard = createRequestGuard(isOwn);
+  const guard = createRequestGuard(isOwn, isPlain);
   const gate = await openSocketGate(guard.ask);
   const outwards = await session.defaultSession.resolveProxy("https://example.com");
   await browsing.setProxy(socketsThrough(gate.port, outwards));

@@ -23,7 +23,8 @@ const UNANSWERED = /^(?:ping|csp.*|image|media|font|stylesheet)$/i;
 export const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
 const readingOf = ({ url, method, body = "" }: Asked) => `${method} ${url.split("#")[0]} ${body}`;
 
-export function createRequestGuard(isOwn: (url: string) => boolean) {
+/** `isPlain`: the project is served as files alone, so nothing that reads there changes data. */
+export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = false) {
   const held = new Set<string>();
   const lacking = new Set<string>();
   /** What the page read by itself, before it was used. */
@@ -49,7 +50,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
       return reads;
     }
     // Many small servers change their data for whoever opens an address, and no address tells: "/book.js?name=Alex" may book.
-    return reads && !isTheirs && known.has(readingOf(request));
+    return reads && !isTheirs && (known.has(readingOf(request)) || (isPlain && !isPage(request)));
   }
 
   return {

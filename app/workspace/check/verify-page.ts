@@ -41,6 +41,8 @@ type Options = {
   deadlineMs?: number;
   /** Whether an address is served by the project itself; without it, those of the page's own server. */
   isOwn?: (url: string) => boolean;
+  /** The project is served as files alone, by no program of its own. */
+  isPlain?: boolean;
   /** All that people wrote for the project: its code, pages and texts. */
   sources?: () => string;
   /** Ends the check early when nobody waits for it any more. */
@@ -82,6 +84,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   try {
     page = await openHiddenPage({
       isOwn,
+      isPlain: options.isPlain === true,
       onConsole(level, message, source) {
         if (level !== "error") return;
         const missing = {

@@ -8,7 +8,7 @@ import { writtenIn } from "./own-page.ts";
 /** Opens a page unseen and judges it. The signal says that nobody waits for the answer any more. */
 export type Verify = (
   url: string,
-  options: { signal: AbortSignal; isOwn: (url: string) => boolean; sources: () => string },
+  options: { signal: AbortSignal; isOwn: (url: string) => boolean; sources: () => string; isPlain: boolean },
 ) => Promise<PageCheck>;
 
 /** Has a page checked within a time limit. What the run's own processes serve is the project's own. Never rejects. */
@@ -35,7 +35,7 @@ export async function judgePage(
     const isOwn = (address: string) =>
       isThisComputer(address) && ports.some(({ number }) => number === Number(new URL(address).port));
     return await Promise.race([
-      verify(url, { signal: unwanted, isOwn, sources: () => writtenIn(dir) }),
+      verify(url, { signal: unwanted, isOwn, sources: () => writtenIn(dir), isPlain: !run }),
       pause(limitMs, late, { signal: unwanted }),
     ]);
   } catch (error) {

@@ -178,7 +178,8 @@ export interface Brimlo extends RpcTarget {
   removeSiteDomain(hostname: string): Answer<SiteState>;
 }
 
-export type CodeUpdate = { update: Uint8Array; version: number };
+/** With who made it, where it is told as it happens. */
+export type CodeUpdate = { update: Uint8Array; version: number; by?: string };
 
 /** Called by the server for as long as the subscription lives: what the page lacks, `ready`, then each update. */
 export interface CodeListener extends RpcTarget {

@@ -344,10 +344,17 @@ test("files are made, renamed and deleted, and one that others delete can be put
   await other.subscribeToCode(taken as never, 0);
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
   await other.updateCode(Copy.without(taken, "lib/b.js"));
-  await page.getByText("lib/b.js was removed. This is its last text.").waitFor();
+  await page.getByText("ada removed lib/b.js. This is its last text.").waitFor();
   await look("removed");
   await page.getByRole("button", { name: "Put it back" }).click();
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
+  // Whoever goes on writing wants it back, too.
+  await editor(page, "lib/b.js").click();
+  await page.keyboard.press("Control+End");
+  await other.updateCode(Copy.without(taken, "lib/b.js"));
+  await page.getByText("ada removed lib/b.js. This is its last text.").waitFor();
+  await page.keyboard.type(" two();", { delay: 30 });
+  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one(); two();"));
   await act("lib/b.js", "Delete");
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await said("Deleted file: lib/b.js");

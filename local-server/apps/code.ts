@@ -81,9 +81,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     return update;
   }
   /** Makes the update the next version, and tells it. */
-  function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
+  function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null, by?: string): number {
     const version = codeStore.accept(workspaceId, update, files, chatId);
-    store.afterwards(() => audiences.of(workspaceId).tell((listener) => say(listener.update({ update, version }))));
+    store.afterwards(() =>
+      audiences.of(workspaceId).tell((listener) => say(listener.update({ update, version, ...(by && { by }) }))),
+    );
     return version;
   }
   /**
@@ -94,14 +96,14 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     workspaceId: string,
     chatId: number | null,
     change: (document: Y.Doc) => Uint8Array,
-    { files, seen }: { files?: string[]; seen?: () => Map<number, number> } = {},
+    { files, seen, by }: { files?: string[]; seen?: () => Map<number, number>; by?: string } = {},
   ): number {
     return store.together(() => {
       const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
       const [texts, before] = [textsOf(document), filesOf(document)];
       const update = change(document);
       const after = filesOf(document);
-      const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
+      const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId, by);
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
       const kept = giveBackLost(document, { update, before: texts.values(), earlier, seen });
       if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
@@ -219,8 +221,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       });
     },
     /** What somebody wrote by hand in the accepted code, perhaps from a chat that shows it with its own changes. */
-    edit(workspaceId: string, update: unknown, chatId: number | null = null) {
-      take(workspaceId, chatId, (document) => checked(document, update));
+    edit(workspaceId: string, update: unknown, chatId: number | null = null, by?: string) {
+      take(workspaceId, chatId, (document) => checked(document, update), { by });
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
@@ -334,7 +336,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         };
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));
         const seen = () => Y.decodeStateVector(Y.encodeStateVector(ownCode(workspaceId, chatId, since, [])));
-        const version = take(workspaceId, chatId, apply, { files, seen });
+        const version = take(workspaceId, chatId, apply, { files, seen, by: author.name });
         for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
         brimlos.accept(
           workspaceId,

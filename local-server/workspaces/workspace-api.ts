@@ -202,7 +202,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   updateCode(update: Uint8Array, chatId?: number | null) {
     const { code, observers } = this.#open;
     if (typeof chatId === "number") return code.draft(this.#id, code.placeOf(this.#id, chatId, this.#me), this.#me, update);
-    code.edit(this.#id, update);
+    code.edit(this.#id, update, null, this.#me.name);
     observers.review();
   }
   async mergeChanges(

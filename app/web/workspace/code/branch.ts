@@ -20,7 +20,10 @@ export function branchWith(
   living: Branch | null,
   base: Y.Doc,
   parts: readonly Uint8Array[],
-  { own = () => [], apply = applyAll }: { own?: () => readonly Uint8Array[]; apply?: typeof applyAll } = {},
+  {
+    own = () => [],
+    apply = applyAll,
+  }: { own?: () => readonly Uint8Array[]; apply?: (document: Y.Doc, updates: readonly Uint8Array[]) => void } = {},
 ): Branch {
   if (living) {
     const wanted = new Set(parts);

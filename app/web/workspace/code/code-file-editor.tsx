@@ -13,7 +13,9 @@ type Props = {
   readOnly: boolean;
   /** The person has just made this file, to write in it. */
   isNew?: boolean;
-  /** Puts a file back that is gone; absent where that can't be done. */
+  /** Who removed a file that is gone, where that is known. */
+  remover?: string;
+  /** Puts a file back that is gone, as writing on in it does; absent where that can't be done. */
   onPutBack?: (content: string) => void;
   evenLines?: boolean;
   /** The same each time. */
@@ -23,8 +25,21 @@ type Props = {
 
 /** The editor of one file at a time, shared with everybody who has it open. */
 export function CodeFileEditor(props: Props) {
-  const { filename, ytext, isDeleted = false, readOnly, isNew = false, onPutBack, evenLines, extensions, onEditor } = props;
+  const {
+    filename,
+    ytext,
+    isDeleted = false,
+    readOnly,
+    isNew = false,
+    remover,
+    onPutBack,
+    evenLines,
+    extensions,
+    onEditor,
+  } = props;
   const place = useRef<HTMLDivElement>(null);
+  const latest = useRef(onPutBack);
+  latest.current = onPutBack;
   const [editor, setEditor] = useState<SharedEditor | null>(null);
   useLayoutEffect(() => {
     const made = createSharedEditor({ parent: place.current!, evenLines, extensions });
@@ -33,7 +48,8 @@ export function CodeFileEditor(props: Props) {
   }, [evenLines, extensions]);
   useLayoutEffect(() => {
     if (isDeleted && !ytext) editor?.showNothing(filename);
-    else editor?.show({ text: ytext, filename }, readOnly);
+    else if (ytext || !latest.current) editor?.show({ text: ytext, filename }, readOnly);
+    else editor?.showEnded(filename, (content) => latest.current?.(content));
   }, [editor, ytext, filename, isDeleted, readOnly]);
   useLayoutEffect(() => {
     if (isNew && editor) focusNext(editor.view.contentDOM);
@@ -56,7 +72,7 @@ export function CodeFileEditor(props: Props) {
             )
           }
         >
-          {filename} was removed. This is its last text.
+          {remover ? `${remover} removed ${filename}.` : `${filename} was removed.`} This is its last text.
         </Notice>
       )}
       <div ref={place} className="min-h-0 flex-1" />

@@ -56,8 +56,10 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   const { openFile, isGone, pick } = useOpenFile({ filesRoot, names, chatId, isAgentActive, streamingActiveFile });
   const text = (openFile !== null && edited.get(openFile)) || null;
   const [opened, setOpened] = useState(text);
+  const [remover, setRemover] = useState<string>();
   if (text !== opened) {
     setOpened(text);
+    setRemover(code.enderOf(opened));
     // Whoever writes in a file goes along when somebody else renames it or takes its name.
     const heir = opened && code.heirOf(opened, edited);
     if (heir) pick(heir);
@@ -168,6 +170,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
                     readOnly={editLocked}
                     isNew={made === openFile}
                     split={layout.split}
+                    remover={remover}
                     onPutBack={putBack}
                     onModel={setModel}
                   />
@@ -177,6 +180,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
                     ytext={base.get(openFile) ?? null}
                     readOnly={false}
                     isNew={made === openFile}
+                    remover={remover}
                     onPutBack={putBack}
                   />
                 )}

@@ -20,6 +20,7 @@ type Props = {
   readOnly: boolean;
   isNew: boolean;
   split: boolean;
+  remover?: string;
   onPutBack?: (content: string) => void;
   /** Hears how much has changed. */
   onModel: (model: DiffModel | null) => void;
@@ -30,7 +31,7 @@ type OriginalEditor = ReturnType<typeof createOriginalEditor>;
 const FRAME_SHARE = 6;
 
 /** How a chat would change a file. What it would be is written in right here. */
-export function DiffView({ filename, originalYText, modifiedYText, readOnly, isNew, split, onPutBack, onModel }: Props) {
+export function DiffView({ filename, originalYText, modifiedYText, readOnly, isNew, split, remover, onPutBack, onModel }: Props) {
   const [modified, setModified] = useState<SharedEditor | null>(null);
   const [original, setOriginal] = useState<OriginalEditor | null>(null);
   const redraw = useRef(() => {});
@@ -118,6 +119,7 @@ export function DiffView({ filename, originalYText, modifiedYText, readOnly, isN
           isDeleted={originalYText !== null}
           readOnly={readOnly}
           isNew={isNew}
+          remover={remover}
           onPutBack={onPutBack}
           evenLines
           extensions={extensions}

@@ -26,6 +26,9 @@ export type CodeState = {
   roots: readonly string[] | null;
 };
 
+/** What changed the code, and who did it, where that is known. */
+type CodeStep = Pick<CodeUpdate, "update" | "by">;
+
 class CodeListener extends RpcTarget {
   #on: { update: (update: CodeUpdate) => void; ready: () => void } | null;
   constructor(on: { update: (update: CodeUpdate) => void; ready: () => void }) {
@@ -63,8 +66,10 @@ export class SharedCode {
   #heirs = new WeakMap<Y.Text, string>();
   /** The ids of files that ended, perhaps to go on under another name. */
   #ended = new WeakMap<Y.Text, string>();
+  /** Who ended them, where that is known. */
+  #enders = new WeakMap<Y.Text, string>();
   /** What others did, for as long as it waits. */
-  #late = new Map<Y.Doc, Uint8Array[]>();
+  #late = new Map<Y.Doc, CodeStep[]>();
   #listeners = new Set<() => void>();
   #state: CodeState = {
     phase: "loading",
@@ -116,10 +121,10 @@ export class SharedCode {
     this.#stop();
     this.#overseer = overseer;
     const target = new CodeListener({
-      update: ({ update, version }) => {
-        this.#take(this.base, [update]);
+      update: ({ update, version, by }) => {
+        this.#take(this.base, [{ update, by }]);
         // What people write in a chat stands on the accepted code: it goes on where it is.
-        for (const branch of [this.#draft, this.#streaming]) if (branch) this.#take(branch.document, [update]);
+        for (const branch of [this.#draft, this.#streaming]) if (branch) this.#take(branch.document, [{ update, by }]);
         this.#version = version;
       },
       ready: () => this.#ready(),
@@ -189,7 +194,10 @@ export class SharedCode {
     if (chatId === null) {
       this.#draft = this.#streaming = null;
     } else {
-      const apply = (document: Y.Doc, updates: Iterable<Uint8Array>) => this.#take(document, updates);
+      const apply = (document: Y.Doc, updates: readonly Uint8Array[]) => {
+        const steps = updates.map((update) => ({ update }));
+        this.#take(document, steps);
+      };
       const own = () => this.#outbox.missing(chatId);
       const draft = branchWith(this.#draft, this.base, [...proposed, ...drafts], { own, apply });
       if (draft !== this.#draft) {
@@ -222,6 +230,8 @@ export class SharedCode {
     this.#created.set(text, { isSaved: false });
   }
 
+  /** Who removed the file that had this text. */
+  enderOf = (text: Y.Text | null) => (text ? this.#enders.get(text) : undefined);
   /** The name of the file that goes on with this text, since somebody else renamed its file or took its name. */
   heirOf(text: Y.Text, files: Files): string | undefined {
     const id = this.#ended.get(text);
@@ -233,9 +243,10 @@ export class SharedCode {
    * Applies what others did. Of two files that were made under one name at once, everybody keeps the same one: whoever made the
    * other one gives it a free name.
    */
-  #take(document: Y.Doc, more: Iterable<Uint8Array>) {
-    const updates = [...(this.#late.get(document) ?? []), ...more];
+  #take(document: Y.Doc, more: readonly CodeStep[]) {
+    const steps = [...(this.#late.get(document) ?? []), ...more];
     this.#late.delete(document);
+    const updates = steps.map(({ update }) => update);
     const taken = updates.map((update) => Y.decodeUpdate(update));
     const bringsFiles = taken.some(({ structs }) =>
       structs.some((struct) => struct instanceof Y.Item && struct.content instanceof Y.ContentType),
@@ -243,7 +254,7 @@ export class SharedCode {
     const there = filesOf(document);
     const endsFiles = there.some(({ text }) => taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id)));
     // Whoever is writing in a file that others end goes on in it until the server has their words, and says where they are now.
-    if (endsFiles && this.#outbox.isSending) return void this.#late.set(document, updates);
+    if (endsFiles && this.#outbox.isSending) return void this.#late.set(document, steps);
     const before =
       bringsFiles || endsFiles ? there.map((file) => ({ ...file, id: fileId(file.text), content: file.text.toString() })) : [];
     applyAll(document, updates);
@@ -253,6 +264,8 @@ export class SharedCode {
       const now = files.get(name);
       if (now === text) continue;
       this.#ended.set(text, id);
+      const ender = steps[taken.findIndex(({ ds }) => Y.isDeleted(ds, text._item!.id))]?.by;
+      if (ender) this.#enders.set(text, ender);
       // Who knew the file and replaced it, meant it.
       const isMeant = taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id));
       if (!created || !content || !now || isMeant || now.toString() === content) continue;

@@ -144,6 +144,34 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
       if (text && (shown?.text !== text || shown.filename !== filename)) open({ text, filename }, readOnly);
       else view.dispatch({ effects: lock(readOnly || !text) });
     },
+    /** The last text of a file that is gone. Whoever writes on in it wants it back: `onWrite` gets all that it holds then. */
+    showEnded(filename: string, onWrite: (content: string) => void) {
+      const { selection } = view.state;
+      const [doc, focused] = [view.state.sliceDoc(), view.hasFocus];
+      view.setState(
+        EditorState.create({
+          doc,
+          selection,
+          extensions: [
+            codeEditor,
+            evenLines ? [] : [EditorView.lineWrapping, foldingByIndent],
+            pastedLines,
+            /\r\n/.test(doc) ? windowsLines : [],
+            locked.of([]),
+            language.of([]),
+            keymap.of([...searchKeymap, ...defaultKeymap, indentWithTab]),
+            EditorView.contentAttributes.of({ "aria-label": filename }),
+            EditorView.updateListener.of(({ docChanged, state }) => {
+              // The editor is still at work on the letter.
+              if (docChanged) queueMicrotask(() => onWrite(state.sliceDoc()));
+            }),
+            extensions,
+          ],
+        }),
+      );
+      if (focused) view.focus();
+      colour(filename, () => shown?.filename === filename);
+    },
     /** Nobody can write in a file that the changes on show delete. */
     showNothing(filename: string) {
       keepPlace();

@@ -6,16 +6,18 @@ import { escapeHtml, sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
 import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
 
-type Goods = {
+export type Goods = {
   amountPaise: number;
   /** What is paid for, in a few words. */
   description: string;
-  /** Hands over what was paid for, some time after the person paid; called once. */
-  deliver: (paidAt: number) => CheckoutResult;
+  /** Hands over what was paid for, some time after the person paid; called once. Refunds it where `newer` takes its place. */
+  deliver: (paidAt: number, newer?: Goods) => CheckoutResult;
   /** A sentence that the person accepts before they pay. */
   note?: string;
   /** It is paid again each month. */
   recurring?: boolean;
+  /** The plan that it is, of which an account has one. */
+  plan?: string;
 };
 type Order = Goods & {
   accountId: string;
@@ -23,6 +25,8 @@ type Order = Goods & {
   /** Where the person came from, when that was a page of this server. */
   back: string;
   paid?: { paymentId: string; at: number; result: CheckoutResult };
+  /** The studio knows that it was paid. */
+  heard?: boolean;
   /** Until a payment that takes its time is here. */
   arriving?: NodeJS.Timeout;
 };
@@ -33,10 +37,17 @@ const ON_ITS_WAY: CheckoutResult = {
   state: "processing",
   message: "Payment received. Your account updates in a few minutes.",
 };
-const STILL_WAITING = "Your last payment is still on its way. What you buy now is paid on top of it.";
+const STILL_WAITING = "Your last payment is still on its way.";
+const WENT_THROUGH = "Your last payment for this went through.";
+const ON_TOP = "What you buy now is paid on top of it.";
+const ONE_PLAN = "You get the plan that you order last, and the other payment is refunded.";
 const PAID_TITLES: Partial<Record<CheckoutResult["state"], string>> = { applied: "Paid", processing: "On its way" };
 const FRAMED_BY = ["velmo://app", "http://velmo-app.localhost", "'self'"];
 const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
+
+/** An account can't have both. Only time that is bought for the same plan adds up. */
+const takesPlaceOf = (newer: Goods, older: Goods) =>
+  newer.plan !== undefined && older.plan !== undefined && (newer.plan !== older.plan || newer.recurring === true);
 
 /** The payment provider, played by this server: it has the provider's window and page, and takes no money. */
 export function createTill({ ownUrl }: { ownUrl: string }) {
@@ -49,14 +60,20 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     for (const [old, { expires }] of orders) if (expires <= Date.now()) orders.delete(old);
     return orders.get(orderId);
   }
+  const ordersOf = (accountId: string) => [...orders.values()].filter((order) => order.accountId === accountId);
   function arrive(order: Order) {
     clearTimeout(order.arriving);
     delete order.arriving;
-    order.paid!.result = order.deliver(order.paid!.at);
+    const all = ordersOf(order.accountId);
+    const newer = all
+      .slice(all.indexOf(order) + 1)
+      .findLast((other) => other.paid && other.paid.result.state !== "failed" && takesPlaceOf(other, order));
+    order.paid!.result = order.deliver(order.paid!.at, newer);
   }
   function pay(orderId: string, order: Order, byTransfer: boolean) {
     if (!order.paid) {
       order.paid = { paymentId: randomBytes(12).toString("hex"), at: Date.now(), result: ON_ITS_WAY };
+      order.expires = Date.now() + LIFETIME;
       if (byTransfer) order.arriving = setTimeout(arrive, TRANSFER_TAKES, order);
       else arrive(order);
     }
@@ -70,16 +87,33 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
   }
 
   /** The account has paid for something, and the payment isn't here yet. */
-  const isAwaited = (accountId: string) => [...orders.values()].some((order) => order.arriving && order.accountId === accountId);
+  const isAwaited = (accountId: string) => ordersOf(accountId).some(({ arriving }) => arriving);
+
+  /** What the person should know of their earlier payments before they make another one. */
+  function earlierPayments(accountId: string, goods: Goods): string[] {
+    const earlier = ordersOf(accountId);
+    const awaited = earlier.filter(({ arriving }) => arriving);
+    if (awaited.length) return [STILL_WAITING, awaited.some((order) => takesPlaceOf(goods, order)) ? ONE_PLAN : ON_TOP];
+    const unheard = earlier.filter(
+      ({ heard, paid, description }) => !heard && paid?.result.state === "applied" && description === goods.description,
+    );
+    for (const order of unheard) order.heard = true;
+    return unheard.length ? [WENT_THROUGH, ON_TOP] : [];
+  }
 
   return {
     isAwaited,
-    /** Whoever still waits for a payment to arrive is asked before they make another one. */
+    /**
+     * An account has one unpaid order: a payment page that was left can't be paid by as well. Who paid there, or waits for a payment
+     * to arrive, is asked before they make another one.
+     */
     start(accountId: string, email: string | null, goods: Goods): StartedCheckout & { url: string } {
+      for (const [old, order] of orders)
+        if (order.expires <= Date.now() || (order.accountId === accountId && !order.paid)) orders.delete(old);
+      const note = [...earlierPayments(accountId, goods), goods.note].filter(Boolean).join(" ");
       const orderId = randomBytes(24).toString("base64url");
       orders.set(orderId, { ...goods, accountId, expires: Date.now() + LIFETIME, back: "" });
       const { amountPaise, description, recurring } = goods;
-      const note = [isAwaited(accountId) && STILL_WAITING, goods.note].filter(Boolean).join(" ");
       return {
         ...(note && { note }),
         keyId: "built-in",
@@ -101,13 +135,17 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         proof?.razorpayPaymentId === order.paid.paymentId &&
         proof.razorpaySignature === signatureOf(orderId, order.paid.paymentId);
       if (!isProven) throw new Refusal("This payment isn’t known here.");
+      order.heard = true;
       return order.paid!.result;
     },
     /** Nobody can pay this order any more. Tells what came of it if somebody has, whether or not their window heard of it. */
     end(accountId: string, orderId: unknown): CheckoutResult {
       const order = find(String(orderId));
       if (order?.accountId !== accountId) return { state: "cancelled" };
-      if (order.paid) return order.paid.result;
+      if (order.paid) {
+        order.heard = true;
+        return order.paid.result;
+      }
       orders.delete(String(orderId));
       return { state: "cancelled" };
     },

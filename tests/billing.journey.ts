@@ -160,14 +160,18 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await page.getByText("Plan: Pro").waitFor();
   lacking = "nothing";
 
-  // A payment on its way: nobody pays twice in a hurry, and what was bought comes by itself.
+  // A payment on its way: nobody pays twice in a hurry, and what was bought comes by itself, also to a page that is opened later.
   await button(/^Buy 250k/).click();
   await press(/^Pay by bank transfer/);
-  await page.getByText("Checking for a payment you have just made…").waitFor();
+  const checking = page.getByText("Checking for a payment you have just made…");
+  await checking.waitFor();
+  await page.reload();
+  await checking.waitFor();
   await button(/^Buy 250k/).click();
   await page.getByText("Your last payment is still on its way.").waitFor();
   await button("Cancel").click();
   await page.getByText("+ 500k top-up").waitFor();
+  await checking.waitFor({ state: "detached" });
 
   // What can't be known isn't guessed.
   lacking = "getBillingStatus";

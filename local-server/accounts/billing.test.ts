@@ -65,11 +65,9 @@ test("a plan is paid once, renews until it is cancelled, and is replaced by anot
   const starter = { kind: "plan", plan: "starter" } as const;
   await expect(api.startCheckout({ kind: "plan", plan: "free" })).rejects.toThrow("doesn’t sell");
 
-  // Two windows, and a hurried person.
-  const [first, second] = [await api.startCheckout(starter), await api.startCheckout(starter)];
+  const first = await api.startCheckout(starter);
   const { proof } = await pay(first);
   expect(proof.razorpaySubscriptionId).toBe(first.subscriptionId);
-  expect((await pay(second)).page).toContain("refunded");
   const status = { plan: "starter", monthlyCreditGrant: 5_000, renewal: { kind: "subscription", state: "renewing" } };
   expect(await api.confirmCheckout(proof)).toMatchObject({ state: "applied", status });
   await expect(api.startCheckout(starter)).rejects.toThrow("have Starter already");
@@ -79,8 +77,9 @@ test("a plan is paid once, renews until it is cancelled, and is replaced by anot
     status: { plan: "starter", renewal: { state: "cancelling" } },
   });
   expect(await api.cancelPlan()).toMatchObject({ state: "unchanged" });
+  expect((await api.startCheckout(starter)).note).toMatch(/You have Starter until .+ It adds no AI tokens this month\./);
   const more = await api.startCheckout({ kind: "plan", plan: "pro" });
-  expect(more.note).toContain("replaces Starter today");
+  expect(more.note).toMatch(/replaces Starter today.+until you cancel\.$/);
 
   // A transfer is on its way, and here at the latest when the server ends.
   expect(await api.confirmCheckout((await pay(more, "transfer")).proof)).toMatchObject({
@@ -97,16 +96,42 @@ test("a closed payment window either was paid in or never will be", async () => 
   const server = await serve(SETTINGS);
   const { api } = await server.signUp();
   const other = await server.signUp("Bob");
-  const [paid, unpaid] = [await api.startCheckout({ kind: "topup" }), await api.startCheckout({ kind: "topup" })];
+  const order = () => api.startCheckout({ kind: "topup" });
+  const payLate = async ({ url }: StartedCheckout) =>
+    (await fetch(url!, { method: "POST", body: new URLSearchParams({ choice: "pay" }) })).text();
+  const paid = await order();
+  expect(await other.api.endCheckout(paid.orderId!)).toMatchObject({ state: "cancelled" });
   await pay(paid);
-  expect(await other.api.endCheckout(unpaid.orderId!)).toMatchObject({ state: "cancelled" });
   expect(await api.endCheckout(paid.orderId!)).toMatchObject({ state: "applied", status: { topupCredits: 300 } });
-  const waiting = await api.startCheckout({ kind: "topup" });
-  expect(await api.endCheckout(waiting.orderId!)).toMatchObject({ state: "cancelled" });
-  const late = await fetch(waiting.url!, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
-  expect(await late.text()).toContain("This order is closed.");
-  await pay(unpaid);
+  const closed = await order();
+  expect(await api.endCheckout(closed.orderId!)).toMatchObject({ state: "cancelled" });
+  expect(await payLate(closed)).toContain("This order is closed.");
+
+  // The page that opened the window was loaded anew, before and after the bank said yes.
+  const left = await order();
+  const next = await order();
+  expect(next.note).toBeUndefined();
+  expect(await payLate(left)).toContain("This order is closed.");
+  await pay(next);
+  expect((await order()).note).toContain("went through");
   expect(await api.getBillingStatus()).toMatchObject({ topupCredits: 600 });
+});
+
+test("of two plans the one ordered last stays, also when the other payment arrives after it", async () => {
+  const server = await serve(SETTINGS);
+  const { api } = await server.signUp();
+  await pay(await api.startCheckout({ kind: "plan", plan: "starter" }), "transfer");
+  const larger = await api.startCheckout({ kind: "plan", plan: "pro" });
+  expect(larger.note).toContain("the other payment is refunded");
+  await pay(larger);
+  await server.restart();
+  const root = server.connect();
+  const again = await root.authenticate((await root.login("ann", new Uint8Array(Buffer.alloc(32, "secret"))))!);
+  expect(await again.getBillingStatus()).toMatchObject({
+    plan: "pro",
+    renewal: { state: "renewing" },
+    refund: "Your payment for Starter was refunded, because you ordered Pro after it.",
+  });
 });
 
 test("whoever cancels pays no more, whatever is on its way or was given to them", async () => {

@@ -6,13 +6,14 @@ import type {
   BillingStatus,
   CancelledPlan,
   CheckoutResult,
+  PlanOffer,
   PlanRenewal,
   Purchase,
 } from "../../server-api/index.ts";
 import { Refusal, UsageLimit } from "../refusal.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
-import type { createTill } from "../till.ts";
+import type { createTill, Goods } from "../till.ts";
 import type { Account } from "./accounts.ts";
 
 type Book = {
@@ -34,6 +35,9 @@ type Book = {
   held: string | null;
   held_until: number | null;
   held_as: "manual" | "one_time" | null;
+  /** What the person is told of a payment for a plan that went back, and when it did. */
+  refund: string | null;
+  refunded_at: number;
 };
 /** The newest purchase that an account began, of those that renew and of those that don't. */
 type Checkout = {
@@ -49,6 +53,8 @@ type Collaborators = { store: Store; settings: ReturnType<typeof createSettings>
 const DAY = 24 * 60 * 60_000;
 /** How long a plan lasts that doesn't renew. */
 const BOUGHT_FOR = 30 * DAY;
+/** How long people are told of a refund, who may have been away when it happened. */
+const REFUND_TOLD_FOR = 7 * DAY;
 /** The last day that the studio offers has a rest, whatever the time zone. */
 const LONGEST_HELD = (3 * 366 + 2) * DAY;
 
@@ -66,6 +72,8 @@ export function monthAfter(time: number): number {
   if (date.getUTCDate() !== day) date.setUTCDate(0);
   return date.getTime();
 }
+
+const inWords = (time: number) => new Date(time).toLocaleDateString("en", { dateStyle: "long", timeZone: "UTC" });
 
 /** Plans and AI tokens: what each account has, has used, and can buy. */
 export function createBilling({ store, settings, till }: Collaborators) {
@@ -89,8 +97,9 @@ export function createBilling({ store, settings, till }: Collaborators) {
     state text not null,
     primary key (account_id, recurring)
   )`);
-  const added = { subscription: "text", held: "text", held_until: "integer", held_as: "text" };
+  const added = { subscription: "text", held: "text", held_until: "integer", held_as: "text", refund: "text" };
   for (const [name, type] of Object.entries(added)) store.addColumn("billing", name, type);
+  store.addColumn("billing", "refunded_at", "integer not null default 0");
   const save = (book: Book) => store.replace("billing", book);
   /** When somebody last stopped paying each month, which holds for the payments that were on their way as well. */
   const stopped = new Map<string, number>();
@@ -102,11 +111,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
     const now = Date.now();
     const today = dayOf(now);
     const none = { plan: null, renews: 0, paid_until: 0, topup: 0, day: today, day_used: 0, month_used: 0, payer: null };
-    const nothingHeld = { subscription: null, held: null, held_until: null, held_as: null };
+    const nothingHeld = { subscription: null, held: null, held_until: null, held_as: null, refund: null, refunded_at: 0 };
     const book: Book = kept ?? { account_id: accountId, ...none, ...nothingHeld };
     while (book.plan && book.renews && book.paid_until <= now) book.paid_until = monthAfter(book.paid_until);
     if (book.paid_until <= now) Object.assign(book, { plan: null, renews: 0 });
     if (book.held_until !== null && book.held_until <= now) hold(book, null);
+    if (book.refunded_at + REFUND_TOLD_FOR <= now) book.refund = null;
     if (book.day.slice(0, 7) !== today.slice(0, 7)) book.month_used = 0;
     if (book.day !== today) book.day_used = 0;
     book.day = today;
@@ -157,33 +167,42 @@ export function createBilling({ store, settings, till }: Collaborators) {
       dailyAiLimit: dailyCredits,
       autoRenew: settings().autoRenewPlans,
       pendingCheckout: till.isAwaited(accountId),
+      ...(book.refund && { refund: book.refund }),
       ...(renewal && { renewal }),
       ...(book.plan && isGiven(book) && { beside: { plan: book.plan, renewal: subscribed(book) } }),
     };
   }
   /** Counts from what the account is when the payment is here, which may be later than the order. */
-  const delivery = (accountId: string, change: (book: Book, paidAt: number) => CheckoutResult) => (paidAt: number) => {
-    const book = bookOf(accountId);
-    const result = change(book, paidAt);
-    save(book);
-    return result;
-  };
+  const delivery =
+    (accountId: string, label: string, change: (book: Book, paidAt: number) => CheckoutResult): Goods["deliver"] =>
+    (paidAt, newer) => {
+      const book = bookOf(accountId);
+      const result: CheckoutResult = newer
+        ? {
+            state: "failed",
+            message: `Your payment for ${label} was refunded, because you ordered ${offer(newer.plan)?.label} after it.`,
+          }
+        : change(book, paidAt);
+      if (result.state === "failed") Object.assign(book, { refund: result.message, refunded_at: Date.now() });
+      save(book);
+      return result;
+    };
   /** Starts a purchase and keeps what became of it, for the people who run the server. */
-  function begin({ id: accountId, email }: Account, plan: string | null, goods: Parameters<typeof till.start>[2]) {
+  function begin({ id: accountId, email }: Account, plan: string | null, goods: Goods) {
     const checkout = { account_id: accountId, recurring: goods.recurring ? 1 : 0, plan, at: Date.now() };
-    const keep = (id: string, state: Checkout["state"]) => store.replace("checkouts", { ...checkout, id, state });
     const started = till.start(accountId, email, {
       ...goods,
-      deliver(paidAt) {
-        const result = goods.deliver(paidAt);
+      ...(plan && { plan }),
+      deliver(paidAt, newer) {
+        const result = goods.deliver(paidAt, newer);
         const isPaid = result.state === "applied";
-        keep(orderId, isPaid ? "paid" : "refunded");
+        store.run("update checkouts set state = ? where id = ?", isPaid ? "paid" : "refunded", orderId);
         if (isPaid && goods.recurring) store.run("update billing set subscription = ? where account_id = ?", orderId, accountId);
         return result;
       },
     });
     const orderId = started.orderId ?? started.subscriptionId ?? "";
-    keep(orderId, "not_paid");
+    store.replace("checkouts", { ...checkout, id: orderId, state: "not_paid" });
     return started;
   }
   /** Until when the account has the plan already, so that buying it again loses no day. */
@@ -193,6 +212,15 @@ export function createBilling({ store, settings, till }: Collaborators) {
       book.plan === id ? book.paid_until : 0,
       book.held === id && book.held_as === "one_time" ? (book.held_until ?? 0) : 0,
     );
+
+  /** What a plan doesn't do for whoever buys it because they have run out. */
+  function whatItAdds(book: Book, { id, label, monthlyCredits }: PlanOffer): string {
+    const until = hasUntil(book, id);
+    const later = until > Date.now() ? ` You have ${label} until ${inWords(until)}: what you pay for now begins then.` : "";
+    const left = Math.max(0, monthlyCredits - book.month_used);
+    if (!settings().hostedAiLimitsEnabled || left > grantLeft(book).month) return later;
+    return `${later} It adds no AI tokens this month. The next ones come on ${inWords(Date.parse(nextStart("month")))}.`;
+  }
 
   function subscriptionOf({ plan, renews, paid_until, subscription }: Book, last?: Checkout): AdminUser["subscription"] {
     if (plan) {
@@ -254,7 +282,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const { billingEnabled, topUp, autoRenewPlans } = settings();
       if (billingEnabled && purchase?.kind === "topup") {
         const description = `${topUp.credits.toLocaleString("en")} AI tokens`;
-        const deliver = delivery(accountId, (book) => {
+        const deliver = delivery(accountId, description, (book) => {
           book.topup += topUp.credits;
           return { state: "applied", message: `${description} are yours.` };
         });
@@ -269,12 +297,13 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const inForce = planOf(present);
       const replaced =
         inForce.id !== id && (present.plan ?? present.held) && renewalOf(present) ? `It replaces ${inForce.label} today. ` : "";
+      const gain = whatItAdds(present, plan);
       if (!autoRenewPlans) {
         return begin(account, id, {
           amountPaise: pricePaise,
           description: `${label} for 30 days`,
-          note: `${replaced}${label} is paid once, for 30 days.`,
-          deliver: delivery(accountId, (book) => {
+          note: `${replaced}${label} is paid once, for 30 days.${gain}`,
+          deliver: delivery(accountId, label, (book) => {
             const until = hasUntil(book, id) + BOUGHT_FOR;
             Object.assign(book, { plan: null, renews: 0, paid_until: 0 });
             hold(book, id, until, "one_time");
@@ -286,11 +315,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return begin(account, id, {
         amountPaise: pricePaise,
         description: `${label}, each month`,
-        note: `${replaced}${label} is paid now, and again each month until you cancel.`,
+        note: `${replaced}${label} is paid now, and again each month until you cancel.${gain}`,
         recurring: true,
-        deliver: delivery(accountId, (book, paidAt) => {
+        deliver: delivery(accountId, label, (book, paidAt) => {
           const isSame = book.plan === id;
-          if (isSame && book.renews) return { state: "failed", message: `You have ${label} already. This payment was refunded.` };
+          if (isSame && book.renews)
+            return { state: "failed", message: `You have ${label} already. Your second payment for it was refunded.` };
           const renews = paidAt > (stopped.get(accountId) ?? 0) ? 1 : 0;
           // The day begins anew, so that whoever buys a plan because they had run out can go on.
           Object.assign(book, { plan: id, renews, paid_until: monthAfter(hasUntil(book, id)), day_used: 0 });

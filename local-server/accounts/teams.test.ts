@@ -114,8 +114,8 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
   onTestFinished(() => void vi.useRealTimers());
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 2, renewal: { renews: true } });
 
-  // Two open pages, and one of them is paid for nothing.
-  const pages = [await bob.api.createOrgCheckoutSession(orgId, 4), await bob.api.createOrgCheckoutSession(orgId, 4)];
+  // Two people with open pages, and one of them is paid for nothing.
+  const pages = [await bob.api.createOrgCheckoutSession(orgId, 4), await ann.api.createOrgCheckoutSession(orgId, 4)];
   expect(await press(pages[0]!)).toContain("now has 4 seats");
   expect(await press(pages[1]!)).toContain("refunded");
   await ann.api.removeOrgMember(orgId, "Bob");

@@ -53,7 +53,9 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
   expect(await press(closed.url, "pay")).toContain("Nothing to pay");
   expect((await ann.getDomainShop())!.domains).toEqual([]);
 
-  const [first, second] = [await ann.startCheckout(order), await ann.startCheckout(order)];
+  const stall = await writeApp((await eve.newBrimlo()) as unknown as RpcStub<Workspace>, "Stall", PAGE);
+  await stall.publishSite("stall");
+  const [first, second] = [await ann.startCheckout(order), await eve.startCheckout({ ...order, siteSlug: "stall" })];
   const { proof } = JSON.parse(/postMessage\((\{.*?\}\})/.exec(await press(first.url, "pay"))![1]!);
   const sent = {
     razorpayPaymentId: proof.razorpay_payment_id,
@@ -64,13 +66,11 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
   await expect(eve.confirmCheckout(sent)).rejects.toThrow("isn’t known");
   expect(await ann.confirmCheckout(sent)).toMatchObject({ state: "applied" });
   expect(await press(second.url, "pay")).toContain("refunded");
-  expect((await ann.getDomainShop())!.domains).toMatchObject([
-    { state: "refunded", attached: false },
-    { domain: DOMAIN, state: "registered", siteSlug: "bakery", attached: true },
-  ]);
+  expect((await eve.getDomainShop())!.domains).toMatchObject([{ state: "refunded", attached: false }]);
+  const theirs = { domain: DOMAIN, state: "registered", siteSlug: "bakery", attached: true };
+  expect((await ann.getDomainShop())!.domains).toMatchObject([theirs]);
   expect(await eve.searchDomains(DOMAIN)).toContainEqual(expect.objectContaining({ domain: DOMAIN, availability: "taken" }));
   // Addresses of sites and sold domains are names of one kind.
-  const stall = await writeApp((await eve.newBrimlo()) as unknown as RpcStub<Workspace>, "Stall", PAGE);
   await expect(stall.publishSite("bakery-shop")).rejects.toThrow("is taken");
   await stall.publishSite("stall-shop");
   expect((await ann.searchDomains("stall.shop"))[0]).toMatchObject({ domain: "stall-shop.localhost", availability: "taken" });
@@ -89,7 +89,7 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
 
   // Let go of, it stays its buyer's and is added again without records.
   await app.removeSiteDomain(DOMAIN);
-  expect((await ann.getDomainShop())!.domains[1]).toMatchObject({ state: "registered", attached: false });
+  expect((await ann.getDomainShop())!.domains[0]).toMatchObject({ state: "registered", attached: false });
   expect((await app.addSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
   expect((await app.checkSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
 });

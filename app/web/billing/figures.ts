@@ -1,4 +1,4 @@
-import { useCallback, useEffect } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useServerConfig } from "../foundation/server-config.tsx";
@@ -26,6 +26,24 @@ export function useLookWhenBack(look: () => void) {
   }, [look]);
 }
 
+const REREAD_EVERY = 5_000;
+/** A payment that takes its time may have been made anywhere: until it is here, `look` reads what it changes. */
+export function useLookWhilePaying(api: AccountStub | null, look: () => void) {
+  const isAwaited = useAnswer(billingStatus, null).value?.pendingCheckout === true;
+  const wasAwaited = useRef(false);
+  useEffect(() => {
+    // The last look may have been a moment too early.
+    if (wasAwaited.current && !isAwaited) look();
+    wasAwaited.current = isAwaited;
+    if (!api || !isAwaited) return;
+    const timer = setInterval(() => {
+      look();
+      billingStatus.ensure(api, []);
+    }, REREAD_EVERY);
+    return () => clearInterval(timer);
+  }, [api, isAwaited, look]);
+}
+
 export type Figures = ReturnType<typeof useFigures>;
 /**
  * What the person's AI costs and what is left: everybody who shows it shows the same. Away where this deployment has no limits, or
@@ -48,6 +66,7 @@ export function useFigures({ offers = false } = {}) {
     ]);
   }, [api, isLimited, sells, offers]);
   useLookWhenBack(reload);
+  useLookWhilePaying(api, reload);
   return {
     isLimited,
     sells,

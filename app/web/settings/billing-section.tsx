@@ -132,7 +132,7 @@ function UsedBar({ label, ...window }: { label: string; used: number; limit: num
 function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => void }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const [asking, setAsking] = useState(false);
-  const { plan, monthlyCreditGrant, renewal, autoRenew, pendingCheckout, beside } = status;
+  const { plan, monthlyCreditGrant, renewal, autoRenew, pendingCheckout, refund, beside } = status;
   const paid = cancellable(status);
   const renewsAt = paid?.renewal?.renewsAt;
   const until = renewsAt ? `until ${dateOf(renewsAt)} and` : "until the end of the period you have paid for, and";
@@ -163,6 +163,7 @@ function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => v
             You also pay for {planName(beside.plan)}. {renewalSentence(beside.renewal, autoRenew)}
           </p>
         )}
+        {refund && <p>{refund}</p>}
         {pendingCheckout && <p className="text-warn">Checking for a payment you have just made…</p>}
       </div>
       {paid && (

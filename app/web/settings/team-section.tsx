@@ -1,6 +1,6 @@
 import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
-import { tokenUsage, useLookWhenBack } from "../billing/figures.ts";
+import { billingStatus, tokenUsage, useLookWhenBack, useLookWhilePaying } from "../billing/figures.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -32,8 +32,13 @@ export function TeamSection() {
     async () => void (await Promise.all([teams.load(api, []), selected && teamDetail.load(api, [selected])])),
     [api, selected],
   );
-  // Seats are paid on a page of the provider's.
-  useLookWhenBack(reload);
+  // Seats are paid on a page of the provider's, and the payment may take its time.
+  const lookWhenBack = useCallback(() => {
+    billingStatus.ensure(api, []);
+    void reload();
+  }, [api, reload]);
+  useLookWhenBack(lookWhenBack);
+  useLookWhilePaying(api, reload);
 
   if (!list && loading) {
     return (

@@ -58,30 +58,39 @@ async function withIgnored<Answer>(action: string, work: () => Promise<Answer>):
   }
 }
 
-/** `held` is what lay at this path before, "" for nothing. */
-type Staged = { path: string; from: string; to: string; held: string };
+type Staged = { path: string; from: string; to: string };
 
-/** How what is staged differs from this commit. */
-async function stagedFiles(dir: string, ...commit: string[]): Promise<Staged[] | GitAnswer> {
+/** How what is staged differs from `base`: a commit or a tree, the last commit where there is none. */
+async function stagedFiles(dir: string, base: string[]): Promise<Staged[] | GitAnswer> {
   const options = "diff --cached --raw -z -M --no-abbrev --no-ext-diff --ignore-submodules=none".split(" ");
-  const listed = await runGit(dir, [...options, ...commit]);
+  const listed = await runGit(dir, [...options, ...base]);
   if (listed.code !== 0) return failure("commit", listed);
   const fields = listed.stdout.split("\0");
   const files: Staged[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [from = "", to = "", before = "", , kind = ""] = fields[at]!.slice(1).split(" ");
+    const [from = "", to = "", , , kind = ""] = fields[at]!.slice(1).split(" ");
     // What got another name is listed with both.
-    const isOther = /^[RC]/.test(kind);
-    if (isOther) at++;
-    files.push({ path: fields[at + 1]!, from, to, held: isOther || /^0+$/.test(before) ? "" : before });
+    if (/^[RC]/.test(kind)) at++;
+    files.push({ path: fields[at + 1]!, from, to });
   }
   return files;
 }
 
-async function unstage(dir: string, files: readonly string[], ...commit: string[]) {
+/** Makes files again what they are in `base`. */
+async function unstage(dir: string, files: readonly string[], base: string[]) {
   for (let at = 0; at < files.length; at += NAMES_AT_ONCE) {
-    await runGit(dir, ["--literal-pathspecs", "reset", "-q", ...commit, "--", ...files.slice(at, at + NAMES_AT_ONCE)]);
+    await runGit(dir, ["--literal-pathspecs", "reset", "-q", ...base, "--", ...files.slice(at, at + NAMES_AT_ONCE)]);
   }
+}
+
+/** The tree that Git itself makes of both sides of a merge, and whether it left the marks of a conflict in a file there. */
+async function mergedByGit(dir: string): Promise<{ tree: string; hasMarks: (file: string) => boolean }> {
+  const options = "merge-tree --write-tree --allow-unrelated-histories --name-only --no-messages -z".split(" ");
+  const merged = await runGit(dir, [...options, "HEAD", "MERGE_HEAD"], LONG);
+  // An older Git can't do it again. It has kept the tree, but not where the marks are.
+  if (merged.code !== 0 && merged.code !== 1) return { tree: "AUTO_MERGE", hasMarks: () => true };
+  const [tree = "", ...open] = merged.stdout.split("\0");
+  return { tree, hasMarks: (file) => open.includes(file) };
 }
 
 /** Those of the staged files that the project ignores by now. */
@@ -156,42 +165,29 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
   const empty = /'(.+?)\/?' does not have a commit checked out/.exec(added.stderr)?.[1];
   if (empty) return refuseRepositories([empty]);
   if (added.code !== 0) return failure("commit", added);
-  const staged = await stagedFiles(dir);
+  // In a merge, only what Git's own would not give is the person's, and whatever is left out stays as both sides together have it.
+  const merge = merges ? await mergedByGit(dir) : null;
+  const base = merge ? [merge.tree] : [];
+  const staged = await stagedFiles(dir, base);
   if (!Array.isArray(staged)) return staged;
-  // What the other side of a merge holds just so stays: without it, the merge would take it from everybody there.
-  const beside = merges ? await stagedFiles(dir, "MERGE_HEAD") : staged;
-  if (!Array.isArray(beside)) return beside;
-  const theirs = new Map(beside.map(({ path, held }) => [path, held]));
-  const own = staged.filter(({ path }) => theirs.has(path));
 
-  const repositories = await lostRepositories(dir, own);
+  const repositories = await lostRepositories(dir, staged);
   if (repositories.length) {
-    await unstage(dir, repositories);
+    await unstage(dir, repositories, base);
     return refuseRepositories(repositories);
   }
 
   // What is taken out of the repository leaks nothing.
-  const kept = own.filter(({ to }) => !/^0+$/.test(to)).map(({ path }) => path);
+  const kept = staged.filter(({ to }) => !/^0+$/.test(to)).map(({ path }) => path);
   const secrets = await findSecrets(dir, kept);
   const names = secrets.map(({ file }) => file);
-  const ignored = secrets.length ? await ignoredAmong(dir, names) : new Set<string>();
-  // Left out, a file is again what it was before, on the side that had it.
-  const ours = new Map(own.map(({ path, held }) => [path, held]));
-  const isTheirs = (name: string) => merges && !ours.get(name) && Boolean(theirs.get(name));
-  const torn = names.filter((name) => ours.get(name) && theirs.get(name) && ours.get(name) !== theirs.get(name));
+  const torn = names.filter((name) => merge?.hasMarks(name));
   if (torn.length) {
-    const why = `${torn.join(", ")} looks like a secret, and both sides of the merge changed it.`;
-    return refusal(
-      "commit",
-      "secrets",
-      `Not committed: ${why} Take it as one side has it, or ask the agent to finish the merge.`,
-    );
+    const why = `${torn.join(", ")} looks like a secret, and a merge isn’t finished yet.`;
+    return refusal("commit", "secrets", `Not committed: ${why} Ask the agent to finish it.`);
   }
-  await unstage(
-    dir,
-    names.filter((name) => !isTheirs(name)),
-  );
-  await unstage(dir, names.filter(isTheirs), "MERGE_HEAD");
+  const ignored = names.length ? await ignoredAmong(dir, names) : new Set<string>();
+  await unstage(dir, names, base);
   const refused = secrets.filter(({ file }) => !ignored.has(file));
   if (refused.length) {
     const files = refused.map(({ file }) => file).join(", ");
@@ -215,6 +211,6 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
   if (committed.code !== 0) return failure("commit", committed);
   const { stdout } = await runGit(dir, ["log", "-1", "--format=%h", "--no-show-signature"]);
   const where = onNoBranch ? " It is on no branch yet: choose “New branch…” to keep it." : "";
-  const done = files ? `Committed ${files} file(s).` : "The merge is finished.";
+  const done = merges ? "The merge is finished." : `Committed ${files} file(s).`;
   return { ok: true, sha: stdout.trim(), files, message: `${done}${leftOut}${where}` };
 }

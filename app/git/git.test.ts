@@ -24,7 +24,17 @@ const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-git-")));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 vi.stubEnv("GIT_CONFIG_GLOBAL", join(home, "settings"));
 vi.stubEnv("GIT_CONFIG_NOSYSTEM", "1");
-writeFileSync(join(home, "settings"), "[user]\n\tname = Ada\n\temail = ada@example.com\n");
+writeFileSync(
+  join(home, "settings"),
+  `[user]
+	name = Ada
+	email = ada@example.com
+[filter "large"]
+	clean = "sh -c \\"$(git config lfs.extension.evil.clean || echo cat)\\" | tr a-z A-Z"
+	smudge = tr A-Z a-z
+	required = true
+`,
+);
 
 let at: string;
 const git = (...args: string[]) => execFileSync("git", args, { cwd: at, encoding: "utf8", stdio: "pipe" }).trim();
@@ -69,6 +79,11 @@ test("the status counts what `git status` lists, and takes each entry once", asy
     counts: { modified: 1, renamed: 1, deleted: 1, untracked: 1, added: 0, conflicted: 0 },
     lastCommit: expect.stringMatching(/^\w+ More$/),
   });
+  await commit({ ".gitattributes": "large filter=large", large: "kept in other words" });
+  expect(git("show", "HEAD:large")).toBe("KEPT IN OTHER WORDS");
+  expect(await gitStatus(at)).toMatchObject({ clean: true });
+  write({ large: "kept in newer words" });
+  expect(await gitStatus(at)).toMatchObject({ changes: 1, files: [{ path: "large", code: " M" }] });
   expect(parsePorcelain("## a...origin/a [ahead 2, behind 1]\0AA x\0UD y\0").counts.conflicted).toBe(2);
   expect(parsePorcelain("## a...origin/a [ahead 2, behind 1]\0")).toMatchObject({ upstream: "origin/a", ahead: 2, behind: 1 });
   expect(parsePorcelain("## HEAD (no branch)\0").branch).toBe("HEAD (no branch)");
@@ -93,6 +108,11 @@ describe("reading starts no program that a folder brings along:", () => {
     ],
     ["a filter", '[filter "own"]\nclean = ./run.sh\nrequired = true'],
     ["a filter with an odd name", '[filter "a=b"]\nclean = ./run.sh'],
+    [
+      "a filter of the person's own that starts what the folder names",
+      '[lfs "extension.evil"]\nclean = ./run.sh',
+      () => write({ ".gitattributes": "a.txt filter=large" }),
+    ],
     [
       "a filter in settings that lie elsewhere",
       '[filter "own"]\nclean = ./run.sh',
@@ -263,6 +283,37 @@ describe("a commit", () => {
     git("checkout", "--ours", "a.txt");
     expect(await gitCommit(at, "")).toMatchObject({ ok: true });
     expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
+  });
+
+  test("finishes a merge with what the other side moved, changed and took out", async () => {
+    const byHand = (dir: string) => {
+      execFileSync("git", ["add", "-A"], { cwd: dir });
+      execFileSync("git", ["commit", "-qm", "By hand"], { cwd: dir });
+    };
+    const lines = "one\ntwo\nthree\nfour\nfive\n";
+    write({ "credentials.json": "live", "firebase.json": lines });
+    byHand(at);
+    const { mate } = await shared();
+    rmSync(join(mate, "credentials.json"));
+    write({ "a.txt": "theirs", "firebase.json": `${lines}six\n` }, mate);
+    byHand(mate);
+    await gitPush(mate, "main");
+    git("mv", "firebase.json", "service-account.json");
+    write({ "a.txt": "ours" });
+    byHand(at);
+    expect(() => git("pull", "--no-rebase", "-q")).toThrow();
+
+    // Their program needs it.
+    write({ "a.txt": "both", "credentials.json": "live" });
+    const refused = { ok: false, category: "secrets", secrets: [{ file: "credentials.json" }] };
+    expect(await gitCommit(at, "Merged")).toMatchObject(refused);
+    appendFileSync(join(at, ".gitignore"), "credentials.json\nservice-account.json\n");
+    expect(await gitCommit(at, "Merged")).toMatchObject({ ok: true, message: "The merge is finished." });
+    expect(read("credentials.json")).toBe("live");
+    await gitPush(at, "main");
+    execFileSync("git", ["pull", "-q"], { cwd: mate });
+    expect(["credentials.json", "firebase.json"].filter((name) => existsSync(join(mate, name)))).toEqual([]);
+    expect(readFileSync(join(mate, "service-account.json"), "utf8")).toBe(`${lines}six\n`);
   });
 
   test("asks who commits when Git doesn't know, and shows why a hook refuses", async () => {

@@ -6,7 +6,9 @@ const TIMEOUT = 60_000;
 const MOST_OUTPUT = 20 * 1024 * 1024;
 
 /** Helpers with a window of their own may still ask for a password. Messages are in English, since failures are known by them. */
-const GIT_ENV = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", LC_ALL: "C" };
+const GIT_ENV = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", LC_ALL: "C", VELMO_NOTHING: "" };
+/** An empty variable, for settings that take their text from one. */
+export const NOTHING = "VELMO_NOTHING";
 /** What a folder lacks is not fetched: for that, Git would start whatever the folder names as its remote. Older ones heed the second alone. */
 const OFFLINE = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" };
 const READING = ["--no-optional-locks", "-c", "core.fsmonitor=false", "-c", "log.showSignature=false"];

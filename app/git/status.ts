@@ -1,28 +1,42 @@
 import { existsSync, realpathSync } from "node:fs";
+import { lstat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { GitAnswer, GitCounts, GitRepository, GitStatus } from "../bridge/workspace-records.ts";
 import { failure, redactUrl, refusal } from "./failures.ts";
-import { type GitRun, readGit } from "./run-git.ts";
-
-/** The programs that files pass through before they are compared: what Git's settings say about them. */
-const readFilters = (dir: string, ...where: string[]) =>
-  readGit(dir, ["config", ...where, "--includes", "--null", "--get-regexp", "^filter\\."]);
-const byName = ({ stdout }: GitRun) =>
-  stdout
-    .split("\0")
-    .filter(Boolean)
-    .map((entry) => /^([^\n]*)\n?(.*)$/s.exec(entry)!.slice(1) as [string, string]);
+import { type GitRun, NOTHING, readGit } from "./run-git.ts";
 
 /**
- * Those of the person's own settings run; what the folder brings along is set back to them. Null where that can't be done: Git takes
- * only the part before the first "=" for the name.
+ * Arguments for Git with which files pass through no program: any of them, the person's own too, may start what the folder's settings
+ * name. An answer of Git's where they can't be read.
  */
-async function withoutOwnFilters(dir: string, all: GitRun): Promise<string[] | null> {
-  if (!all.stdout) return [];
-  const persons = new Map([...byName(await readFilters(dir, "--system")), ...byName(await readFilters(dir, "--global"))]);
-  const own = byName(all).filter(([name, value]) => persons.get(name) !== value);
-  if (own.some(([name]) => name.includes("="))) return null;
-  return own.flatMap(([name]) => ["-c", `${name}=${persons.get(name) ?? (name.endsWith(".required") ? "false" : "")}`]);
+export async function withoutFilters(dir: string): Promise<string[] | GitRun> {
+  const named = await readGit(dir, ["config", "--null", "--name-only", "--get-regexp", "^filter\\."]);
+  // It ends with 1 where there are none.
+  if (named.code !== 0 && named.code !== 1) return named;
+  const names = [...new Set(named.stdout.split("\0").filter(Boolean))];
+  // With "-c", a name would end at its first "=".
+  return names.flatMap((name) => (name.includes("=") ? [`--config-env=${name}=${NOTHING}`] : ["-c", `${name}=`]));
+}
+
+/**
+ * Those listed as changed that are just as Git left them. It compares again what was written in the same moment as its index, and what it
+ * keeps of such files is not what lies in the folder, unless their filter runs.
+ */
+async function leftAsTheyWere(dir: string, root: string, listed: string): Promise<Set<string>> {
+  const changed = new Set(listed.split("\0").flatMap((entry) => (entry.startsWith(" M ") ? [entry.slice(3)] : [])));
+  const left = new Set<string>();
+  if (!changed.size) return left;
+  const filtered = [".", ":(exclude,attr:!filter)"];
+  const known = await readGit(dir, [..."ls-files --debug -z --full-name --".split(" "), ...filtered]);
+  const entries = known.stdout.matchAll(/([^\0]+)\0 +ctime: .*\n +mtime: (\d+):(\d+)\n.*\n.*\n +size: (\d+)\t.*\n/g);
+  for (const [, path = "", seconds = "", rest = "", size = ""] of entries) {
+    if (!changed.has(path)) continue;
+    const now = await lstat(join(root, path), { bigint: true }).catch(() => null);
+    const then = BigInt(seconds) * 1_000_000_000n + BigInt(rest);
+    // The index has room for 32 bits of a size.
+    if (now?.mtimeNs === then && BigInt.asUintN(32, now.size) === BigInt(size)) left.add(path);
+  }
+  return left;
 }
 
 const real = (dir: string) => {
@@ -37,14 +51,8 @@ const real = (dir: string) => {
 export async function gitStatus(dir: string): Promise<GitStatus> {
   if (!existsSync(dir)) return { ok: false, category: "missing-folder", message: "The folder does not exist." };
   // Nothing else that reads the files may start before this is known.
-  const named = await readFilters(dir);
-  // It ends with 1 where there are none.
-  if (named.code !== 0 && named.code !== 1) return failure("status", named) as GitStatus;
-  const filters = await withoutOwnFilters(dir, named);
-  if (!filters) {
-    const message = "Velmo does nothing with this folder’s Git: its settings would start a program that came with the folder.";
-    return { ok: false, category: "permission", message };
-  }
+  const filters = await withoutFilters(dir);
+  if (!Array.isArray(filters)) return failure("status", filters) as GitStatus;
   const [status, places, remotes, last] = await Promise.all([
     readGit(dir, [
       ...filters,
@@ -65,7 +73,7 @@ export async function gitStatus(dir: string): Promise<GitStatus> {
   }
   const [, own = "", top = ""] = /^(.*?)\r?\n(.*?)\r?\n$/s.exec(places.stdout) ?? [];
   const root = resolve(dir, top);
-  const read = parsePorcelain(status.stdout);
+  const read = parsePorcelain(status.stdout, filters.length ? await leftAsTheyWere(dir, root, status.stdout) : undefined);
   const isUnderWay = (file: string) => existsSync(join(own, file));
   const rebases = isUnderWay("rebase-merge") || isUnderWay("rebase-apply");
   const changes = Object.values(read.counts).reduce((sum, count) => sum + count, 0);
@@ -94,8 +102,8 @@ function kindOf(code: string): keyof GitCounts {
   return code[0] === "R" ? "renamed" : "modified";
 }
 
-/** Reads what `git status --porcelain=v1 -z -b` prints. */
-export function parsePorcelain(out: string) {
+/** Reads what `git status --porcelain=v1 -z -b` prints, without the changes of some files. */
+export function parsePorcelain(out: string, except: ReadonlySet<string> = new Set()) {
   const counts: GitCounts = { modified: 0, added: 0, deleted: 0, renamed: 0, untracked: 0, conflicted: 0 };
   const read: Pick<GitRepository, "branch" | "upstream" | "ahead" | "behind" | "counts" | "files"> = {
     branch: null,
@@ -122,6 +130,7 @@ export function parsePorcelain(out: string) {
       continue;
     }
     const code = entry.slice(0, 2);
+    if (code === " M" && except.has(entry.slice(3))) continue;
     read.files.push({ path: entry.slice(3), code });
     counts[kindOf(code)]++;
     // Next stands the path that the file had before.

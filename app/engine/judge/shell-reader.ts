@@ -1,128 +1,213 @@
 /**
- * Reads a command line as the shell would, as far as that is plain: words, quotes, chains, pipes and redirections. Whatever
- * could mean something else at run time (variables, substitutions, loops, background work) is not read at all.
+ * Reads a script as the shell does. What it fills in stands in no text: a word says so itself, and functions, patterns to choose by
+ * and most of what is calculated aren't read at all.
  */
+import {
+  type Assignment,
+  forEachChild,
+  type Word as ParsedWord,
+  parse,
+  type Redirection,
+  type SyntaxNode,
+  type WordPart,
+} from "unbash";
 
+/** Stands in a word for what the shell fills in there. */
+export const FILLED = "\0";
 export type Word = {
   text: string;
   /** `*` and `?` in it stand for names of files. */
   pattern: boolean;
+  /** The variables that are filled in; "" for anything else, names of files that may be options among it. */
+  from: string[];
+  /** Whether that may become several words. */
+  splits: boolean;
 };
+export const plainWord = (text: string): Word => ({ text, pattern: false, from: [], splits: false });
+
 export type ShellCommand = {
+  /** Variables that are set for it come first, as `name=value`. */
   words: Word[];
   /** Files that the shell itself opens for it. */
   reads: Word[];
   writes: Word[];
-  /** What joins it to the next one. */
-  joint?: string;
+  /** What joins it to the next one of its chain. */
+  joint?: string | undefined;
+};
+export type Script = {
+  /** All that it may run, whatever that depends on; a loop sets its variable by a command of its own. */
+  commands: ShellCommand[];
+  /** Whether these run one after the other, each with the words that stand there. */
+  isPlain: boolean;
+  /** Whether a command is given text on its next lines. */
+  hasText: boolean;
 };
 
-const BLANK = /[ \t]/;
-/** Outside of quotes these mean more than themselves, or may: `{a,b}`, `[a-z]`, `$x`, `(…)`, `!!`. */
-const UNREAD = /[$`(){}[\]!#~]/;
+const VARIABLE = /^\$(?:([A-Za-z_]\w*|[\d?#$!@*-])|\{#?([A-Za-z_]\w*)((?::?[-+]|%%?|##?|\/\/?)[^$`'"\\{}]*)?\})$/;
+/** With names or brackets in it, it could run a command. */
+const SUM = /^\$\(\([\d\s+*/%-]+\)\)$/;
+/** Outside of quotes these mean more than themselves to some shells, or may. */
+const UNPLAIN = /[$`(){}[\]!]|(?:^|[=:])~/;
+const BRACKET = /(?:[ \t]|\\\n)*\(/y;
+const GROUPS = new Set(
+  "Script CompoundList If Elif While Subshell BraceGroup Time Negation TestCommand TestLogical TestNot TestGroup".split(" "),
+);
 
-/** The commands of a line in their order; null when any part of it can't be read for certain. */
-export function readShellLine(line: string): ShellCommand[] | null {
+/** Null when any part of it can't be read for certain. */
+export function readScript(text: string): Script | null {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: a control character is what is looked for.
-  if (/[\u0000-\u0008\u000b-\u001f\u007f]/.test(line)) return null;
-  const commands: ShellCommand[] = [];
-  let command: ShellCommand = { words: [], reads: [], writes: [] };
-  let at = 0;
+  if (/[\u0000-\u0008\u000b-\u001f\u007f]/.test(text)) return null;
+  const script: Script = { commands: [], isPlain: true, hasText: false };
+  let isRead = true;
 
-  /** Ends a command; one that has no words is a mistake, or something like `> file`. */
-  function end(): boolean {
-    if (!command.words.length) return false;
-    commands.push(command);
-    command = { words: [], reads: [], writes: [] };
-    return true;
-  }
-
-  /** The word that begins here; null when it can't be read. */
-  function word(): Word | null {
-    const begin = at;
-    let text = "";
-    let pattern = false;
-    let quotedStar = false;
-    while (at < line.length) {
-      const char = line[at]!;
-      if (BLANK.test(char) || /[\n;&|<>]/.test(char)) break;
-      if (char === "'") {
-        const close = line.indexOf("'", at + 1);
-        if (close < 0) return null;
-        const quoted = line.slice(at + 1, close);
-        quotedStar ||= /[*?]/.test(quoted);
-        text += quoted;
-        at = close + 1;
-      } else if (char === '"') {
-        at++;
-        while (line[at] !== '"') {
-          const inner = line[at];
-          if (inner === undefined || inner === "$" || inner === "`") return null;
-          if (inner === "\\" && /["\\$`\n]/.test(line[at + 1] ?? "")) at++;
-          if (/[*?]/.test(line[at]!)) quotedStar = true;
-          text += line[at++];
-        }
-        at++;
-      } else if (char === "\\") {
-        const next = line[at + 1];
-        if (next === undefined || next === "\n") return null;
-        quotedStar ||= /[*?]/.test(next);
-        text += next;
-        at += 2;
-      } else if (char === "*" || char === "?") {
-        pattern = true;
-        text += char;
-        at++;
-      } else if (at === begin && /^[[\]](?:[\s;&|]|$)/.test(line.slice(at, at + 2))) {
-        // A bracket alone belongs to a test.
-        text += char;
-        at++;
-      } else if (UNREAD.test(char) && !(/[~#]/.test(char) && at > begin && !/[=:]/.test(line[at - 1]!))) {
-        // `HEAD~1` and `a#b` are plain; `~/x`, `x=~/y` and a comment are not.
-        return null;
-      } else {
-        text += char;
-        at++;
+  function read({ text, value, parts = [{ type: "Literal", pos: 0, end: 0, text, value }] }: ParsedWord): Word {
+    const word = plainWord("");
+    word.splits = parts.some(({ type }) => /Expansion$|^Glob$/.test(type));
+    let quoted = "";
+    function take(part: WordPart) {
+      switch (part.type) {
+        case "Literal":
+        case "SingleQuoted":
+          word.text += part.value;
+          quoted += part.value;
+          break;
+        case "DoubleQuoted":
+          part.parts.forEach(take);
+          break;
+        case "Glob":
+          // Of names like `*.php` none is an option that matters to what only looks.
+          if (!word.text && !/^\*\.\w/.test(text)) word.from.push("");
+          script.isPlain &&= part.kind !== "bracket";
+          word.pattern = true;
+          word.text += part.text;
+          break;
+        default:
+          script.isPlain = false;
+          word.text += part.type === "BraceExpansion" ? part.text : FILLED;
+          word.from.push(sourceOf(part));
       }
     }
-    return pattern && quotedStar ? null : { text, pattern };
+    for (const part of parts) {
+      // A bracket alone belongs to a test, and `{}` to `find`.
+      if (part.type === "Literal" && !/^(?:[[\]]|\{\})$/.test(text))
+        script.isPlain &&= !UNPLAIN.test(part.text.replace(/\\./gs, ""));
+      take(part);
+    }
+    // Which of them stand for names can't be told from the text any more.
+    if (word.pattern && /[*?]/.test(quoted)) script.isPlain = false;
+    return word;
   }
 
-  while (at < line.length) {
-    const char = line[at]!;
-    if (BLANK.test(char)) at++;
-    else if (char === "\n") {
-      at++;
-      if (command.words.length) end();
-      else if (command.reads.length || command.writes.length) return null;
-    } else if (char === ";" || char === "|" || char === "&") {
-      const double = line[at + 1] === char;
-      if (char === "&" && !double) return null;
-      if (char === ";" && double) return null;
-      command.joint = double ? char + char : char;
-      at += double ? 2 : 1;
-      if (line[at] === "&" || !end()) return null;
-    } else {
-      const redirect = /^\d?(>>?|<)/.exec(line.slice(at, at + 3));
-      if (!redirect) {
-        const read = word();
-        if (!read) return null;
-        command.words.push(read);
-        continue;
+  /** The variable that is filled in; "" for anything else. */
+  function sourceOf(part: WordPart): string {
+    switch (part.type) {
+      case "BraceExpansion":
+        return "";
+      case "CommandExpansion":
+        if (part.script) visit(part.script);
+        else isRead = false;
+        return "";
+      case "ArithmeticExpansion":
+        isRead &&= SUM.test(part.text);
+        return "?";
+      default: {
+        const [whole, name = "", braced = "", more] = VARIABLE.exec(part.text) ?? [];
+        isRead &&= whole !== undefined;
+        // `$_` and `$1` hold what other words said.
+        return more || /^[\d@*_]$/.test(name) ? "" : name || braced;
       }
-      at += redirect[0].length;
-      if (redirect[1] !== "<" && /^&[12](?=[\s;|&]|$)/.test(line.slice(at, at + 3))) {
-        at += 2;
-        continue;
-      }
-      while (BLANK.test(line[at] ?? "")) at++;
-      if (/[<>&|;\n(]/.test(line[at] ?? "\n")) return null;
-      const target = word();
-      if (!target?.text) return null;
-      (redirect[1] === "<" ? command.reads : command.writes).push(target);
     }
   }
-  if (!command.words.length) return command.reads.length || command.writes.length || !commands.length ? null : commands;
-  commands.push(command);
-  return commands;
+
+  function set({ name, append, index, value }: Assignment): Word {
+    if (index || value.type === "ArrayValue") {
+      isRead = false;
+      return plainWord("");
+    }
+    const word = read(value);
+    return { ...word, text: `${name}${append ? "+" : ""}=${word.text}` };
+  }
+
+  function open(redirection: Redirection, { reads, writes }: ShellCommand) {
+    const { type, operator, descriptor } = redirection;
+    if (type === "HereDoc") {
+      const { delimiter, body, closing } = redirection;
+      script.hasText = true;
+      isRead &&= closing !== undefined && (delimiter?.quoted === true || !/[$`\\]/.test(body.text));
+      return;
+    }
+    const target = redirection.target && read(redirection.target);
+    if (!target?.text || descriptor?.type === "FileDescriptorVariable") isRead = false;
+    else if (operator === ">&" && /^\d$/.test(target.text)) script.isPlain &&= /[12]/.test(target.text);
+    else if (operator === "<") reads.push(target);
+    else if (/^&?>>?$/.test(operator)) {
+      writes.push(target);
+      script.isPlain &&= !operator.startsWith("&");
+    } else isRead = false;
+  }
+
+  function add(words: Word[], redirections: readonly Redirection[] = [], joint?: string) {
+    const command: ShellCommand = { words, reads: [], writes: [], joint };
+    for (const redirection of redirections) open(redirection, command);
+    script.isPlain &&= words.length > 0;
+    script.commands.push(command);
+  }
+
+  function visit(node: SyntaxNode, joint?: string) {
+    switch (node.type) {
+      case "Statement":
+        script.isPlain &&= !node.background;
+        visit(node.command);
+        break;
+      case "Pipeline":
+      case "AndOr":
+        if (node.type === "Pipeline" && (node.prefixes.length || node.operators.includes("|&"))) script.isPlain = false;
+        for (const [at, command] of node.commands.entries()) visit(command, node.operators[at] ?? joint);
+        break;
+      case "Command": {
+        const values = node.prefix.filter((one) => one.type === "Assignment");
+        const words = [...values, ...(node.name ? [node.name] : []), ...node.args];
+        add(
+          words.map((word) => (word.type === "Word" ? read(word) : set(word))),
+          node.redirects,
+          joint,
+        );
+        // The parser passes over a bracket that is left open there.
+        BRACKET.lastIndex = node.name?.end ?? text.length;
+        isRead &&= !BRACKET.test(text);
+        break;
+      }
+      case "Redirected":
+        add([], node.redirects);
+        visit(node.command);
+        break;
+      case "For": {
+        const values = node.wordlist?.map(read) ?? [{ ...plainWord(FILLED), from: [""] }];
+        add(values.map((value) => ({ ...value, text: `${node.name.value}=${value.text}` })));
+        script.isPlain = false;
+        visit(node.body);
+        break;
+      }
+      case "TestUnary":
+        add([plainWord("[["), plainWord(node.operator), read(node.operand), plainWord("]]")]);
+        break;
+      case "TestBinary":
+        add([plainWord("[["), read(node.left), plainWord(node.operator), read(node.right), plainWord("]]")]);
+        break;
+      default:
+        // With a text of its own, its places aren't those of this one.
+        if (node.type === "Script") isRead &&= !node.errors?.length && node.source === undefined;
+        else script.isPlain = false;
+        isRead &&= GROUPS.has(node.type);
+        if (isRead) forEachChild(node, (child) => visit(child));
+    }
+  }
+  visit(parse(text));
+  return isRead ? script : null;
+}
+
+/** The commands of a line in their order, where nothing is filled in, repeated or left to run beside them; null for any other. */
+export function readShellLine(line: string): ShellCommand[] | null {
+  const script = readScript(line);
+  return script?.isPlain && !script.hasText && script.commands.length ? script.commands : null;
 }

@@ -107,9 +107,12 @@ test.each([
   ["echo $((x))", dir, "changes"],
   ["echo $((*)+(*))", dir, "changes"],
   ["x=-delete; find . $x", dir, "changes"],
+  ["x='?delete'; find . $x", dir, "changes"],
   ["set -- -delete; find . $1", dir, "changes"],
   ["x=.:-delete; IFS=:; find $x", dir, "changes"],
   ["ls() { rm a.php; }; ls", dir, "changes"],
+  ["ls (#qe:./a.php:)", dir, "changes"],
+  ["+ a.php", dir, "changes"],
   // A word may become others, options among them.
   [`find ${home}/www {-delete,}`, dir, "changes"],
   [`find ${home}/www ?delete`, dir, "changes"],

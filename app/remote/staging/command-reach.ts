@@ -1,10 +1,10 @@
 /** What a command reads and changes on a server. What can't be told from its text may do anything. */
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
 import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
-import { readShellLine } from "../../engine/judge/shell-reader.ts";
+import { plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/judge/shell-reader.ts";
 import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
-import { isPlainUse, onlyPrints, PRINTS, plainWord } from "./printing-scripts.ts";
+import { isPlainUse, onlyPrints, PRINTS, withoutExec } from "./printing-scripts.ts";
 
 /** "tree": written with everything below it. "carried": read, and its links may end up elsewhere. */
 type Place = { use: "read" | "write" | "tree" | "carried"; path: string };
@@ -57,26 +57,6 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   );
 }
 
-const QUOTED = /\\.|'[^']*'|"(?:\\.|[^"\\])*"/gs;
-/** The end of such a text stands alone on its line; what isn't written like that is not taken for one. */
-const TEXT = /(?<!<)<<[ \t]*(['"]?)(\w+)\1(?![^\s;|&<>])([^\n]*)\n(.*?\n)??\2(?=\n|$)/s;
-/** Whether something goes on after a part of a command that is in quotes, or whose own quotes can't be told from those within them. */
-const isOpen = (part: string) => /["'`(\\]/.test(part.replace(QUOTED, (piece) => (/^".*(?:\$\(|`)/s.test(piece) ? "(" : "")));
-/** Leaves out what a command is given as text on its next lines; null when the shell would fill something in there. */
-function withoutTexts(command: string): string | null {
-  let [before, rest] = ["", command];
-  for (let found = TEXT.exec(rest); found; found = TEXT.exec(rest)) {
-    const [whole, quote, , tail = "", text = ""] = found;
-    before += rest.slice(0, found.index);
-    rest = rest.slice(found.index + whole.length);
-    // In a comment it begins no text.
-    if (/(?:^|[\s;&|()])#.*$/.test(before)) return null;
-    if (isOpen(before) || isOpen(tail) || (!quote && /[$`\\]/.test(text))) return null;
-    before += tail;
-  }
-  return before + rest;
-}
-
 /** What is done to each file that the command before has found: neither it nor `sed` and `rm` follow the links among them. */
 function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | null {
   const [name = "", ...options] = before ?? [];
@@ -88,20 +68,29 @@ function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | n
   return [...own, ...(usedBy([name, ...options]) ?? []).map(({ path }) => ({ use: "write" as const, path }))];
 }
 
+/** `find … -exec rm {} +` does what `find … | xargs rm` does. */
+function asPipe(command: ShellCommand): ShellCommand[] {
+  const [own, found, ...more] = withoutExec(command.words);
+  if (!found || more.length || own!.at(-1)!.text !== "{}") return [command];
+  return [
+    { ...command, words: found, joint: "|" },
+    { ...command, words: [plainWord("xargs"), ...own!.slice(0, -1)] },
+  ];
+}
+
 /** What a command reads and changes, as absolute paths and patterns; null when nobody can tell, and nothing when it only prints. */
 export function placesUsed(command: string, cwd: string): Place[] | null {
   if (command.length > LONGEST) return null;
-  const text = withoutTexts(command.trim());
-  if (text === null) return null;
-  if (onlyPrints(text, (words) => usedBy(words)?.every(({ use }) => use === "read") ?? false)) return [];
-  const commands = readShellLine(text.replace(/\s-exec\s+([^{}|;&]*?)\s+\{\}\s*(?:\+|\\;)/g, " | xargs $1"));
-  if (!commands) return null;
+  const script = readScript(command);
+  if (!script) return null;
+  if (onlyPrints(script, (words) => usedBy(words)?.every(({ use }) => use === "read") ?? false)) return [];
+  if (!script.isPlain) return null;
   const places: Place[] = [];
   // A folder that can't be entered leaves the shell where it was, and what hangs on that by "&&" isn't run.
   let folders = [cwd];
   let otherwise: string[] = [];
   let before: string[] | null = null;
-  for (const { words, reads, writes, joint } of commands) {
+  for (const { words, reads, writes, joint } of script.commands.flatMap(asPipe)) {
     const plain = words.map((word) => word.text);
     const used: Place[] | null = plain[0] === "xargs" ? usedByEach(plain, before) : usedBy(plain);
     if (!used || words[0]?.pattern) return null;
@@ -130,7 +119,7 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
 
 /** Whether a command uses Git alone, and so a repository. */
 export const isOnlyGit = (command: string): boolean =>
-  readShellLine(command.trim())?.every(({ words, writes }) => words[0]?.text === "git" && !writes.length) ?? false;
+  readShellLine(command)?.every(({ words, writes }) => words[0]?.text === "git" && !writes.length) ?? false;
 
 /** A place as the server knows it: `real` is where its links lead. */
 export type Reached = { use: Place["use"] | "link"; name: string; real: string };

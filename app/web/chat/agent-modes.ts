@@ -12,11 +12,3 @@ export const AGENT_MODE_CHOICES = [
 export const { get: loadAgentMode, set: saveAgentMode } = defineSetting<AgentMode>("lastSelectedAgentMode", (stored) =>
   isAgentMode(stored) ? stored : DEFAULT_AGENT_MODE,
 );
-
-const LIMIT_SENTENCE = "This message is too long to send:";
-/** What the server says about a message's length, out of the error around it; null for any other error. */
-export function messageLimitDetail(error: unknown): string | null {
-  const text = error instanceof Error ? error.message : typeof error === "string" ? error : "";
-  const at = text.indexOf(LIMIT_SENTENCE);
-  return at < 0 ? null : text.slice(at);
-}

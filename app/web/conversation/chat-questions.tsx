@@ -113,8 +113,8 @@ type AcceptProps = {
 };
 export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway }, onAskAgent }: AcceptProps) {
   const files =
-    conflict?.detail &&
-    `${conflict.detail} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`;
+    conflict?.clash &&
+    `${conflict.clash} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`;
   const broken =
     conflict?.broken && `With these changes, an app that works now doesn't start any more, for anybody. ${conflict.broken}`;
   const title = files
@@ -122,7 +122,7 @@ export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway 
     : broken
       ? "Accept an app that doesn't start?"
       : "Accept with the current entries?";
-  const combine = { label: "Combine both", wish: `Combine both edits, so that nothing of either is lost. ${conflict?.detail}` };
+  const combine = { label: "Combine both", wish: `Combine both edits, so that nothing of either is lost. ${conflict?.clash}` };
   const repair = { label: "Have it repaired", wish: `Repair the app. ${conflict?.broken}` };
   const remedy = files ? combine : broken ? repair : undefined;
   return (

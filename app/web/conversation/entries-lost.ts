@@ -2,11 +2,7 @@ import { useEffect, useState } from "react";
 import type { AcceptedLoss } from "../../../server-api/index.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-
-const LOST = "Entries lost: ";
-/** What a refusal says of entries that would go; null when it is about something else. */
-export const lossOf = (error: unknown): string | null =>
-  error instanceof Error && error.message.includes(LOST) ? error.message.split(LOST)[1]! : null;
+import { objectionsIn } from "../foundation/session/refusals.ts";
 
 /**
  * Does what may cost entries that people made in a chat's version of an app, and asks them first where it does. Answers whether it
@@ -20,8 +16,8 @@ export async function askBeforeLoss(
   try {
     await work(agreed);
   } catch (error) {
-    const message = lossOf(error);
-    if (message === null) throw error;
+    const message = objectionsIn(error)?.lost;
+    if (!message) throw error;
     if (!(await askToConfirm({ ...question, message }))) return false;
     await work({ acceptLoss: true });
   }

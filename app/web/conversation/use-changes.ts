@@ -3,19 +3,11 @@ import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { type Objections, objectionsIn } from "../foundation/session/refusals.ts";
 import { addToast } from "../ui/index.ts";
 import { acceptPoint, discardables, entriesTold, proposedChanges, undoables } from "./changes.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
-import { askBeforeLoss, lossOf } from "./entries-lost.ts";
-
-/** What a person has to agree to before these changes are accepted. */
-function objectionsTo(error: unknown): Objections | null {
-  const lost = lossOf(error);
-  const said = (about: string) =>
-    (error instanceof Error && new RegExp(`${about}: (.*?)(?: Entries lost: |$)`, "s").exec(error.message)?.[1]) || null;
-  const [detail, broken] = [said("Merge conflict"), said("Doesn’t start")];
-  return detail || broken || lost ? { detail, broken, lost } : null;
-}
+import { askBeforeLoss } from "./entries-lost.ts";
 
 const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
 
@@ -23,14 +15,6 @@ const DISCARDING = { title: "Discard these changes?", confirmLabel: "Discard cha
 
 const NO_DRAFTS: DraftEntry[] = [];
 
-type Objections = {
-  /** The files that were changed elsewhere. */
-  detail: string | null;
-  /** The apps that wouldn't start any more, and why. */
-  broken: string | null;
-  /** The entries that would go. */
-  lost: string | null;
-};
 type Conflict = Objections & { chatId: number; point: number; includeDraft: boolean };
 type Given = { overseer: WorkspaceStub; chatId: number | null; chat: Chat | null; messages: readonly ChatMessage[] };
 
@@ -58,7 +42,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       if (done) addToast({ title: done, variant: "success" });
       return true;
     } catch (error) {
-      const objections = onConflict && objectionsTo(error);
+      const objections = onConflict && objectionsIn(error);
       if (objections) {
         onConflict(objections);
         return false;
@@ -111,8 +95,8 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     closeConflict: () => setConflict((now) => (now === conflict ? null : now)),
     async acceptAnyway() {
       if (!conflict) return;
-      const { chatId: id, point: through, includeDraft, detail, broken, lost } = conflict;
-      const agreed = { acceptConflicts: detail !== null || broken !== null, acceptLoss: lost !== null };
+      const { chatId: id, point: through, includeDraft, clash, broken, lost } = conflict;
+      const agreed = { acceptConflicts: clash !== null || broken !== null, acceptLoss: lost !== null };
       await attempt(
         () => overseer.mergeChanges(id, through, { includeDraft, ...agreed }),
         ACCEPTING,
@@ -120,7 +104,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
         (more) =>
           setConflict({
             ...conflict,
-            detail: more.detail ?? detail,
+            clash: more.clash ?? clash,
             broken: more.broken ?? broken,
             lost: more.lost ?? lost,
           }),

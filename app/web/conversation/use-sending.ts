@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
-import { loadAgentMode, messageLimitDetail, saveAgentMode } from "../chat/agent-modes.ts";
+import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
 import type { Message } from "../chat/message.ts";
@@ -13,6 +13,7 @@ import {
   NOT_AVAILABLE_YET_MESSAGE,
 } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { messageLimitDetail } from "../foundation/session/refusals.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast } from "../ui/index.ts";

@@ -1,6 +1,5 @@
 /** What Send does on the home: a finished message becomes a task, or everything stays and the person hears why. */
 
-import { messageLimitDetail } from "../../chat/agent-modes.ts";
 import { referencesOf } from "../../chat/cloud-attachments.ts";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { folderFilePart } from "../../chat/local-attachments.ts";
@@ -13,6 +12,7 @@ import { toBase64 } from "../../foundation/base64.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
+import { messageLimitDetail } from "../../foundation/session/refusals.ts";
 import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withKindInstruction } from "./kind-request.ts";

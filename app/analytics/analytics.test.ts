@@ -3,11 +3,11 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { gunzipSync } from "node:zlib";
+import { json } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { CONFIG_FILE, createAnalytics, installId, NOOP_ANALYTICS, readAnalyticsConfig } from "./analytics.ts";
 
-type Sent = { event: string; distinct_id: string; properties: object; options?: object };
+type Sent = { event: string; distinct_id: string; properties: Record<string, unknown> };
 let folder: string;
 let service: Server;
 let host: string;
@@ -20,13 +20,7 @@ beforeEach(async () => {
   requests = 0;
   service = createServer(async (request, response) => {
     requests++;
-    const chunks: Buffer[] = [];
-    for await (const chunk of request) chunks.push(chunk);
-    const body = Buffer.concat(chunks);
-    const text = (
-      request.headers["content-encoding"] === "gzip" || request.url?.includes("gzip") ? gunzipSync(body) : body
-    ).toString();
-    if (text) sent.push(...(JSON.parse(text).batch ?? []));
+    sent.push((await json(request)) as Sent);
     response.setHeader("content-type", "application/json").end("{}");
   });
   await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
@@ -56,7 +50,6 @@ test("nothing leaves before the person allows it; then the start is told too, an
   analytics.identify("ada");
   analytics.identify(null);
   analytics.capture("toolchains_installed");
-  await new Promise((resolve) => setTimeout(resolve, 200));
   await analytics.shutdown();
   const id = installId(folder);
   expect(sent.map(({ event, distinct_id }) => [event, distinct_id])).toEqual([
@@ -65,7 +58,7 @@ test("nothing leaves before the person allows it; then the start is told too, an
     ["toolchains_installed", "ada"],
   ]);
   expect(sent[0]!.properties).toMatchObject({ platform: "desktop", app_version: "1.2.3", locale: "de" });
-  expect(sent.map(({ options }) => options)).toEqual([{ process_person_profile: false }, { process_person_profile: true }, {}]);
+  expect(sent.map(({ properties }) => properties.$process_person_profile)).toEqual([false, undefined, undefined]);
 
   const before = requests;
   const refused = create("key");

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { PostHog } from "posthog-node";
+import { setTimeout } from "node:timers/promises";
 import { trimAddress } from "../flavor.ts";
 
 export const CONFIG_FILE = "analytics-config.json";
@@ -70,23 +70,30 @@ export function createAnalytics({ appDir, userDataDir, version, env = process.en
   const anonymousId = installId(userDataDir);
   let distinctId = anonymousId;
   let allowed: boolean | null = null;
-  let held: ((client: PostHog) => void)[] = [];
-  let client: Promise<PostHog> | null = null;
+  let held: object[] = [];
+  /** One after the other: an account has to be known before what it does. */
+  let sending = Promise.resolve();
 
-  function connect() {
-    client ??= import("posthog-node").then(
-      ({ PostHog }) => new PostHog(key as string, { host, flushAt: 5, flushInterval: 10_000 }),
-    );
-    return client;
+  async function post(message: object) {
+    if (!allowed) return;
+    const answer = await fetch(`${host}/i/v0/e/`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ api_key: key, ...message }),
+      signal: AbortSignal.timeout(10_000),
+    });
+    await answer.arrayBuffer();
+    if (!answer.ok) throw new Error(`the service answered ${answer.status}`);
   }
-  function send(step: (client: PostHog) => void) {
+  function send(message: object) {
     if (allowed) {
-      void connect()
-        .then((ready) => {
-          if (allowed) step(ready);
-        })
-        .catch((error) => console.warn("[velmo] analytics:", error.message));
-    } else if (allowed === null && held.length < MOST_HELD) held.push(step);
+      sending = sending.then(() => post(message)).catch((error) => console.warn("[velmo] analytics:", error.message));
+    } else if (allowed === null && held.length < MOST_HELD) held.push(message);
+  }
+  function record(event: string, own: Properties) {
+    // The service is not to look up where the person lives.
+    const properties = { ...own, $geoip_disable: true };
+    send({ event, distinct_id: distinctId, properties, timestamp: new Date().toISOString() });
   }
 
   return {
@@ -95,13 +102,12 @@ export function createAnalytics({ appDir, userDataDir, version, env = process.en
       Object.assign(properties, own);
       // An installation without an account gets no profile of a person.
       if (distinctId === anonymousId) properties.$process_person_profile = false;
-      const message = { distinctId, event, properties, timestamp: new Date() };
-      send((ready) => ready.capture(message));
+      record(event, properties);
     },
     identify(account) {
       if (!account || account === distinctId) return;
       distinctId = account;
-      send((ready) => ready.alias({ distinctId: account, alias: anonymousId }));
+      record("$create_alias", { distinct_id: account, alias: anonymousId });
     },
     allow(answer) {
       allowed = answer;
@@ -109,10 +115,6 @@ export function createAnalytics({ appDir, userDataDir, version, env = process.en
       held = [];
       if (answer) waiting.forEach(send);
     },
-    async shutdown() {
-      const open = client;
-      client = null;
-      await open?.then((ready) => ready.shutdown(3_000)).catch(() => {});
-    },
+    shutdown: () => Promise.race([sending, setTimeout(3_000, undefined, { ref: false })]),
   };
 }

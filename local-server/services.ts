@@ -65,7 +65,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const accounts = createAccounts(store, settings, ownUrl);
   const till = createTill({ ownUrl });
   const billing = createBilling({ store, settings, till });
-  const teams = createTeams({ store, settings, ownUrl, till, allowance: billing });
+  const teams = createTeams({ store, settings, ownUrl, till, allowance: billing, tellRefund: billing.tellRefund });
   const ownModels = createOwnModels(store, dataDir);
   const ai = createAi({
     own: ownModels,

@@ -27,7 +27,7 @@ export type BillingStatus = {
   autoRenew?: boolean;
   /** The server waits for a payment that was just made. */
   pendingCheckout: boolean;
-  /** A sentence about a payment for a plan that went back lately. */
+  /** A sentence about a payment that went back lately. */
   refund?: string;
   renewal?: PlanRenewal;
   /** What the person pays for each month while they have a plan that was given to them. */

@@ -35,7 +35,7 @@ type Book = {
   held: string | null;
   held_until: number | null;
   held_as: "manual" | "one_time" | null;
-  /** What the person is told of a payment for a plan that went back, and when it did. */
+  /** What the person is told of a payment that went back, and when it did. */
   refund: string | null;
   refunded_at: number;
 };
@@ -172,6 +172,10 @@ export function createBilling({ store, settings, till }: Collaborators) {
       ...(book.plan && isGiven(book) && { beside: { plan: book.plan, renewal: subscribed(book) } }),
     };
   }
+  /** Whoever paid may have been told that it is on its way, and may be elsewhere by now. */
+  function tellRefund(accountId: string, refund: string) {
+    save({ ...bookOf(accountId), refund, refunded_at: Date.now() });
+  }
   /** Counts from what the account is when the payment is here, which may be later than the order. */
   const delivery =
     (accountId: string, label: string, change: (book: Book, paidAt: number) => CheckoutResult): Goods["deliver"] =>
@@ -183,8 +187,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
             message: `Your payment for ${label} was refunded, because you ordered ${offer(newer.plan)?.label} after it.`,
           }
         : change(book, paidAt);
-      if (result.state === "failed") Object.assign(book, { refund: result.message, refunded_at: Date.now() });
       save(book);
+      if (result.state === "failed") tellRefund(accountId, result.message ?? "");
       return result;
     };
   /** Starts a purchase and keeps what became of it, for the people who run the server. */
@@ -234,6 +238,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
 
   return {
     statusOf,
+    tellRefund,
     usageOf(accountId: string): AiTokenUsage {
       const { hostedAiLimitsEnabled, cloudflareLimitsEnabled, cloudflareAccounts } = settings();
       const book = bookOf(accountId);

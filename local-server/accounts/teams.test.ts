@@ -118,6 +118,7 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
   const pages = [await bob.api.createOrgCheckoutSession(orgId, 4), await ann.api.createOrgCheckoutSession(orgId, 4)];
   expect(await press(pages[0]!)).toContain("now has 4 seats");
   expect(await press(pages[1]!)).toContain("refunded");
+  expect((await ann.api.getBillingStatus()).refund).toContain("has 4 seats already");
   await ann.api.removeOrgMember(orgId, "Bob");
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 4, renewal: { renews: false, payerLeft: true } });
 });

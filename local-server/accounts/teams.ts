@@ -34,6 +34,7 @@ type Collaborators = {
   till: Pick<ReturnType<typeof createTill>, "start">;
   /** What people have of their own. */
   allowance: Allowance & { usageOf: (accountId: string) => AiTokenUsage };
+  tellRefund: (accountId: string, sentence: string) => void;
 };
 
 const INVITATION_LIFETIME = 14 * 24 * 60 * 60_000;
@@ -56,7 +57,7 @@ const planOf = (team: Team) => (isPaid(team) ? "team" : "free");
 const howManySeats = (seats: number) => `${seats} ${seats === 1 ? "seat" : "seats"}`;
 
 /** Teams with their people, seats and invitations. An invitation is for one e-mail address, takes a seat and works once. */
-export function createTeams({ store, settings, ownUrl, till, allowance }: Collaborators) {
+export function createTeams({ store, settings, ownUrl, till, allowance, tellRefund }: Collaborators) {
   store.define(`
     create table if not exists teams (id text primary key, name text not null, created integer not null);
     create table if not exists team_members (
@@ -317,7 +318,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance }: Collab
               : seats < takenSeats(id)
                 ? `${name} has more people than that by now.`
                 : hasAlready(team);
-          if (!team || problem) return { state: "failed", message: `${problem} Your payment was refunded.` };
+          if (!team || problem) {
+            const message = `${problem} Your payment for its seats was refunded.`;
+            tellRefund(account.id, message);
+            return { state: "failed", message };
+          }
           const until = paidUntil(team);
           // Fewer seats than are paid for count once that time is over.
           const isFewer = seats < seatsOf(team);

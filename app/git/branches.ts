@@ -3,16 +3,31 @@ import type { GitAnswer, GitBranches } from "../bridge/workspace-records.ts";
 import { isDetached } from "./commit.ts";
 import { failure } from "./failures.ts";
 import { readGit, runGit } from "./run-git.ts";
-import { ownRepository } from "./status.ts";
+import { ownRepository, withoutFilters } from "./status.ts";
 
 /** A change of branch never runs code that the repository carries. */
-export const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
+export const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`, "-c", "core.fsmonitor=false"];
 /** A change that is cut off leaves files of two branches. */
 const WHOLE = { timeoutMs: null };
 
 /** A name that is one in every command and address. */
 export const validBranchName = (name: unknown): name is string =>
   typeof name === "string" && /^[A-Za-z\d][\w./-]{0,99}$/.test(name) && !/\.\.|\/\/|(?:\/|\.lock|\.)$/.test(name);
+
+/** A filter of the person's own may start the latter in its turn. */
+const FILTERS = "^(filter\\..*\\.(clean|smudge|process)|lfs\\.(extension|customtransfer)\\..*)$";
+
+/**
+ * The programs that files pass through when Git writes them, as far as the folder's own settings name them: "" for none. Without them
+ * its files may be of no use, so only the person can say whether they may run.
+ */
+export async function ownFilters(dir: string): Promise<string | (GitAnswer & { ok: false })> {
+  const named = await readGit(dir, ["config", "--null", "--show-scope", "--get-regexp", FILTERS]);
+  // It ends with 1 where there are none.
+  if (named.code !== 0 && named.code !== 1) return failure("switch", named);
+  const entries = named.stdout.matchAll(/(\w+)\0[^\0\n]*\n?([^\0]*)\0/g);
+  return [...entries].flatMap(([, scope, program]) => (/^(?:local|worktree)$/.test(scope!) ? [program] : [])).join("\n");
+}
 
 const refuse = (message: string) => ({ ok: false, message }) as const;
 
@@ -39,7 +54,10 @@ export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAn
   if (!status.ok) return status;
   const known = await gitBranches(dir);
   if (known.ok && known.branches.includes(name)) return refuse(`There is already a branch called ${name}.`);
-  const made = await runGit(dir, [...NO_HOOKS, "switch", "-c", name], WHOLE);
+  // It writes no file, and would only compare them.
+  const filters = await withoutFilters(dir);
+  if (!Array.isArray(filters)) return failure("creating the branch", filters);
+  const made = await runGit(dir, [...NO_HOOKS, ...filters, "switch", "-c", name], WHOLE);
   if (made.code !== 0) return failure("creating the branch", made);
   return { ok: true, branch: name, message: `On a new branch, ${name}.` };
 }

@@ -336,9 +336,14 @@ describe("a commit", () => {
 
 test("a change of branch loses nothing and runs nothing", async () => {
   await commit({ "a.txt": "one" });
-  write({ ".git/hooks/post-checkout": `#!/bin/sh\ntouch "${at}/ran"\n` });
+  write({ ".git/hooks/post-checkout": `#!/bin/sh\ntouch "${at}/ran"\n`, ".git/info/attributes": "a.txt filter=own" });
   chmodSync(join(at, ".git/hooks/post-checkout"), 0o755);
+  git("config", "core.fsmonitor", ".git/hooks/post-checkout");
+  git("config", "filter.own.clean", ".git/hooks/post-checkout");
+  write({ "a.txt": "1ne" });
   expect(await gitCreateBranch(at, "other")).toMatchObject({ ok: true, message: "On a new branch, other." });
+  expect(existsSync(join(at, "ran"))).toBe(false);
+  git("config", "--unset", "filter.own.clean");
   expect(await gitCreateBranch(at, "main")).toMatchObject({ message: "There is already a branch called main." });
   write({ ".env": "old" });
   await commit({ "a.txt": "two" });

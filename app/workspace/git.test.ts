@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from "node:child_process";
-import { mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import type { MessageBoxOptions } from "electron";
@@ -147,6 +147,23 @@ test("nothing of others comes in while a task works there, and a repository is r
   const refused = { ok: false, message: expect.stringContaining("A task is working") };
   expect(await at.act("git:pull")).toMatchObject(refused);
   expect(await at.act("git:switch", { name: "main" })).toMatchObject(refused);
+});
+
+test("a folder's own programs run for a change of branch once the person has allowed them, and others are asked about anew", async () => {
+  writeFileSync(join(at.dir, ".gitattributes"), "a.txt filter=own");
+  await at.act("git:commit");
+  at.run("switch", "-qc", "other");
+  writeFileSync(join(at.dir, "a.txt"), "two");
+  await at.act("git:commit");
+  const ran = join(at.dir, ".git/ran");
+  at.run("config", "filter.own.smudge", `touch '${ran}'; cat`);
+  expect(await at.act("git:switch", { name: "main" })).toMatchObject({ ok: false, cancelled: true });
+  expect(existsSync(ran)).toBe(false);
+  at.answers.push(yes);
+  for (const name of ["main", "other"]) expect(await at.act("git:switch", { name })).toMatchObject({ ok: true });
+  expect([existsSync(ran), at.asked.length]).toEqual([true, 2]);
+  at.run("config", "lfs.extension.more.smudge", "more");
+  expect(await at.act("git:switch", { name: "main" })).toMatchObject({ cancelled: true });
 });
 
 test("without the client of GitHub the person makes the repository in their browser", async () => {

@@ -7,7 +7,7 @@ import { folderKey, folderName, foldersOverlap } from "../common/folders.ts";
 import { mainRemote } from "../common/main-remote.ts";
 import type { RepositoryState } from "../engine/activity/normalizer.ts";
 import type { Turns } from "../engine/events/turns.ts";
-import { gitBranches, gitCreateBranch, gitSwitchBranch } from "../git/branches.ts";
+import { gitBranches, gitCreateBranch, gitSwitchBranch, ownFilters } from "../git/branches.ts";
 import { gitCommit, gitInit, readIdentity } from "../git/commit.ts";
 import { gitPull, gitPush, gitSetRemote, type PushPlan, planPush } from "../git/remotes.ts";
 import { gitStatus, ownRepository } from "../git/status.ts";
@@ -108,6 +108,26 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
     return works ? "A task is working in this folder. Wait until it is done, or stop it first." : null;
   }
 
+  async function switchBranch(window: BaseWindow, dir: string, name: unknown): Promise<GitAnswer> {
+    const filters = await ownFilters(dir);
+    if (typeof filters !== "string") return filters;
+    if (filters && store.project(dir).filtersAllowed !== filters) {
+      const answer = await ask(window, {
+        type: "warning",
+        message: "Let this folder start programs of its own?",
+        detail: `To switch branches, Git passes files through what the folder’s settings name:\n\n${filters}\n\nAllow it only if you trust where the folder comes from.`,
+        buttons: ["Allow", "Cancel"],
+        defaultId: 1,
+        cancelId: 1,
+        noLink: true,
+      });
+      if (answer !== 0) return { ok: false, cancelled: true, message: "Switch cancelled." };
+      store.updateProject(dir, { filtersAllowed: filters });
+    }
+    const why = whyNotNow(dir);
+    return why ? { ok: false, message: why } : gitSwitchBranch(dir, name);
+  }
+
   async function push(window: BaseWindow, dir: string): Promise<GitAnswer> {
     let plan = await planPush(dir);
     for (;;) {
@@ -200,11 +220,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       }),
     "git:branches": ({ state }) => (state.folder ? gitBranches(state.folder) : CHOOSE_FOLDER),
     "git:branch-create": ({ state }, { name }) => run(state.folder, "branch", (dir) => gitCreateBranch(dir, name)),
-    "git:switch": ({ state }, { name }) =>
-      run(state.folder, "switch", async (dir) => {
-        const why = whyNotNow(dir);
-        return why ? { ok: false, message: why } : gitSwitchBranch(dir, name);
-      }),
+    "git:switch": ({ window, state }, { name }) => run(state.folder, "switch", (dir) => switchBranch(window, dir, name)),
     "git:remote": ({ state }, { url, replace }) =>
       run(state.folder, "remote", async (dir) => {
         const set = await gitSetRemote(dir, url, { replace: Boolean(replace) });

@@ -35,6 +35,8 @@ export type ProjectMemory = {
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
   /** The fingerprint of the commands and scripts that the person allowed for good. */
   runAllowed?: string;
+  /** What the person lets Git start there, as the folder's settings name it. */
+  filtersAllowed?: string;
   lastGitOp?: GitOutcome;
   site?: PublishedSite | null;
   updatedAt?: number;

@@ -1,6 +1,6 @@
 /** What the Git menu does: it asks what is missing, has the shell act in the window's folder, and tells how that ended. */
 import { useEffect } from "react";
-import type { GitAnswer, GithubPageName, GitOutcome, WorkspaceAction } from "../../../bridge/records.ts";
+import type { GitAnswer, GithubPageName, WorkspaceAction, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { addToast } from "../../ui/index.ts";
 import { GITHUB_NEEDED, type GithubNeeded } from "../github/use-sign-in-assist.ts";
@@ -71,17 +71,22 @@ export async function askAndCommit(place: GitPlace) {
   if (await runGitAction(place, { type: "git:commit", message }, "Commit")) unused.delete(place.sessionId);
 }
 
-let lastTold = 0;
+/** When the last push ended that was told of, by its folder: several may have waited. */
+const told = new Map<string, number>();
 
 /** Tells how a push ended that had waited for the connection: nobody pressed anything for it. */
-export function useRetriedPush(outcome: GitOutcome | null | undefined) {
+export function useRetriedPush(workspace: WorkspaceSnapshot | null) {
   useEffect(() => {
-    if (!outcome?.retried || outcome.at <= lastTold) return;
-    lastTold = outcome.at;
-    const { ok, message } = outcome;
-    if (ok) addToast({ title: message, variant: "success" });
-    else addToast({ title: "The push that waited for the connection has failed.", description: message, variant: "error" });
-  }, [outcome]);
+    if (workspace) tellRetriedPush(workspace);
+  }, [workspace]);
+}
+
+export function tellRetriedPush({ folder, lastGitOp }: Pick<WorkspaceSnapshot, "folder" | "lastGitOp">) {
+  if (!folder || !lastGitOp?.retried || told.get(folder.dir) === lastGitOp.at) return;
+  told.set(folder.dir, lastGitOp.at);
+  const { ok, message } = lastGitOp;
+  if (ok) addToast({ title: message, variant: "success" });
+  else addToast({ title: "The push that waited for the connection has failed.", description: message, variant: "error" });
 }
 
 /** Git keeps with each commit who made it, and on a new computer nobody has said so yet. */

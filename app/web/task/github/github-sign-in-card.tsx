@@ -3,10 +3,10 @@ import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { addToast, Button, Copy, IconButton, Spinner, X } from "../../ui/index.ts";
 import type { SignInCardState } from "./sign-in-assist.ts";
 
-type Props = { state: SignInCardState; onCancel: () => void; onDismiss: () => void; onAgain: () => void };
+type Props = { state: SignInCardState; onCancel: () => void; onDismiss: () => void; onAgain: () => void; onRetry: () => void };
 
 /** Where a sign-in to GitHub stands, and what the person does next for it. */
-export function GitHubSignInCard({ state, onCancel, onDismiss, onAgain }: Props) {
+export function GitHubSignInCard({ state, onDismiss, ...rest }: Props) {
   const isUnderWay = state.phase === "starting" || state.phase === "code";
   return (
     <section aria-label="GitHub sign-in" className="ui-card relative grid animate-[ui-fade_var(--calm)] gap-3 p-4">
@@ -18,7 +18,7 @@ export function GitHubSignInCard({ state, onCancel, onDismiss, onAgain }: Props)
           </IconButton>
         </div>
       )}
-      <Body state={state} onCancel={onCancel} onAgain={onAgain} />
+      <Body state={state} {...rest} />
     </section>
   );
 }
@@ -28,7 +28,7 @@ const HEADINGS: Partial<Record<SignInCardState["phase"], string>> = {
   offered: "GitHub isn’t connected yet",
 };
 
-function Body({ state, onCancel, onAgain }: Omit<Props, "onDismiss">) {
+function Body({ state, onCancel, onAgain, onRetry }: Omit<Props, "onDismiss">) {
   const cancel = <Button onClick={onCancel}>Cancel</Button>;
   switch (state.phase) {
     case "offered":
@@ -55,7 +55,8 @@ function Body({ state, onCancel, onAgain }: Omit<Props, "onDismiss">) {
       return (
         <>
           <p className="text-ink-soft">
-            Enter this code on GitHub (the page was opened for you), then approve. Velmo carries on by itself.
+            Enter this code on GitHub (the page was opened for you), then approve.
+            {state.retries !== "on request" && " Velmo carries on by itself."}
           </p>
           <div className="flex flex-wrap items-center gap-3 rounded-control bg-sunken py-2 pr-2 pl-4">
             <code className="flex-1 font-mono text-[22px] leading-8 font-semibold tracking-[0.16em] select-all">
@@ -76,9 +77,17 @@ function Body({ state, onCancel, onAgain }: Omit<Props, "onDismiss">) {
       );
     case "done":
       return (
-        <p role="status" className="text-ink-soft">
-          Signed in{state.status.user && ` as @${state.status.user}`}. Carrying on.
-        </p>
+        <>
+          <p role="status" className="text-ink-soft">
+            Signed in{state.status.user && ` as @${state.status.user}`}.{state.retries === "by itself" && " Carrying on."}
+            {state.retries === "on request" && " What GitHub refused has not been tried again."}
+          </p>
+          {state.retries === "on request" && (
+            <div>
+              <Button onClick={onRetry}>Retry</Button>
+            </div>
+          )}
+        </>
       );
     case "error":
       return (

@@ -122,6 +122,12 @@ test.each(["stopped", "said never mind to"])("what the person %s doesn't go on a
   expect(task.phase()).toBe("code");
   task.approve();
   expect(task.said).toEqual([]);
+  // They may still want it.
+  expect(task.assist.card()).toMatchObject({ phase: "done", retries: "on request" });
+  task.settle({ busy: true });
+  task.settle({ busy: false, stopped: false });
+  task.assist.retry();
+  expect(task.said).toEqual([expect.stringContaining("Please retry")]);
 });
 
 test("words and running commands only offer the sign-in", async () => {

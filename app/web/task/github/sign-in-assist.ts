@@ -10,7 +10,9 @@ import { isGhCommand, isGitHubCommand, looksLikeGitHubAuthFailure, wantsGitHub, 
  * "offered" waits for the person's press: only that, or a step that GitHub refused, begins a sign-in. Unless they `asked` to be
  * signed in, the offer ends with the turn, which did without.
  */
-export type SignInCardState = GithubSignIn | { phase: "offered"; asked: boolean };
+type Phase = GithubSignIn | { phase: "offered"; asked: boolean };
+/** What comes after it: what failed is done again "by itself", or "on request" where the person has stopped it or said something since. */
+export type SignInCardState = Phase & { retries?: "by itself" | "on request" | undefined };
 
 const RETRY = "GitHub is connected now. Please retry the GitHub step that just failed.";
 const REFUSED = "GitHub refused the credentials. Try signing out of GitHub from the Git menu and asking again.";
@@ -24,23 +26,28 @@ type Given = {
 type Place = { repoOnGitHub: boolean; onFallback: (message: string) => void };
 
 export function createSignInAssist({ github, outputOf }: Given) {
-  let card: SignInCardState | null = null;
+  let card: Phase | null = null;
+  let shown: SignInCardState | null = null;
   /** What waits for the sign-in: an action of the person's own, and a word to the agent. */
   let retry: (() => void) | null = null;
-  let nudge = false;
+  let nudge: SignInCardState["retries"];
   let endOfNews: (() => void) | undefined;
   let works = false;
   const acted = new Set<string>();
   const listeners = new Set<() => void>();
 
-  function show(next: SignInCardState | null) {
+  function tell() {
+    shown = card && { ...card, retries: retry ? "by itself" : nudge };
+    for (const changed of listeners) changed();
+  }
+  function show(next: Phase | null) {
     card = next;
     if (card) endOfNews ??= github?.onSignIn(follow);
     else {
       endOfNews?.();
       endOfNews = undefined;
     }
-    for (const changed of listeners) changed();
+    tell();
   }
   function follow(state: GithubSignIn) {
     if (card?.phase !== "offered") show(state);
@@ -49,7 +56,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
   }
   function drop() {
     retry = null;
-    nudge = false;
+    nudge = undefined;
   }
 
   /** Has the person sign in, unless they are; whether a sign-in is shown now. */
@@ -67,9 +74,9 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
   /** The agent's step failed for want of GitHub. */
   async function mend({ onFallback }: Place, refused?: string) {
-    nudge = true;
+    nudge = "by itself";
     if (await ensure()) return;
-    nudge = false;
+    nudge = undefined;
     if (refused) onFallback(refused);
   }
 
@@ -81,7 +88,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
   }
 
   return {
-    card: () => card,
+    card: () => shown,
     subscribe(listener: () => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
@@ -106,10 +113,12 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
     /** The person says something to the agent. */
     async said(text: string, place: Pick<Place, "repoOnGitHub">) {
-      // They may have thought better of what just failed.
-      nudge = false;
       const isUnderWay = card?.phase === "starting" || card?.phase === "code";
-      if (card && !isUnderWay && !retry) show(null);
+      // They may have thought better of what just failed, or not: it waits for a word of theirs, until the next message at most.
+      const mayWait = isUnderWay || (card?.phase === "done" && nudge === "by itself");
+      nudge = nudge && mayWait ? "on request" : undefined;
+      if (card && !isUnderWay && !retry && !nudge) show(null);
+      else tell();
       if (wantsGitHub(text, place)) await offer(wantsToConnect(text));
     },
 
@@ -127,9 +136,12 @@ export function createSignInAssist({ github, outputOf }: Given) {
       works = busy;
       if (busy) return;
       // What the person stopped doesn't go on by itself.
-      if (ended && stopped) nudge = false;
-      if (card?.phase === "done" && (retry || nudge)) {
-        const [action, tells] = [retry, nudge];
+      if (ended && stopped && nudge) {
+        nudge = "on request";
+        tell();
+      }
+      if (card?.phase === "done" && (retry || nudge === "by itself")) {
+        const [action, tells] = [retry, nudge === "by itself"];
         drop();
         action?.();
         if (tells) tellAgent(RETRY);
@@ -144,6 +156,11 @@ export function createSignInAssist({ github, outputOf }: Given) {
       const answer = await github?.ensure().catch(() => null);
       if (answer?.ready && answer.status) show({ phase: "done", status: answer.status });
       else show(answer?.state ?? { phase: "error", message: "GitHub sign-in did not finish." });
+    },
+    /** The person wants done what waited for a word of theirs. */
+    retry() {
+      nudge = "by itself";
+      tell();
     },
     dismiss() {
       drop();

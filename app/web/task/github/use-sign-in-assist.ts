@@ -65,7 +65,14 @@ export function useGitHubSignInAssist({ sessionId, busy, stopped, ...rest }: Tas
 
   const message = useCallback((text: string) => void assist.said(text, latest.current), [assist]);
   return useMemo(
-    () => ({ card, message, dismiss: assist.dismiss, cancel: assist.cancel, again: () => void assist.begin() }),
+    () => ({
+      card,
+      message,
+      retry: assist.retry,
+      dismiss: assist.dismiss,
+      cancel: assist.cancel,
+      again: () => void assist.begin(),
+    }),
     [assist, card, message],
   );
 }

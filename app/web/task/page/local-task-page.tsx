@@ -42,7 +42,7 @@ export function LocalTaskRoute() {
 export function LocalTaskPage({ id }: { id: string }) {
   const task = useLocalTask(id);
   const workspace = useLocalWorkspace();
-  useRetriedPush(workspace.state?.lastGitOp);
+  useRetriedPush(workspace.state);
   const box = messageBoxOf(id);
   const { phase, session, chat } = task;
   const { messages } = chat;
@@ -169,7 +169,13 @@ export function LocalTaskPage({ id }: { id: string }) {
           takeBack={takeBack}
           signIn={
             github.card && (
-              <GitHubSignInCard state={github.card} onCancel={github.cancel} onDismiss={github.dismiss} onAgain={github.again} />
+              <GitHubSignInCard
+                state={github.card}
+                onCancel={github.cancel}
+                onDismiss={github.dismiss}
+                onAgain={github.again}
+                onRetry={github.retry}
+              />
             )
           }
         />

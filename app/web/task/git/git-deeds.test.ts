@@ -1,0 +1,19 @@
+import { expect, test, vi } from "vitest";
+import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { addToast } from "../../ui/index.ts";
+import { tellRetriedPush } from "./git-deeds.ts";
+
+vi.mock(import("../../ui/index.ts"), async (original) => ({ ...(await original()), addToast: vi.fn() }));
+
+test("of each project is told once how the push ended that had waited", () => {
+  const ended = (name: string, at: number) => {
+    const lastGitOp = { action: "push", ok: false, message: `${name} was refused.`, at, retried: true };
+    tellRetriedPush({ folder: { dir: `/${name}`, name, exists: true }, lastGitOp } satisfies Partial<WorkspaceSnapshot>);
+  };
+  ended("shop", 2);
+  // The person opens this one later, and comes back.
+  ended("blog", 1);
+  ended("shop", 2);
+  const told = vi.mocked(addToast).mock.calls.map(([{ description }]) => description);
+  expect(told).toEqual(["shop was refused.", "blog was refused."]);
+});

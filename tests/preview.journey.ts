@@ -458,7 +458,7 @@ describe("beside a task's chat", () => {
     await listen();
     expect(await start()).toMatchObject({
       status: "failed",
-      error: { category: "port", summary: expect.stringContaining(`${port}`) },
+      error: { category: "port", forPerson: true, summary: expect.stringContaining(`${port}`) },
     });
     server.closeAllConnections();
     await new Promise((resolve) => server.close(resolve));

@@ -90,6 +90,8 @@ export type RunFailure = Omit<FailureClass, "category"> & {
   /** Running the same step again may succeed once the network is back. */
   retryable?: boolean;
   exitCode?: number | null;
+  /** Only the person can do something about it, outside of Velmo; then it runs again. */
+  forPerson?: true;
 };
 
 /** One thing about a page's layout or content to put right; never a failure by itself. */

@@ -234,6 +234,7 @@ type FixRequest = { ok: true; text: string } | { ok: false; message: string; ins
 export function fixRequest({ error, command }: Pick<RunnerState, "error" | "command">): FixRequest {
   if (!error) return { ok: false, message: "There is no error to fix." };
   const { category, summary, installUrl } = error;
+  if (error.forPerson) return { ok: false, message: summary, userAction: true };
   if (category === "missing-tool" && error.systemTool) {
     return { ok: false, message: summary, ...(installUrl ? { installUrl } : {}), userAction: true };
   }

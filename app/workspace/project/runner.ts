@@ -50,6 +50,7 @@ const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFO
 
 const busyHome = (port: number): Partial<RunFailure> => ({
   summary: `Another program uses port ${port}, where this app keeps what people enter in it. Close that program, then run the app again.`,
+  forPerson: true,
   advice: "The code is not at fault and needs no change. Never move the app to another port: it would open empty.",
 });
 

@@ -29,7 +29,11 @@ export function RunFailureView({
         </ScrollArea>
       )}
       <div className="flex gap-2">
-        {userInstallsMissingTool(error) ? (
+        {error.forPerson ? (
+          <Button variant="primary" onClick={onRun}>
+            Run again
+          </Button>
+        ) : userInstallsMissingTool(error) ? (
           <>
             {!error.toolchain && (
               <Button variant="primary" asChild>

@@ -65,6 +65,20 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await page.getByText("System prompt instructions saved").waitFor();
   expect((await admin.getSettings()).instanceInstructions).toBe("Prices are in rupees.");
 
+  // Somebody types on while the line is slow: the text that was saved is their own.
+  const notice = part("Top-bar notice");
+  await notice.getByRole("textbox").fill("Back");
+  const letGo = line.hold("setAnnouncement");
+  await notice.getByRole("button", { name: "Save" }).click();
+  await until(async () => expect((await admin.getSettings()).announcement).toBe("Back"));
+  await notice.getByRole("textbox").fill("Back on Monday");
+  letGo();
+  await page.getByText("Announcement saved").waitFor();
+  expect(await notice.getByRole("textbox").inputValue()).toBe("Back on Monday");
+  expect(await notice.getByText("Somebody else changed this meanwhile").count()).toBe(0);
+  await notice.getByRole("button", { name: "Reset" }).click();
+  expect(await notice.getByRole("textbox").inputValue()).toBe("Back");
+
   const logo = part("Logo").getByLabel("Logo file");
   const svg = (content: string) => ({
     name: "logo.svg",

@@ -148,6 +148,18 @@ test("an application names what is missing, survives a reload and a broken line,
   await until(async () => expect(await industry.inputValue()).toBe("Rockets"));
   await button("Show the saved answers").click();
   expect(await industry.inputValue()).toBe("Food courts");
+
+  // The draft outlasts newer answers, and a change of those that is given up.
+  await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Canteens" });
+  await page.reload();
+  await until(async () => expect(await industry.inputValue()).toBe("Canteens"));
+  await industry.fill("Canteens and trains");
+  await page.getByRole("link", { name: "Cancel" }).click();
+  await page.getByRole("link", { name: "Edit application" }).click();
+  await button("Show my draft").click();
+  expect(await industry.inputValue()).toBe("Rockets");
+  await button("Show the saved answers").click();
+  expect(await industry.inputValue()).toBe("Canteens");
   await button("Save changes").click();
   await page.getByText("Changes saved successfully").waitFor();
 });
@@ -174,16 +186,27 @@ test("a reviewer decides about what the founder says now, and the founder reads 
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: "Reject" }).click();
   await page.getByLabel("Rejection reason").fill("We have no use for food courts.");
-  await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Vending machines" });
+  await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Vending machines", contact: "98765 43210" });
   await button("Yes, Reject").click();
   await dialog.getByText("The founder changed this application after you read it.").waitFor();
-  expect(await dialog.locator("mark").allTextContents()).toEqual(["Vending machines"]);
+  expect(await dialog.locator("mark").allTextContents()).toEqual(["98765 43210", "Vending machines"]);
   await dialog.getByRole("button", { name: "Reject" }).click();
   expect(await page.getByLabel("Rejection reason").inputValue()).toBe("We have no use for food courts.");
   await button("No, Cancel").click();
+
+  // Neither an e-mail that is sent again nor a list that is read again lets newer answers through unread.
+  await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Vending machines" });
+  await button("Resend email").click();
+  await until(async () => expect(await dialog.locator("mark").allTextContents()).toEqual(["Removed: 98765 43210"]));
+  await button("Close").click();
+  await meera.account.submitStartupRegistration({ ...KETTLE, companyName: "Kettle & Co" });
+  await button("Refresh").click();
+  await button("Accept Kettle & Co").click();
+  await button("Yes, Accept").click();
+  await until(async () => expect(await dialog.locator("mark").allTextContents()).toEqual(["Kettle & Co", KETTLE.industry]));
   await dialog.getByRole("button", { name: "Accept" }).click();
   await button("Yes, Accept").click();
-  await page.getByText("Kettle was accepted. The founder can now open their dashboard.").waitFor();
+  await page.getByText("Kettle & Co was accepted. The founder can now open their dashboard.").waitFor();
 
   await button("Reject Dune").click();
   expect(await button("Yes, Reject").isDisabled()).toBe(true);

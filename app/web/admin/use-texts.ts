@@ -94,8 +94,11 @@ export function useTexts(admin: AdminStub | null, settings: Texts = EMPTY): Text
         if (!same(now, saved) && !same(now, value)) return;
         await send(admin, value);
         keepSettings((now) => ({ ...now, [name]: value }));
-        // What was typed meanwhile stays.
-        setDrafts((now) => (same(now[name]?.value, value) ? { ...now, [name]: undefined } : now));
+        // What was typed meanwhile stays, and changes what was just saved.
+        setDrafts((now) => {
+          const typed = now[name] ? now[name].value : saved;
+          return { ...now, [name]: same(typed, value) ? undefined : { value: typed, from: value } };
+        });
         addToast({ title: done, variant: "success" });
       } catch (error) {
         console.error(`${failure}:`, error);
@@ -109,7 +112,7 @@ export function useTexts(admin: AdminStub | null, settings: Texts = EMPTY): Text
       changed,
       theirs: changed && draft && !same(draft.from, saved) ? saved : undefined,
       saving: saving.includes(name),
-      set: (next) => keep(same(next, saved) ? undefined : { value: next, from: draft ? draft.from : saved }),
+      set: (next) => keep(same(next, saved) ? undefined : { value: next, from: draft && changed ? draft.from : saved }),
       reset: () => keep(undefined),
       save,
     };

@@ -36,7 +36,8 @@ function pick(from: Record<string, unknown>): ApplicationFormValues {
   });
   return Object.fromEntries(found);
 }
-const toApplicationFormValues = (registration: StartupRegistration): ApplicationFormValues => pick(registration);
+const toApplicationFormValues = (registration: StartupRegistration | null): ApplicationFormValues =>
+  registration ? pick(registration) : EMPTY_APPLICATION_FORM;
 export const toStartupApplication = (values: ApplicationFormValues): StartupApplication => ({
   ...values,
   foundedYear: values.foundedYear.trim() ? Number(values.foundedYear) : Number.NaN,
@@ -90,39 +91,53 @@ export function progressOf(
 export const firstProblem = (problems: StartupProblems): Field | undefined =>
   APPLY_SECTIONS.flatMap(({ keys }): readonly Field[] => keys).find((key) => problems[key]);
 
-/** What somebody types and hasn't sent. */
+/** What somebody typed and hasn't sent. It stays with the version that it changes, so no newer one can take its place. */
 export type ApplyDraft = {
-  /** `updatedAt` of the application that it changes; 0 for a first one. */
-  began: number;
-  values: ApplicationFormValues;
-  /** What was typed before the application became another one elsewhere. It waits here until one of the two is sent. */
-  older?: ApplicationFormValues;
-  showsOlder?: boolean;
+  /** The texts under the `updatedAt` of the application that each changes; 0 for a first one. */
+  typed: { readonly [version: number]: ApplicationFormValues };
+  /** The newest version that the form knows. */
+  newest: number;
+  /** The version whose text is on screen. */
+  shown: number;
 };
-export const shownValues = ({ values, older, showsOlder }: ApplyDraft) => (showsOlder && older) || values;
-export const withShownValues = (draft: ApplyDraft, shown: ApplicationFormValues): ApplyDraft =>
-  draft.showsOlder ? { ...draft, older: shown } : { ...draft, values: shown };
 
-/** The draft beside the application as it is stored now. Where that is newer, its answers come first, and the draft's are kept. */
+/** Whether somebody would send what is stored already: also what was sent when only the answer got lost. */
+export const isStored = (values: ApplicationFormValues, stored: StartupRegistration | null) =>
+  JSON.stringify(values) === JSON.stringify(toApplicationFormValues(stored));
+
+/** The draft beside the application as it is stored now. Where that is newer, its answers come first. */
 export function besideStored(draft: ApplyDraft | null, stored: StartupRegistration | null): ApplyDraft {
-  const began = stored?.updatedAt ?? 0;
-  if (draft && began <= draft.began) return draft;
-  const values = stored ? toApplicationFormValues(stored) : EMPTY_APPLICATION_FORM;
-  const older = draft && shownValues(draft);
-  return { began, values, ...(older && JSON.stringify(older) !== JSON.stringify(values) && { older }) };
+  const newest = stored?.updatedAt ?? 0;
+  if (draft && newest <= draft.newest) return draft;
+  const typed = Object.entries(draft?.typed ?? {}).filter(([, values]) => !isStored(values, stored));
+  return { typed: Object.fromEntries(typed), newest, shown: newest };
+}
+export const shownValues = ({ typed, shown }: ApplyDraft, stored: StartupRegistration | null) =>
+  typed[shown] ?? toApplicationFormValues(stored);
+export const withShownValues = (draft: ApplyDraft, values: ApplicationFormValues): ApplyDraft => ({
+  ...draft,
+  typed: { ...draft.typed, [draft.shown]: values },
+});
+
+/** The versions whose texts can be looked at in turn: the newest, then those that somebody changed before it came. */
+export function versionsOf({ typed, newest }: ApplyDraft): number[] {
+  const older = Object.keys(typed).map(Number);
+  return [newest, ...older.filter((version) => version < newest).sort((a, b) => b - a)];
+}
+
+/** Gives up what was changed in the newest answers, if they are on screen. What waits beside them stays. */
+export function withoutChanges({ typed, newest, shown }: ApplyDraft): ApplyDraft {
+  const { [newest]: changed, ...older } = typed;
+  return { typed: shown === newest ? older : typed, newest, shown: newest };
 }
 
 const DRAFT = "velmo.startupApplyDraft";
 /** The window outlasts a sign-out, so another account's draft counts for nothing. */
 export function readApplyDraft(account: string): ApplyDraft | null {
   const kept = tabStore.read(DRAFT) as { [Name in keyof ApplyDraft | "account"]?: unknown } | null;
-  if (kept?.account !== account || !kept.values) return null;
-  const { began, values, older, showsOlder } = kept;
-  return {
-    began: Number(began) || 0,
-    values: pick(values as Record<string, unknown>),
-    ...(older ? { older: pick(older as Record<string, unknown>), showsOlder: showsOlder === true } : {}),
-  };
+  if (kept?.account !== account || !kept.typed) return null;
+  const typed = Object.entries(kept.typed).map(([version, values]) => [version, pick(values)]);
+  return { typed: Object.fromEntries(typed), newest: Number(kept.newest) || 0, shown: Number(kept.shown) || 0 };
 }
 export function writeApplyDraft(account: string, draft: ApplyDraft | null): void {
   if (draft) tabStore.set(DRAFT, JSON.stringify({ account, ...draft }));

@@ -21,11 +21,14 @@ import {
   type ApplySection,
   besideStored,
   firstProblem,
+  isStored,
   progressOf,
   readApplyDraft,
   shownValues,
   submitErrorMessage,
   toStartupApplication,
+  versionsOf,
+  withoutChanges,
   withShownValues,
   writeApplyDraft,
 } from "./application.ts";
@@ -143,8 +146,12 @@ function useSending(send: (api: AccountStub) => Promise<boolean>) {
 }
 
 function StartupApplicationForm({ application, account }: { application: StartupRegistration | null; account: string }) {
+  const [stored, setStored] = useState(application);
   const [draft, setDraft] = useState(() => besideStored(readApplyDraft(account), application));
-  const values = shownValues(draft);
+  const values = shownValues(draft, stored);
+  const versions = versionsOf(draft);
+  const next = versions[versions.indexOf(draft.shown) + 1] ?? draft.newest;
+  const showsDraft = draft.shown !== draft.newest;
   const [showsProblems, setShowsProblems] = useState(false);
   const current = useCurrentApplySection();
   const navigate = useNavigate();
@@ -152,14 +159,15 @@ function StartupApplicationForm({ application, account }: { application: Startup
 
   const { busy, reconnecting, message, setMessage, submit } = useSending(async (api) => {
     // Another window or computer may have sent newer answers since: they are replaced knowingly, or not at all.
-    const found = besideStored(draft, await api.getStartupRegistration());
-    if (found !== draft && found.older) {
-      keep({ ...found, showsOlder: true });
+    const now = await api.getStartupRegistration();
+    if (now && now.updatedAt > draft.newest && !isStored(values, now)) {
+      setStored(now);
+      keep({ ...besideStored(withShownValues(draft, values), now), shown: draft.shown });
       return false;
     }
     await api.submitStartupRegistration(toStartupApplication(values));
     writeApplyDraft(account, null);
-    setStartupsFlash(application ? "saved" : "submitted");
+    setStartupsFlash(stored ? "saved" : "submitted");
     // The dashboard opens on what was just sent.
     await dashboardData.load(api, []);
     await navigate({ to: "/startups/dashboard" });
@@ -189,10 +197,10 @@ function StartupApplicationForm({ application, account }: { application: Startup
   return (
     <div className="startups-columns" data-columns="wide-last">
       <div className="@min-[961px]:sticky @min-[961px]:top-14">
-        <Eyebrow tag={<Pill tone={application ? "warn" : "neutral"}>{application ? "Pending review" : "A few minutes"}</Pill>}>
+        <Eyebrow tag={<Pill tone={stored ? "warn" : "neutral"}>{stored ? "Pending review" : "A few minutes"}</Pill>}>
           Application
         </Eyebrow>
-        <PageTitle size="form">{application ? "Edit your application" : "Apply to Velmo for Startups"}</PageTitle>
+        <PageTitle size="form">{stored ? "Edit your application" : "Apply to Velmo for Startups"}</PageTitle>
         <p className="mt-6 max-w-[320px] text-ink-soft">
           Tell us about you, your startup and how you'll use Velmo. Fields marked * are required. We'll reply at your account's
           email address.
@@ -222,19 +230,19 @@ function StartupApplicationForm({ application, account }: { application: Startup
           if (!busy && !reconnecting) check();
         }}
       >
-        {draft.older && (
+        {versions.length > 1 && (
           // In sight wherever somebody reads or sends.
           <div className="sticky top-3 z-10 rounded-control bg-raised shadow-float">
             <Notice
               tone="warn"
               title="This application was saved somewhere else after you began to write here"
               action={
-                <Button size="small" disabled={busy} onClick={() => keep({ ...draft, showsOlder: !draft.showsOlder })}>
-                  {draft.showsOlder ? "Show the saved answers" : "Show my draft"}
+                <Button size="small" disabled={busy} onClick={() => keep({ ...draft, shown: next })}>
+                  {next === draft.newest ? "Show the saved answers" : showsDraft ? "Show my older draft" : "Show my draft"}
                 </Button>
               }
             >
-              {draft.showsOlder
+              {showsDraft
                 ? "You see your draft. Sending it replaces the saved answers."
                 : "You see the saved answers. Your draft is kept until you send one of the two."}
             </Notice>
@@ -250,13 +258,13 @@ function StartupApplicationForm({ application, account }: { application: Startup
         )}
         <div className="mt-3 flex items-center gap-5">
           <Button type="submit" variant="primary" size="large" busy={busy} disabled={reconnecting && !busy}>
-            {reconnecting ? "Reconnecting…" : busy ? "Sending…" : application ? "Save changes" : "Submit application"}
+            {reconnecting ? "Reconnecting…" : busy ? "Sending…" : stored ? "Save changes" : "Submit application"}
           </Button>
           <Link
             to="/startups/dashboard"
             className="text-ink-soft hover:text-ink"
             // What was changed and given up must not go out with the next correction.
-            onClick={() => application && writeApplyDraft(account, null)}
+            onClick={() => stored && writeApplyDraft(account, withoutChanges(draft))}
           >
             Cancel
           </Link>

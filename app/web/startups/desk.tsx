@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineAnswer, useAnswer, whenForgotten } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
 import { useList } from "../foundation/use-list.ts";
@@ -44,6 +44,10 @@ const registrations = defineAnswer(
     admin.listStartupRegistrations(tab === "all" ? undefined : tab),
   { what: "registrations", freshFor: 0 },
 );
+/** Each application as the reviewer last had it before them: that is what they decide about, however often the list is read again. */
+const read = new Map<string, StartupRegistration>();
+whenForgotten(() => read.clear());
+
 const found = defineList({
   words: ({ companyName, founderName, email, username, industry, country }: StartupRegistration) => [
     companyName,
@@ -86,6 +90,18 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
   /** Why each application is rejected, as far as it was typed: closing the question loses nothing. */
   const [reasons, setReasons] = useState<Record<string, string>>({});
 
+  /** Opens an application, with what its founder changed since the reviewer read it. */
+  function show(now: StartupRegistration) {
+    const seen = read.get(now.username);
+    const isOther = seen && (seen.updatedAt !== now.updatedAt || seen.status !== now.status);
+    setViewed({ now, before: isOther ? seen : viewed?.before });
+    read.set(now.username, now);
+  }
+  function decide(decision: Decision, row: StartupRegistration) {
+    const seen = read.get(row.username) ?? row;
+    read.set(row.username, seen);
+    setDecided({ decision, about: { ...row, updatedAt: seen.updatedAt } });
+  }
   function replace(record: StartupRegistration) {
     registrations.update([tab], (held) => ({
       ...held,
@@ -166,8 +182,8 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
             <RegistrationRow
               key={row.username}
               row={row}
-              onView={() => setViewed({ now: row })}
-              onDecide={(decision) => setDecided({ decision, about: row })}
+              onView={() => show(row)}
+              onDecide={(decision) => decide(decision, row)}
             />
           ))}
         </tbody>
@@ -196,9 +212,9 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
           registration={viewed.now}
           before={viewed.before}
           onClose={() => setViewed(null)}
-          onDecide={(decision) => setDecided({ decision, about: viewed.now })}
+          onDecide={(decision) => decide(decision, viewed.now)}
           onChanged={(now) => {
-            setViewed({ now });
+            show(now);
             replace(now);
           }}
         />
@@ -213,12 +229,13 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
           onClose={() => setDecided(null)}
           onChangedMeanwhile={(now) => {
             setDecided(null);
-            setViewed({ now, before: decided.about });
+            show(now);
             replace(now);
           }}
           onDecided={(record) => {
             setDecided(null);
             setViewed(null);
+            read.set(record.username, record);
             setNotice(
               record.status === "approved"
                 ? `${record.companyName} was accepted. The founder can now open their dashboard.`

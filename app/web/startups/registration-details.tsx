@@ -120,6 +120,7 @@ export function RegistrationDetailsDialog({
     <Dialog
       open
       onOpenChange={onClose}
+      dismissable={!busy}
       size="large"
       scrolls
       title={companyName}
@@ -134,11 +135,15 @@ export function RegistrationDetailsDialog({
           <Button variant="quiet" className="mr-auto" busy={busy} onClick={resend}>
             Resend email
           </Button>
-          <Button onClick={onClose}>Close</Button>
+          <Button disabled={busy} onClick={onClose}>
+            Close
+          </Button>
           {isPending && (
             <>
-              <Button onClick={() => onDecide("reject")}>Reject</Button>
-              <Button variant="primary" onClick={() => onDecide("approve")}>
+              <Button disabled={busy} onClick={() => onDecide("reject")}>
+                Reject
+              </Button>
+              <Button variant="primary" disabled={busy} onClick={() => onDecide("approve")}>
                 Accept
               </Button>
             </>
@@ -161,7 +166,13 @@ export function RegistrationDetailsDialog({
       {sectionsOf(registration).map(([title, answers]) => {
         const rows = answers.map(([name, field, shown]): Line => {
           const value = shown || (registration[field] as ReactNode);
-          return { name, value: isNew(field) && value ? <mark className="startups-new">{value}</mark> : value };
+          if (!isNew(field)) return { name, value };
+          const removed = (
+            <>
+              Removed: <del>{String(before?.[field])}</del>
+            </>
+          );
+          return { name, value: <mark className="startups-new">{value || removed}</mark> };
         });
         return (
           <section key={title} className="mb-6">

@@ -7,6 +7,8 @@ import {
   readApplyDraft,
   shownValues,
   submitErrorMessage,
+  versionsOf,
+  withoutChanges,
   withShownValues,
   writeApplyDraft,
 } from "./application.ts";
@@ -21,24 +23,32 @@ test("a draft is there for whoever wrote it, and for nobody who signs in after t
   };
   vi.stubGlobal("window", { sessionStorage });
   const values = { ...EMPTY_APPLICATION_FORM, problem: "Nobody leaves their desk", acceptedTerms: true };
-  const draft = { began: 5, values, older: EMPTY_APPLICATION_FORM, showsOlder: true };
+  const draft = { typed: { 0: values, 5: EMPTY_APPLICATION_FORM }, newest: 5, shown: 0 };
   writeApplyDraft("meera", draft);
   expect(readApplyDraft("ravi")).toBeNull();
   expect(readApplyDraft("meera")).toEqual(draft);
   vi.unstubAllGlobals();
 });
 
-test("an old draft never stands in place of newer answers, and neither of the two is lost", () => {
+test("newer answers come first, and nothing that somebody typed is lost, however often they change", () => {
   const answers = (problem: string) => ({ ...EMPTY_APPLICATION_FORM, problem });
   const stored = (updatedAt: number, problem: string) => ({ ...answers(problem), updatedAt }) as unknown as StartupRegistration;
-  const draft: ApplyDraft = { began: 1, values: answers("Draft") };
-  expect(besideStored(draft, stored(1, "First"))).toBe(draft);
+  const told = (draft: ApplyDraft, now: StartupRegistration) =>
+    versionsOf(draft).map((shown) => shownValues({ ...draft, shown }, now).problem);
+  const [first, second, third] = [stored(1, "First"), stored(2, "Second"), stored(3, "Third")];
+  const draft = withShownValues(besideStored(null, first), answers("Draft"));
+  expect(besideStored(draft, first)).toBe(draft);
   // What was sent, and its answer got lost.
-  expect(besideStored(draft, stored(2, "Draft"))).toEqual({ began: 2, values: answers("Draft") });
+  expect(told(besideStored(draft, stored(2, "Draft")), stored(2, "Draft"))).toEqual(["Draft"]);
 
-  const both = withShownValues(besideStored(draft, stored(2, "Newer")), answers("Newer, and edited"));
-  expect(shownValues(both).problem).toBe("Newer, and edited");
-  expect(shownValues({ ...both, showsOlder: true }).problem).toBe("Draft");
+  const beside = besideStored(draft, second);
+  expect(shownValues(beside, second).problem).toBe("Second");
+  // Looked at, and left.
+  expect(told(besideStored({ ...beside, shown: 1 }, third), third)).toEqual(["Third", "Draft"]);
+  const changed = withShownValues(beside, answers("Second, and edited"));
+  expect(told(besideStored(changed, third), third)).toEqual(["Third", "Second, and edited", "Draft"]);
+  expect(told(withoutChanges(changed), second)).toEqual(["Second", "Draft"]);
+  expect(told(withoutChanges({ ...changed, shown: 1 }), second)).toEqual(["Second, and edited", "Draft"]);
 });
 
 test.each([

@@ -196,9 +196,12 @@ test("a reviewer decides about what the founder says now, and the founder reads 
 
   // Neither an e-mail that is sent again nor a list that is read again lets newer answers through unread.
   await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Vending machines" });
+  await dialog.getByText("Founder email").scrollIntoViewIfNeeded();
   await button("Resend email").click();
   await until(async () => expect(await dialog.locator("mark").allTextContents()).toEqual(["Removed: 98765 43210"]));
-  await button("Close").click();
+  const [top, said] = [await dialog.boundingBox(), await dialog.getByText("What is new is marked").boundingBox()];
+  expect(said!.y).toBeGreaterThan(top!.y);
+  await dialog.getByText("Close", { exact: true }).click();
   await meera.account.submitStartupRegistration({ ...KETTLE, companyName: "Kettle & Co" });
   await button("Refresh").click();
   await button("Accept Kettle & Co").click();

@@ -208,6 +208,8 @@ export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
       )}
       {viewed && !decided && (
         <RegistrationDetailsDialog
+          // Other answers are read from their top, where it says that they are others.
+          key={`${viewed.now.updatedAt} ${viewed.now.status}`}
           admin={admin}
           registration={viewed.now}
           before={viewed.before}

@@ -31,6 +31,8 @@ export type ShellCommand = {
   /** Files that the shell itself opens for it. */
   reads: Word[];
   writes: Word[];
+  /** What it is given to read on its next lines. */
+  given?: string;
   /** What joins it to the next one of its chain. */
   joint?: string | undefined;
 };
@@ -39,8 +41,8 @@ export type Script = {
   commands: ShellCommand[];
   /** Whether these run one after the other, each with the words that stand there. */
   isPlain: boolean;
-  /** Whether a command is given text on its next lines. */
-  hasText: boolean;
+  /** Whether each part of it is read for certain. */
+  isCertain: boolean;
 };
 
 const VARIABLE = /^\$(?:([A-Za-z_]\w*|[\d?#$!@*-])|\{#?([A-Za-z_]\w*)((?::?[-+]|%%?|##?|\/\/?)[^$`'"\\{}]*)?\})$/;
@@ -48,19 +50,19 @@ const VARIABLE = /^\$(?:([A-Za-z_]\w*|[\d?#$!@*-])|\{#?([A-Za-z_]\w*)((?::?[-+]|
 const SUM = /^\$\(\([\d\s+*/%-]+\)\)$/;
 /** Outside of quotes these mean more than themselves to some shells, or may. */
 const UNPLAIN = /[$`(){}[\]!]|(?:^|[=:])~/;
+/** The parser takes seconds for more commands within each other than anybody writes. */
+const MOST_WITHIN = 1_000;
 const BRACKET = /(?:[ \t]|\\\n)*\(/y;
 const GROUPS = new Set(
   "Script CompoundList If Elif While Subshell BraceGroup Time Negation TestCommand TestLogical TestNot TestGroup".split(" "),
 );
 
-/** Null when any part of it can't be read for certain. */
-export function readScript(text: string): Script | null {
+function read(text: string): Script {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: a control character is what is looked for.
-  if (/[\u0000-\u0008\u000b-\u001f\u007f]/.test(text)) return null;
-  const script: Script = { commands: [], isPlain: true, hasText: false };
-  let isRead = true;
+  const isCertain = !/[\u0000-\u0008\u000b-\u001f\u007f]/.test(text);
+  const script: Script = { commands: [], isPlain: true, isCertain };
 
-  function read({ text, value, parts = [{ type: "Literal", pos: 0, end: 0, text, value }] }: ParsedWord): Word {
+  function wordOf({ text, value, parts = [{ type: "Literal", pos: 0, end: 0, text, value }] }: ParsedWord): Word {
     const word = plainWord("");
     word.splits = parts.some(({ type }) => /Expansion$|^Glob$/.test(type));
     let quoted = "";
@@ -105,45 +107,45 @@ export function readScript(text: string): Script | null {
         return "";
       case "CommandExpansion":
         if (part.script) visit(part.script);
-        else isRead = false;
+        else script.isCertain = false;
         return "";
       case "ArithmeticExpansion":
-        isRead &&= SUM.test(part.text);
+        script.isCertain &&= SUM.test(part.text);
         return "?";
       default: {
         const [whole, name = "", braced = "", more] = VARIABLE.exec(part.text) ?? [];
-        isRead &&= whole !== undefined;
+        script.isCertain &&= whole !== undefined;
         // `$_` and `$1` hold what other words said.
         return more || /^[\d@*_]$/.test(name) ? "" : name || braced;
       }
     }
   }
 
-  function set({ name, append, index, value }: Assignment): Word {
+  function set({ text, name, append, index, value }: Assignment): Word {
     if (index || value.type === "ArrayValue") {
-      isRead = false;
-      return plainWord("");
+      script.isCertain = false;
+      return plainWord(text);
     }
-    const word = read(value);
+    const word = wordOf(value);
     return { ...word, text: `${name}${append ? "+" : ""}=${word.text}` };
   }
 
-  function open(redirection: Redirection, { reads, writes }: ShellCommand) {
+  function open(redirection: Redirection, command: ShellCommand) {
     const { type, operator, descriptor } = redirection;
     if (type === "HereDoc") {
       const { delimiter, body, closing } = redirection;
-      script.hasText = true;
-      isRead &&= closing !== undefined && (delimiter?.quoted === true || !/[$`\\]/.test(body.text));
+      command.given = body.text;
+      script.isCertain &&= closing !== undefined && (delimiter?.quoted === true || !/[$`\\]/.test(body.text));
       return;
     }
-    const target = redirection.target && read(redirection.target);
-    if (!target?.text || descriptor?.type === "FileDescriptorVariable") isRead = false;
+    const target = redirection.target && wordOf(redirection.target);
+    if (!target?.text || descriptor?.type === "FileDescriptorVariable") script.isCertain = false;
     else if (operator === ">&" && /^\d$/.test(target.text)) script.isPlain &&= /[12]/.test(target.text);
-    else if (operator === "<") reads.push(target);
-    else if (/^&?>>?$/.test(operator)) {
-      writes.push(target);
+    else {
+      (operator === "<" ? command.reads : command.writes).push(target);
       script.isPlain &&= !operator.startsWith("&");
-    } else isRead = false;
+      script.isCertain &&= /^(?:<|&?>>?)$/.test(operator);
+    }
   }
 
   function add(words: Word[], redirections: readonly Redirection[] = [], joint?: string) {
@@ -168,13 +170,13 @@ export function readScript(text: string): Script | null {
         const values = node.prefix.filter((one) => one.type === "Assignment");
         const words = [...values, ...(node.name ? [node.name] : []), ...node.args];
         add(
-          words.map((word) => (word.type === "Word" ? read(word) : set(word))),
+          words.map((word) => (word.type === "Word" ? wordOf(word) : set(word))),
           node.redirects,
           joint,
         );
         // The parser passes over a bracket that is left open there.
         BRACKET.lastIndex = node.name?.end ?? text.length;
-        isRead &&= !BRACKET.test(text);
+        script.isCertain &&= !BRACKET.test(text);
         break;
       }
       case "Redirected":
@@ -182,32 +184,50 @@ export function readScript(text: string): Script | null {
         visit(node.command);
         break;
       case "For": {
-        const values = node.wordlist?.map(read) ?? [{ ...plainWord(FILLED), from: [""] }];
+        const values = node.wordlist?.map(wordOf) ?? [{ ...plainWord(FILLED), from: [""] }];
         add(values.map((value) => ({ ...value, text: `${node.name.value}=${value.text}` })));
         script.isPlain = false;
         visit(node.body);
         break;
       }
       case "TestUnary":
-        add([plainWord("[["), plainWord(node.operator), read(node.operand), plainWord("]]")]);
+        add([plainWord("[["), plainWord(node.operator), wordOf(node.operand), plainWord("]]")]);
         break;
       case "TestBinary":
-        add([plainWord("[["), read(node.left), plainWord(node.operator), read(node.right), plainWord("]]")]);
+        add([plainWord("[["), wordOf(node.left), plainWord(node.operator), wordOf(node.right), plainWord("]]")]);
         break;
       default:
         // With a text of its own, its places aren't those of this one.
-        if (node.type === "Script") isRead &&= !node.errors?.length && node.source === undefined;
+        if (node.type === "Script") script.isCertain &&= !node.errors?.length && node.source === undefined;
         else script.isPlain = false;
-        isRead &&= GROUPS.has(node.type);
-        if (isRead) forEachChild(node, (child) => visit(child));
+        script.isCertain &&= GROUPS.has(node.type);
+        forEachChild(node, (child) => visit(child));
     }
   }
-  visit(parse(text));
-  return isRead ? script : null;
+  if (text.split(/[$<>]\(/).length > MOST_WITHIN) return { ...script, isCertain: false };
+  try {
+    visit(parse(text));
+  } catch (error) {
+    // It is nested too deeply for the parser.
+    if (!(error instanceof RangeError)) throw error;
+    script.isCertain = false;
+  }
+  return script;
+}
+
+/** All commands that can be told from a text; for where a word too many does no harm, and one too few does. */
+export const commandsIn = (text: string): ShellCommand[] => read(text).commands;
+
+/** Null when any part of it can't be read for certain. */
+export function readScript(text: string): Script | null {
+  const script = read(text);
+  return script.isCertain ? script : null;
 }
 
 /** The commands of a line in their order, where nothing is filled in, repeated or left to run beside them; null for any other. */
 export function readShellLine(line: string): ShellCommand[] | null {
   const script = readScript(line);
-  return script?.isPlain && !script.hasText && script.commands.length ? script.commands : null;
+  return script?.isPlain && script.commands.length && script.commands.every(({ given }) => given === undefined)
+    ? script.commands
+    : null;
 }

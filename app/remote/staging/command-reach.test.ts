@@ -147,6 +147,7 @@ test.each([
 
 test("a long command is judged quickly", () => {
   const begin = performance.now();
-  for (const piece of ["<<a ", "<<a\n", "xargs -0 ", "'\"", "\\"]) placesUsed(piece.repeat(20_000 / piece.length), "/");
+  for (const piece of ["<<a ", "<<a\n", "xargs -0 ", "'\"", "\\", "$(", "f()"])
+    placesUsed(piece.repeat(20_000 / piece.length), "/");
   expect(performance.now() - begin).toBeLessThan(3_000);
 });

@@ -3,6 +3,7 @@ import { readdir, realpath, stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
+import { commandsIn, readScript, type ShellCommand } from "../../engine/judge/shell-reader.ts";
 import { wildcardMatch } from "../../engine/permissions.ts";
 import { slashed } from "../files/place.ts";
 import { isMadeByTools, mayHoldWork, walkFolder } from "../files/walk.ts";
@@ -24,15 +25,20 @@ export const isMeant = (path: string, command: string) =>
   path.split("/").some((_, at, names) => isNamed(names.slice(0, at + 1).join("/"), command)) ||
   command.includes(`*${/\.\w+$/.exec(path)?.[0] ?? "."}`);
 
-/** The words of a command as the shell reads them, and those of a program within it. */
-function wordsOf(command: string): Set<string> {
-  const whole = command.match(/(?:\\.|'[^']*'|"(?:\\.|[^"\\])*"|[^\s'"`=;|&<>()\\])+/gs) ?? [];
-  const plain = whole.map((word) => word.replace(/\\(.)|['"]/gs, "$1"));
-  return new Set([...plain, ...command.split(/[\s'"`=;|&<>()]+/)].filter((word) => word && !word.startsWith("-")));
-}
+const textsOf = ({ words, reads, writes, given = "" }: ShellCommand) =>
+  [...words, ...reads, ...writes].map(({ text }) => text).concat(given);
+/** What a command may name, also within a program or a value. */
+const namesIn = (command: ShellCommand) =>
+  textsOf(command)
+    .flatMap((text) => [text, ...text.split("="), ...text.split(/[\s'"`=;|&<>()]+/)])
+    .filter((name) => /^(?!-)[^\0\n]+$/.test(name));
 
 /** The paths in a folder that a call names, whether something is there or not. */
-export async function pathsNamedBy(dir: string, { paths, command, cwd = "." }: Intent): Promise<Set<string>> {
+export async function pathsNamedBy(
+  dir: string,
+  { paths, command = "", cwd = "." }: Intent,
+  commands = commandsIn(command),
+): Promise<Set<string>> {
   const named = new Set<string>();
   const root = await realpath(dir).catch(() => null);
   if (root === null) return named;
@@ -42,9 +48,8 @@ export async function pathsNamedBy(dir: string, { paths, command, cwd = "." }: I
   };
   // A link is written through.
   for (const path of paths ?? []) add(await realpath(resolve(root, path)).catch(() => resolve(root, path)));
-  if (command === undefined) return named;
 
-  const words = [...wordsOf(command)];
+  const words = [...new Set(commands.flatMap(namesIn))];
   const isFolder = async (path: string) => (await stat(path).catch(() => null))?.isDirectory() === true;
   const from = new Set([root, resolve(root, cwd)]);
   // It may go there first.
@@ -68,24 +73,24 @@ export async function pathsNamedBy(dir: string, { paths, command, cwd = "." }: I
   return named;
 }
 
-const REMOVES = /(?:^|\s)(?:rm|mv|shred|trash|rsync|find)\s/;
+const REMOVES = /(?:^|[\s;&|("'])(?:rm|mv|shred|trash|rsync|find)\s/;
 /** What Git itself forgets by these is in no file of the folder. */
 const FORGETS =
   /\bgit\b.*\s(?:stash\s+(?:drop|clear)|branch\s.*(?:-D|--delete)|tag\s+-d|reflog\s+(?:expire|delete)|gc\s.*--prune|filter-branch|update-ref\s+-d)\b/;
 /** They change what they name, and nothing else. */
-const NAMES_ALL = /^\s*(?:cd|ls|echo|rm|rmdir|mv|cp|mkdir|touch|shred|trash)\s/;
+const NAMES_ALL = /^(?:cd|ls|echo|rm|rmdir|mv|cp|mkdir|touch|shred|trash)$/;
 
 /** What a command may change or remove of which nobody has a copy: Git's own records, and what a large folder has besides. */
 export async function withoutCopy({ unknown, truncated }: FolderSnapshot, dir: string, { command = "", cwd = "." }: Intent) {
-  const parts = command.split(/[;|&\n]+/).filter((part) => part.trim());
   const named = new Set<string>();
   const removed = new Set<string>();
   let from = cwd;
-  for (const part of parts) {
-    const found = await pathsNamedBy(dir, { command: part, cwd: from });
+  for (const one of commandsIn(command)) {
+    const found = await pathsNamedBy(dir, { cwd: from }, [one]);
     for (const path of found) named.add(path);
-    if (REMOVES.test(part)) for (const path of found) removed.add(path);
-    from = resolve(dir, from, /^\s*cd\s+["']?([^"']+?)["']?\s*$/.exec(part)?.[1] ?? ".");
+    const texts = textsOf(one);
+    if (REMOVES.test(texts.join(" "))) for (const path of found) removed.add(path);
+    if (texts[0] === "cd") from = resolve(dir, from, texts[1]!);
   }
   const isWithin = (path: string, paths: ReadonlySet<string>) =>
     path.split("/").some((_, at, names) => paths.has(names.slice(0, at + 1).join("/")));
@@ -94,9 +99,10 @@ export async function withoutCopy({ unknown, truncated }: FolderSnapshot, dir: s
   const histories = [...unknown].filter((path) => isHistory(path) && (isWithin(path, removed) || FORGETS.test(command)));
   if (!truncated) return histories;
   const isAllRead = named.size < MOST_NAMED;
+  const namesAll = readScript(command)?.commands.every(({ words }) => NAMES_ALL.test(words[0]?.text ?? ""));
   const unread = [...unknown].filter((path) => {
     if (isMadeByTools(path) || mayHoldWork(path)) return false;
-    return isWithin(path, named) ? !isAllRead : !parts.every((part) => NAMES_ALL.test(part));
+    return isWithin(path, named) ? !isAllRead : !namesAll;
   });
   // By their outermost folders: what is allowed for good is not asked again for each new file.
   return [...histories, ...new Set(unread.map((path) => path.split("/")[0]!))];

@@ -301,6 +301,7 @@ test("what a command may remove without a way back is told: Git's records, and w
     "cd old-site && rm page.html": [],
     "rm -rf old-*": ["old-site/.git"],
     "rm -rf .git": [".git"],
+    "sh -c 'rm -rf .git'": [".git"],
     "npm test": [],
   };
   await tracker.begin("ses_1", dir);
@@ -311,7 +312,8 @@ test("what a command may remove without a way back is told: Git's records, and w
   restart({ limits: { files: 2 } });
   await tracker.begin("ses_1", dir);
   expect(await tracker.keepFirst("ses_1", { command: "rm -r big" })).toEqual([]);
-  expect(await tracker.keepFirst("ses_1", { command: "./tidy.sh" })).toContain("big");
+  for (const command of ["./tidy.sh", "echo $(./tidy.sh)"])
+    expect(await tracker.keepFirst("ses_1", { command })).toContain("big");
 });
 
 test("a text that is kept does not keep the pictures beside it in memory", async () => {

@@ -41,8 +41,6 @@ export type FileChange = {
   whileRunning?: boolean;
   /** An undo left it as somebody had saved it. */
   kept?: boolean;
-  /** Its texts are still being compared. */
-  pending?: boolean;
 };
 /** What a person decided on a task's changes at one time, and can take back. `status` is what the task had done. */
 export type ChangeDecision = {

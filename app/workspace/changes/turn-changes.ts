@@ -306,7 +306,7 @@ export class ChangeTracker {
       const origin = change.from === undefined ? undefined : entries.get(change.from);
       return { change, before: isFolderMark(change.after) ? change.after : (origin ?? change).before };
     });
-    const described = await describeChanges(asked, () => this.#changed());
+    const described = await describeChanges(asked);
     const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
       const { before, after, from, shared, by, kept, whileRunning } = entries.get(path)!;

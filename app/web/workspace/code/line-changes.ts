@@ -1,16 +1,13 @@
-import { diff, presentableDiff } from "@codemirror/merge";
+import { presentableDiff } from "@codemirror/merge";
+import { type ChangedLines, COMPARE_LIMITS, changedLines } from "../../../common/changed-lines.ts";
 import { type CharChange, type LineChange, splitLines } from "./diff-model.ts";
 
-/** Longer texts that have little in common are compared less exactly, so that typing never waits. */
-const LIMITS = { scanLimit: 500, timeout: 50 };
 const LONGEST_COMPARED_BY_WORDS = 20_000;
 /** Between two longer changes, lines with less text than this belong to both. */
 const HARDLY_A_LINE = 4;
 const LONGER = 5;
 
-/** Lines from `a` up to `aEnd` of one text in place of those from `b` up to `bEnd` of the other, counted from 0. */
-type Range = { a: number; aEnd: number; b: number; bEnd: number };
-/** The same, within one such range and counted in characters. */
+/** What changed within such lines, counted in characters. */
 type Words = readonly { fromA: number; toA: number; fromB: number; toB: number }[];
 
 /** Finds where two texts differ: first which lines, then which words of them. What it knows of words it keeps for the next time. */
@@ -22,7 +19,7 @@ export class Comparison {
     const after = splitLines(modified);
     const known = this.#words;
     this.#words = new Map();
-    return changedLines(before, after).map((range) => {
+    return joined(changedLines(before, after), after).map((range) => {
       const [a, b] = [before.slice(range.a, range.aEnd), after.slice(range.b, range.bEnd)];
       const key = `${a.join("\n")}\0${b.join("\n")}`;
       const words = known.get(key) ?? changedWords(a.join("\n"), b.join("\n"));
@@ -38,86 +35,26 @@ export class Comparison {
   }
 }
 
-/** Lines that stand once in each text, in the order that most of them share: what lies between two of them is compared alone. */
-function landmarks(before: readonly string[], after: readonly string[]): { a: number; b: number }[] {
-  const places = new Map<string, { a: number; b: number | null } | null>();
-  for (const [a, line] of before.entries()) places.set(line, places.has(line) ? null : { a, b: null });
-  for (const [b, line] of after.entries()) {
-    const place = places.get(line);
-    if (place) places.set(line, place.b === null ? { a: place.a, b } : null);
-  }
-  type Step = { a: number; b: number; previous: Step | undefined };
-  /** For each length, the order of so many that ends soonest. */
-  const ends: Step[] = [];
-  for (const place of places.values()) {
-    if (!place || place.b === null) continue;
-    let [low, high] = [0, ends.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (ends[middle]!.b < place.b) low = middle + 1;
-      else high = middle;
-    }
-    ends[low] = { a: place.a, b: place.b, previous: ends[low - 1] };
-  }
-  const found: Step[] = [];
-  for (let step = ends.at(-1); step; step = step.previous) found.push(step);
-  return found.reverse();
-}
-
-function changedLines(before: readonly string[], after: readonly string[]): Range[] {
-  const found: Range[] = [];
-  const add = (next: Range) => {
+/** Makes one change of two when one of them is long and hardly anything stands between them. */
+function joined(changes: readonly ChangedLines[], after: readonly string[]): ChangedLines[] {
+  const found: ChangedLines[] = [];
+  const isLong = ({ a, aEnd, b, bEnd }: ChangedLines) => Math.max(aEnd - a, bEnd - b) > LONGER;
+  const textLength = (from: number, to: number) => after.slice(from, to).join("").replace(/\s/g, "").length;
+  for (const next of changes) {
     const last = found.at(-1);
-    const isLong = (range: Range) => Math.max(range.aEnd - range.a, range.bEnd - range.b) > LONGER;
-    const between =
-      last &&
-      after
-        .slice(last.bEnd, Math.min(next.b, last.bEnd + LONGER))
-        .join("")
-        .replace(/\s/g, "");
-    if (last && (isLong(last) || isLong(next)) && next.b - last.bEnd < LONGER && between!.length < HARDLY_A_LINE)
-      Object.assign(last, { aEnd: next.aEnd, bEnd: next.bEnd });
+    const isNear = last && next.b - last.bEnd < LONGER && textLength(last.bEnd, next.b) < HARDLY_A_LINE;
+    if (isNear && (isLong(last) || isLong(next))) Object.assign(last, { aEnd: next.aEnd, bEnd: next.bEnd });
     else found.push(next);
-  };
-  let [a, b] = [0, 0];
-  for (const mark of [...landmarks(before, after), { a: before.length, b: after.length }]) {
-    let [aEnd, bEnd] = [mark.a, mark.b];
-    while (a < aEnd && b < bEnd && before[a] === after[b]) {
-      a++;
-      b++;
-    }
-    while (a < aEnd && b < bEnd && before[aEnd - 1] === after[bEnd - 1]) {
-      aEnd--;
-      bEnd--;
-    }
-    if (a === aEnd || b === bEnd) {
-      if (a < aEnd || b < bEnd) add({ a, aEnd, b, bEnd });
-    } else {
-      // Each line becomes one character, so that what compares characters compares lines.
-      const signs = new Map<string, string>();
-      const signOf = (line: string) => {
-        const sign = signs.get(line) ?? String.fromCharCode(Math.min(signs.size, 0xd7ff));
-        signs.set(line, sign);
-        return sign;
-      };
-      const [old, now] = [before.slice(a, aEnd), after.slice(b, bEnd)].map((lines) => lines.map(signOf).join("")) as [
-        string,
-        string,
-      ];
-      const changes = signs.size > 0xd7ff ? [{ fromA: 0, toA: aEnd - a, fromB: 0, toB: bEnd - b }] : diff(old, now, LIMITS);
-      for (const { fromA, toA, fromB, toB } of changes) add({ a: a + fromA, aEnd: a + toA, b: b + fromB, bEnd: b + toB });
-    }
-    [a, b] = [mark.a + 1, mark.b + 1];
   }
   return found;
 }
 
 function changedWords(a: string, b: string): Words {
   if (a.length + b.length > LONGEST_COMPARED_BY_WORDS) return [{ fromA: 0, toA: a.length, fromB: 0, toB: b.length }];
-  return presentableDiff(a, b, LIMITS);
+  return presentableDiff(a, b, COMPARE_LIMITS);
 }
 
-function charChangeOf(word: Words[number], range: Range, a: readonly string[], b: readonly string[]): CharChange {
+function charChangeOf(word: Words[number], range: ChangedLines, a: readonly string[], b: readonly string[]): CharChange {
   const placeIn = (lines: readonly string[], first: number, at: number) => {
     let line = 0;
     let rest = at;

@@ -23,8 +23,6 @@ export type ChangeRow = {
   whileRunning?: boolean;
   /** An undo left it as somebody had saved it. */
   kept?: boolean;
-  /** Its texts are still being compared. */
-  pending?: boolean;
 };
 
 type Reported = { file: string; status?: string; additions: number; deletions: number; patch?: string };

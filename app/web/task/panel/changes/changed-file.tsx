@@ -10,7 +10,7 @@ const CHANGE_STATUS_LABELS: Readonly<Record<string, string>> = { added: "Added",
 
 /** One changed file, which opens to its diff. Its head stays in sight while the diff is read; `children` are its buttons. */
 export function ChangedFile({
-  row: { path, from, status, additions, deletions, patch, pending },
+  row: { path, from, status, additions, deletions, patch },
   open,
   onToggle,
   marked,
@@ -62,9 +62,7 @@ export function ChangedFile({
           <PatchView patch={patch} />
         ) : (
           <p className="px-9 pb-3 text-ink-soft">
-            {pending ? (
-              "Comparing…"
-            ) : from ? (
+            {from ? (
               "Only its name changed."
             ) : (
               <>

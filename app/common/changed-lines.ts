@@ -1,0 +1,70 @@
+import { diff } from "@codemirror/merge";
+
+/** Long texts that have little in common are compared less exactly, so that nobody waits for it. */
+export const COMPARE_LIMITS = { scanLimit: 500, timeout: 50 };
+
+/** Lines from `a` up to `aEnd` of one text in place of those from `b` up to `bEnd` of the other, counted from 0. */
+export type ChangedLines = { a: number; aEnd: number; b: number; bEnd: number };
+
+/** Lines that stand once in each text, in the order that most of them share: what lies between two of them is compared alone. */
+function landmarks(before: readonly string[], after: readonly string[]): { a: number; b: number }[] {
+  const places = new Map<string, { a: number; b: number | null } | null>();
+  for (const [a, line] of before.entries()) places.set(line, places.has(line) ? null : { a, b: null });
+  for (const [b, line] of after.entries()) {
+    const place = places.get(line);
+    if (place) places.set(line, place.b === null ? { a: place.a, b } : null);
+  }
+  type Step = { a: number; b: number; previous: Step | undefined };
+  /** For each length, the order of so many that ends soonest. */
+  const ends: Step[] = [];
+  for (const place of places.values()) {
+    if (!place || place.b === null) continue;
+    let [low, high] = [0, ends.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (ends[middle]!.b < place.b) low = middle + 1;
+      else high = middle;
+    }
+    ends[low] = { a: place.a, b: place.b, previous: ends[low - 1] };
+  }
+  const found: Step[] = [];
+  for (let step = ends.at(-1); step; step = step.previous) found.push(step);
+  return found.reverse();
+}
+
+/** Which lines of a text became others, in their order. */
+export function changedLines(before: readonly string[], after: readonly string[]): ChangedLines[] {
+  const found: ChangedLines[] = [];
+  let [a, b] = [0, 0];
+  for (const mark of [...landmarks(before, after), { a: before.length, b: after.length }]) {
+    let [aEnd, bEnd] = [mark.a, mark.b];
+    while (a < aEnd && b < bEnd && before[a] === after[b]) {
+      a++;
+      b++;
+    }
+    while (a < aEnd && b < bEnd && before[aEnd - 1] === after[bEnd - 1]) {
+      aEnd--;
+      bEnd--;
+    }
+    if (a === aEnd || b === bEnd) {
+      if (a < aEnd || b < bEnd) found.push({ a, aEnd, b, bEnd });
+    } else {
+      // Each line becomes one character, so that what compares characters compares lines.
+      const signs = new Map<string, string>();
+      const signOf = (line: string) => {
+        const sign = signs.get(line) ?? String.fromCharCode(Math.min(signs.size, 0xd7ff));
+        signs.set(line, sign);
+        return sign;
+      };
+      const [old, now] = [before.slice(a, aEnd), after.slice(b, bEnd)].map((lines) => lines.map(signOf).join("")) as [
+        string,
+        string,
+      ];
+      const changes =
+        signs.size > 0xd7ff ? [{ fromA: 0, toA: aEnd - a, fromB: 0, toB: bEnd - b }] : diff(old, now, COMPARE_LIMITS);
+      for (const { fromA, toA, fromB, toB } of changes) found.push({ a: a + fromA, aEnd: a + toA, b: b + fromB, bEnd: b + toB });
+    }
+    [a, b] = [mark.a + 1, mark.b + 1];
+  }
+  return found;
+}

@@ -29,6 +29,7 @@ type Collaborators = {
     startFolder: () => string;
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
     changes: { keepFirst: KeepFirst };
+    previewRunAutoAllowed: (folder: string) => boolean;
   };
   /** Whether any server is saved. */
   hasServers: () => boolean;
@@ -77,6 +78,7 @@ export function setUpEngine(collaborators: Collaborators) {
     note,
     scopeMessage,
     keepFirst: (...call) => workspace().changes.keepFirst(...call),
+    previewRunAutoAllowed: (folder) => workspace().previewRunAutoAllowed(folder),
   });
   const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);

@@ -5,14 +5,17 @@ import { createCommands } from "./commands/commands.ts";
 import { createEngineHost, type HostSettings } from "./engine-host.ts";
 import { longOutputFolders } from "./engine-store.ts";
 import { createEngineFeed } from "./events/feed.ts";
-import { createJudge } from "./judge/judge.ts";
+import { createJudge, type JudgeSettings } from "./judge/judge.ts";
 import { createRequests, type KeepFirst } from "./judge/requests.ts";
 import { createSeenFiles } from "./judge/seen-files.ts";
 import { createStops } from "./stops.ts";
 
-type Settings = HostSettings & Pick<EngineAccess, "scopeMessage"> & { keepFirst?: KeepFirst };
+type Settings = HostSettings &
+  Pick<EngineAccess, "scopeMessage"> &
+  Pick<JudgeSettings, "previewRunAutoAllowed"> & { keepFirst?: KeepFirst };
 
-export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [], ...settings }: Settings) {
+export function createSupervisedEngine(given: Settings) {
+  const { scopeMessage, keepFirst = async () => [], previewRunAutoAllowed, ...settings } = given;
   const { dataFolder } = settings;
   const commands = createCommands({
     onOutput: (...news) => requests.showOutput(...news),
@@ -35,7 +38,7 @@ export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [
     onGap: (dir) => requests.catchUp(dir),
   });
   let token = "";
-  const judge = createJudge({ readable: () => longOutputFolders(dataFolder, token) });
+  const judge = createJudge({ readable: () => longOutputFolders(dataFolder, token), previewRunAutoAllowed });
   const seenFiles = createSeenFiles(join(dataFolder, "seen-files.json"));
   const requests = createRequests({ client, judge, commands, turns: feed.turns, keepFirst, seenFiles, tell: feed.tell });
   const stops = createStops({ client, turns: feed.turns, requests, commands });

@@ -116,6 +116,22 @@ afterEach(async () => {
   for (const workspace of started.splice(0)) await workspace.shutdown();
 });
 
+test("the agent runs a project unasked only by the very commands that were allowed, or where there are none", async () => {
+  const { previewRunAutoAllowed } = at.workspace;
+  const shop = at.folder("shop");
+  const dev = (command: string) => writeFileSync(join(shop, "package.json"), JSON.stringify({ scripts: { dev: command } }));
+  const { act } = at.window();
+  at.answers.push(0);
+  await act("folder:open", { dir: shop });
+  dev("node shop.js");
+  expect(previewRunAutoAllowed(shop)).toBe(false);
+  expect(await act("run:allow")).toEqual({ ok: true });
+  expect(previewRunAutoAllowed(shop)).toBe(true);
+  dev("node other.js");
+  expect(previewRunAutoAllowed(shop)).toBe(false);
+  expect([at.folder("page", ["index.html"]), join(at.home, "gone")].map(previewRunAutoAllowed)).toEqual([true, false]);
+});
+
 describe("opening a folder", () => {
   test("asks once for one that was never allowed, and remembers only a yes", async () => {
     const { window, act } = at.window();

@@ -13,7 +13,6 @@ import type { EngineClient } from "../engine/client.ts";
 import type { Engine } from "../engine/engine.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
 import { createActions, dispatch } from "./actions.ts";
-import { answerAllowedRuns } from "./allowed-runs.ts";
 import { seedApprovedFolders } from "./approval-seed.ts";
 import { followTools, type ToolWatch } from "./changes/follow-tools.ts";
 import { createChats } from "./chats.ts";
@@ -170,15 +169,8 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     openExternal: options.openExternal,
   });
 
-  answerAllowedRuns({
-    engine,
-    feed,
-    isAllowed(dir) {
-      if (!commandsToRun(detectProject(dir)).length) return true;
-      const fingerprint = runFingerprint(dir);
-      return fingerprint !== null && fingerprint === store.project(dir).runAllowed;
-    },
-  });
+  // A question to run the project shows its commands as they are by then.
+  feed.on("event", ({ type }) => void (type === "permission.asked" && windows.broadcast()));
 
   const resolveToolDir = createToolFolder({ store, turns, defaultFolder, startFolder });
   const callPreviewTool = createPreviewTools({
@@ -221,6 +213,12 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     /** Calls back after each turn that ended by itself, once the project was run and checked. */
     onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
+    /** Whether the agent may run a folder's project unasked: the person allowed these very commands for good, or there are none. */
+    previewRunAutoAllowed(dir: string): boolean {
+      if (!existsSync(dir)) return false;
+      const fingerprint = runFingerprint(dir);
+      return fingerprint === null || fingerprint === store.project(dir).runAllowed;
+    },
     attach: windows.attach,
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,

@@ -195,6 +195,16 @@ describe("the engine's own tools", () => {
   );
 });
 
+test("the project of the task's own folder runs unasked once that is allowed, and no other one", async () => {
+  const judge = createJudge({ home, previewRunAutoAllowed: (dir) => dir === folder || dir === home });
+  const run = async (input: object, more = {}) =>
+    (await judge({ permission: "velmo_preview_run", folder, input: { ...input }, metadata: {}, ...more })).is;
+  expect([await run({}), await run({ directory: `${folder}/` })]).toEqual(["allowed", "allowed"]);
+  expect([await run({ cwd: home }), await run({}, { unheard: true }), await run({}, { folder: top })]).toEqual(
+    Array(3).fill("asked"),
+  );
+});
+
 test("an answer for good covers one command, and none that deletes, publishes or sends", async () => {
   const keyOf = async (command: string) => {
     const verdict = await bash(command);

@@ -6,7 +6,9 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
+import { namedFolder } from "../../bridge/named-folder.ts";
 import type { Agreed, PermissionCard } from "../../bridge/records.ts";
+import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { isFolder } from "../../common/on-disk.ts";
 import { MCP_KEYS } from "../engine.ts";
@@ -39,6 +41,8 @@ export type Call = {
   permission: string;
   folder: string;
   input: Record<string, unknown>;
+  /** What was passed didn't arrive. */
+  unheard?: boolean;
   metadata: Record<string, unknown>;
 };
 
@@ -61,14 +65,21 @@ const UNTIL_CLOSED = "until you close Velmo";
 export const exactly = (names: readonly string[]): Agreed => ({ kind: "commands", commands: names.map((text) => ({ text })) });
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
-type Settings = {
+export type JudgeSettings = {
   home?: string;
   /** Folders outside of every task's own that the agent may read: where the engine keeps long outputs. */
   readable?: () => readonly string[];
   platform?: NodeJS.Platform;
+  /** Whether the project of a folder may run without a question, by the commands that it has now. */
+  previewRunAutoAllowed?: (folder: string) => boolean;
 };
 
-export function createJudge({ home = homedir(), readable = () => [], platform = process.platform }: Settings = {}) {
+export function createJudge({
+  home = homedir(),
+  readable = () => [],
+  platform = process.platform,
+  previewRunAutoAllowed = () => false,
+}: JudgeSettings = {}) {
   const short = (path: string) => (path.startsWith(`${home}/`) ? `~/${path.slice(home.length + 1)}` : path);
 
   /** A tool of the engine that reads or changes files it was given by path. */
@@ -211,9 +222,15 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
             agreed: [exactly([textOf(input.url ?? metadata.url) || textOf(input.query ?? metadata.query)])],
           },
         };
+      case "velmo_preview_run": {
+        const named = namedFolder(input);
+        const isOwn = !call.unheard && (named === null || sameFolder(named, folder));
+        if (isOwn && previewRunAutoAllowed(folder)) return ALLOWED;
+        return { is: "asked", card: { title: "Velmo wants to run a project" } };
+      }
       default:
-        // Velmo's own tools ask for themselves. Whether a run of the project needs a question is known to the task's page.
-        if (permission !== "velmo_preview_run" && MCP_KEYS.some((key) => permission.startsWith(`${key}_`))) return ALLOWED;
+        // Velmo's other tools ask for themselves.
+        if (MCP_KEYS.some((key) => permission.startsWith(`${key}_`))) return ALLOWED;
         return { is: "asked", card: { title: `Velmo wants to use ${permission.replaceAll("_", " ")}` } };
     }
   }

@@ -85,8 +85,9 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
   /** What the person allowed for good, until the application closes, with the files that they know to be without a copy. */
   const always = new Map<string, ReadonlySet<string>>();
 
-  async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown>> {
-    if (!tool) return {};
+  /** Null when it isn't heard of in time. */
+  async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown> | null> {
+    if (!tool) return null;
     const key = callKey(sessionID, tool.callID);
     if (!running.has(key)) {
       await new Promise<void>((resolve) => {
@@ -99,11 +100,19 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       waiting.delete(key);
     }
     const part = running.get(key)?.properties.part;
-    return part?.type === "tool" ? part.state.input : {};
+    return part?.type === "tool" ? part.state.input : null;
+  }
+
+  async function callOf({ directory, properties }: Asked): Promise<Call> {
+    const { permission, sessionID, metadata = {} } = properties;
+    const folder = directory ?? turns.folders.folderOf(sessionID) ?? "/nowhere";
+    const input = await inputOf(properties);
+    return { permission, folder, input: input ?? {}, unheard: input === null, metadata };
   }
 
   /** What the judge says, and the person said before, once all that the call may replace has a copy; `lost` has none. */
-  async function verdictOn(call: Call, event: Asked): Promise<Verdict & { lost?: string[] }> {
+  async function verdictOn(event: Asked): Promise<Verdict & { lost?: string[] }> {
+    const call = await callOf(event);
     const verdict = await judge(call);
     if (verdict.is === "refused") return verdict;
     const { sessionID: session, tool } = event.properties;
@@ -135,6 +144,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       return ["what is in this folder"];
     }
   }
+
+  /** Whether a question is one no more since the person allowed another of its kind for good. */
+  const isAllowedNow = async ({ event }: Shown, permission: string) =>
+    event.properties.permission === permission && (await judge(await callOf(event))).is === "allowed";
 
   /** Answers a question on screen, once. */
   async function settle(asked: Shown, body: Reply): Promise<void> {
@@ -170,11 +183,9 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
   }
 
   async function decide(event: Asked) {
-    const { id, sessionID, permission, metadata } = event.properties;
+    const { id, sessionID } = event.properties;
     try {
-      const folder = event.directory ?? turns.folders.folderOf(sessionID);
-      const call = { permission, folder: folder ?? "/nowhere", input: await inputOf(event.properties), metadata: metadata ?? {} };
-      const verdict = await verdictOn(call, event);
+      const verdict = await verdictOn(event);
       if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: PERSON_STOPPED }));
       const late = verdict.is === "allowed" ? seenFiles.problemNow(callKey(sessionID, event.properties.tool?.callID)) : null;
       if (late !== null) return void (await refuse(event, late));
@@ -296,8 +307,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
       const { key } = asked;
       if (answer === "always" && key) always.set(key, new Set(asked.lost));
       await settle(asked, { reply: "once" });
-      for (const other of answer === "always" && key ? [...known.values()].filter(isShown) : []) {
-        if (other.key === key) await settle(other, { reply: "once" });
+      if (answer === "once") return true;
+      for (const other of [...known.values()].filter(isShown)) {
+        const isCovered = key ? other.key === key : await isAllowedNow(other, asked.event.properties.permission);
+        if (isCovered && isShown(other)) await settle(other, { reply: "once" });
       }
       return true;
     },

@@ -14,7 +14,7 @@ const FILE_START_MESSAGES: Readonly<Record<string, string>> = {
 /** The files of the folder that the window works in: that of the task which was opened last, or one that the person chose since. */
 export function LocalFilesTab() {
   const [bridge] = useState(getLocalBridge);
-  const { state } = useWorkspaceState();
+  const state = useWorkspaceState();
   const [first, setFirst] = useState<string | null>(null);
   const folder = state?.folder?.dir ?? first;
   const [known, setKnown] = useState(false);

@@ -16,7 +16,6 @@ export type LocalWorkspace = {
   since: number;
   /** Asks the workspace for something; null outside the desktop application. */
   act: <Name extends ActionName>(action: WorkspaceAction<Name>) => Promise<ActionAnswer<Name> | null>;
-  refresh: () => Promise<WorkspaceSnapshot | null>;
 };
 
 const MAX_LOG_ENTRIES = 300;
@@ -24,7 +23,7 @@ const act: LocalWorkspace["act"] = async (action) => (await getLocalBridge()?.wo
 
 /** What this window's folder is doing, while the view is there. */
 export function useLocalWorkspace(): LocalWorkspace {
-  const { state, refresh } = useWorkspaceState();
+  const state = useWorkspaceState();
   const [logs, setLogs] = useState<readonly PrintedLine[]>([]);
   const [reloads, setReloads] = useState(0);
   const [since] = useState(() => performance.now());
@@ -64,5 +63,5 @@ export function useLocalWorkspace(): LocalWorkspace {
       over = true;
     };
   }, [dir]);
-  return useMemo(() => ({ state, logs, reloads, since, act, refresh }), [state, logs, reloads, since, refresh]);
+  return useMemo(() => ({ state, logs, reloads, since, act }), [state, logs, reloads, since]);
 }

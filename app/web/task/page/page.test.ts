@@ -5,7 +5,7 @@ import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../en
 import { speakableText } from "../../voice/speakable-text.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
-import { pickFirstRequest, previewRunAutoAllowed, requestedFolder } from "./requests.ts";
+import { pickFirstRequest, requestedFolder } from "./requests.ts";
 import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
 import { draftAfterSending } from "./task-composer.tsx";
 
@@ -25,16 +25,6 @@ test("permissions are asked first, then the shell's questions, then the agent's"
     ["question", 0],
     [undefined, 0],
   ]);
-});
-
-test("a run needs no question only for commands that were allowed, or where there are none", () => {
-  const answers = [
-    null,
-    { runs: ["npm run dev"], runAllowed: false },
-    { runs: ["npm run dev"], runAllowed: true },
-    { runs: [], runAllowed: false },
-  ];
-  expect(answers.map((project) => previewRunAutoAllowed(project))).toEqual([false, false, true, true]);
 });
 
 test("the folder of a run is read from its call, whatever the agent named it", () => {

@@ -4,8 +4,7 @@ import { MarkdownText, markdownContent } from "../../chat/markdown/markdown-text
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
 import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./left-behind.ts";
-import { singleChoiceAnswers } from "./requests.ts";
-import type { PreviewRun } from "./use-preview-runs.ts";
+import { type PreviewRun, singleChoiceAnswers } from "./requests.ts";
 
 type PermissionCardProps = {
   request: PermissionRequest;

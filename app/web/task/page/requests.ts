@@ -1,8 +1,9 @@
 /** What waits for the person, in the order in which it is asked. */
 
 import { namedFolder } from "../../../bridge/named-folder.ts";
-import type { QuestionCard, WorkspaceProject } from "../../../bridge/records.ts";
+import type { QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../../engine/engine-records.ts";
+import { samePath } from "../../engine/paths.ts";
 
 /** What the engine asks before the agent may run the project in the Preview. */
 export const PREVIEW_RUN_PERMISSION = "velmo_preview_run";
@@ -28,10 +29,6 @@ export function pickFirstRequest(
   return { first, more: Math.max(0, permissions.length + cards.length + questions.length - 1) };
 }
 
-/** Whether running the project needs no question: the person allowed these very commands for good, or there are none. */
-export const previewRunAutoAllowed = (project: Pick<WorkspaceProject, "runs" | "runAllowed"> | null | undefined): boolean =>
-  Array.isArray(project?.runs) && (project.runAllowed || !project.runs.length);
-
 /**
  * The folder whose project the agent wants to run: null for the task's own, undefined while the chat doesn't hold the call
  * that asks. The request itself doesn't say, and another folder has other commands.
@@ -43,6 +40,27 @@ export function requestedFolder(request: PermissionRequest, messages: readonly E
     .findLast(({ info, parts }) => (!messageID || info.id === messageID) && parts.some((part) => part.callID === callID))
     ?.parts.find((part) => part.callID === callID);
   return call && isToolPart(call) && call.state?.input ? namedFolder(call.state.input) : undefined;
+}
+
+export type PreviewRun = {
+  /** For the task's own project: the commands that would run, and the scripts that these start. */
+  runs: { text: string; starts: string[] }[];
+  /** For a run elsewhere: the folder. Nothing is known of what would run there, so it can't be allowed for good. */
+  elsewhere: string | null;
+};
+
+/** What is known of a run that is asked for. `folder` is the task's own. */
+export function previewRunOf(
+  request: PermissionRequest,
+  messages: readonly EngineMessage[],
+  folder: string | null,
+  state: WorkspaceSnapshot | null,
+): PreviewRun {
+  const named = requestedFolder(request, messages);
+  const isOwn = named === null || (named !== undefined && samePath(named, folder));
+  if (!isOwn) return { runs: [], elsewhere: named ?? null };
+  const project = folder && samePath(state?.folder?.dir, folder) ? state?.project : null;
+  return { runs: project?.runs.map((text, at) => ({ text, starts: project.starts[at] ?? [] })) ?? [], elsewhere: null };
 }
 
 /** The answers to a request in which only one question gets one label. */

@@ -23,11 +23,10 @@ import { AwaitsNetwork, NoticeRow, RetryLink, UnavailableBox } from "./notice-ro
 import { PinnedReplies } from "./reply-bar.tsx";
 import { useReplyPins } from "./reply-pins.ts";
 import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./request-cards.tsx";
-import { type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest } from "./requests.ts";
+import { type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest, previewRunOf } from "./requests.ts";
 import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
 import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
 import { useEarlierTurns } from "./use-earlier-turns.ts";
-import { usePreviewRuns } from "./use-preview-runs.ts";
 import { useReadAloud } from "./use-read-aloud.ts";
 import { useReadingPlace } from "./use-reading-place.ts";
 import { useRetryWithSteps } from "./use-retry.ts";
@@ -309,26 +308,11 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace, server: S
       throw error;
     });
   };
-  const runs = usePreviewRuns({
-    permissions: chat.permissions,
-    messages: chat.messages,
-    folder,
-    workspace,
-    // Each window that shows the task gives this answer.
-    allow: (id) => void replyPermission(id, "once").catch((error) => error instanceof AnsweredBefore || failed(error)),
-  });
 
   async function reply({ id, permission }: PermissionRequest, answer: PermissionReply) {
-    if (permission !== PREVIEW_RUN_PERMISSION) return telling(replyPermission(id, answer));
-    runs.answering(id, true);
-    try {
-      // What is remembered are the project's commands as they are now: the engine itself would remember the tool for anything.
-      if (answer === "always") await workspace.act({ type: "run:allow" });
-      await telling(replyPermission(id, answer === "always" ? "once" : answer));
-    } catch (error) {
-      runs.answering(id, false);
-      throw error;
-    }
+    // What is remembered are the project's commands as they are now.
+    if (permission === PREVIEW_RUN_PERMISSION && answer === "always") await workspace.act({ type: "run:allow" });
+    return telling(replyPermission(id, answer));
   }
 
   function cardFor(request: OpenRequest) {
@@ -354,10 +338,10 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace, server: S
       );
     }
     const asked = request.request;
-    const run = asked.permission === PREVIEW_RUN_PERMISSION ? runs.describe(asked) : null;
+    const run = asked.permission === PREVIEW_RUN_PERMISSION ? previewRunOf(asked, chat.messages, folder, workspace.state) : null;
     return <PermissionCard key={asked.id} request={asked} run={run} onReply={(answer) => reply(asked, answer)} />;
   }
-  const { first, more } = pickFirstRequest(runs.toAsk, server.cards, chat.questions);
+  const { first, more } = pickFirstRequest(chat.permissions, server.cards, chat.questions);
   const id = first && (first.kind === "server" ? first.card.id : first.request.id);
   return { first, more, id, card: first && cardFor(first), notice: notice?.turn === turn ? notice?.text : null };
 }

@@ -1,6 +1,6 @@
 /**
- * Reads a script as the shell does. What it fills in stands in no text: a word says so itself, and functions, patterns to choose by
- * and most of what is calculated aren't read at all.
+ * Reads commands as the shell does, for all who decide by them. A word says what the shell will fill in. Functions, `case`, lists
+ * and most sums can't be judged by their text: a script with one of them isn't certain.
  */
 import {
   type Assignment,
@@ -52,7 +52,9 @@ const SUM = /^\$\(\([\d\s+*/%-]+\)\)$/;
 const UNPLAIN = /[$`(){}[\]!]|(?:^|[=:])~/;
 /** The parser takes seconds for more commands within each other than anybody writes. */
 const MOST_WITHIN = 1_000;
+/** After a command's name the parser passes over it when it is left open. */
 const BRACKET = /(?:[ \t]|\\\n)*\(/y;
+/** They do no more than the commands within them. */
 const GROUPS = new Set(
   "Script CompoundList If Elif While Subshell BraceGroup Time Negation TestCommand TestLogical TestNot TestGroup".split(" "),
 );
@@ -174,7 +176,6 @@ function read(text: string): Script {
           node.redirects,
           joint,
         );
-        // The parser passes over a bracket that is left open there.
         BRACKET.lastIndex = node.name?.end ?? text.length;
         script.isCertain &&= !BRACKET.test(text);
         break;

@@ -66,6 +66,8 @@ test.each([
   ["grep -l http: $(ls) | xargs sed -i s/http:/https:/", dir, "changes"],
   ["cat names.txt | xargs rm", dir, "changes"],
   [`find css | xargs rm ${liveDir}/a.php`, dir, "changes"],
+  ["find css | xargs rm < names.txt", dir, "changes"],
+  [`find css | xargs rm <<E\n${liveDir}/a.php\nE`, dir, "changes"],
   ["find . -name '*.css' -exec sed -i s/a/b/ {} +", home, "changes"],
   ["find . -name '*.css' -exec sh -c 'echo > $0' {} \\;", dir, "changes"],
   ["find -L . -name '*.css' -exec sed -i s/a/b/ {} +", dir, "changes"],

@@ -90,9 +90,11 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
   let folders = [cwd];
   let otherwise: string[] = [];
   let before: string[] | null = null;
-  for (const { words, reads, writes, joint } of script.commands.flatMap(asPipe)) {
+  for (const { words, reads, writes, given, joint } of script.commands.flatMap(asPipe)) {
     const plain = words.map((word) => word.text);
-    const used: Place[] | null = plain[0] === "xargs" ? usedByEach(plain, before) : usedBy(plain);
+    // What is read from elsewhere takes the place of what was found.
+    const found = reads.length || given !== undefined ? null : before;
+    const used: Place[] | null = plain[0] === "xargs" ? usedByEach(plain, found) : usedBy(plain);
     if (!used || words[0]?.pattern) return null;
     // A file may be named like an option: that may have anything written which the command names.
     const mayHaveOptions = !PRINTS.has(plain[0]!) && words.some(({ text, pattern }) => pattern && /^[*?]/.test(text));

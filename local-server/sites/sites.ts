@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { Resolver } from "node:dns/promises";
 import { isIP } from "node:net";
 import { domainToASCII } from "node:url";
+import { createListeners } from "../../app/common/listeners.ts";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../app/common/site-address.ts";
 import type { PublishedSite, SiteDomain, SiteState, SitesConfig } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
@@ -61,7 +62,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     );
     create unique index if not exists attached_domains on site_domains (hostname) where attached = 1`);
   store.addColumn("sites", "published", "integer not null default 0");
-  const followers = new Set<() => void>();
+  const changes = createListeners();
   const { port } = new URL(ownUrl);
 
   /** Names under which this server itself is reached. */
@@ -117,11 +118,8 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       }),
     };
   }
-  function tellFollowers() {
-    for (const follower of [...followers]) follower();
-  }
   function changed(brimloId: number): SiteState {
-    tellFollowers();
+    changes.tell();
     return stateOf(brimloId);
   }
   function domainRow(brimloId: number, hostname: unknown): DomainRow {
@@ -183,10 +181,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       return { workspaceId: site.workspace_id, brimloId: site.brimlo_id, suspended: suspension(site) !== null };
     },
     /** Told whenever a name may lead elsewhere. */
-    follow(follower: () => void): () => void {
-      followers.add(follower);
-      return () => void followers.delete(follower);
-    },
+    follow: changes.subscribe,
 
     publish(workspaceId: string, brimloId: number, wanted: unknown): SiteState {
       if (!available) throw new Refusal("Apps can’t run on this computer, so none can be published.");
@@ -299,7 +294,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     },
     pause(disabled: unknown) {
       settings.change({ sitesDisabled: disabled === true });
-      tellFollowers();
+      changes.tell();
     },
     suspend(slug: unknown, suspended: unknown, reason: unknown) {
       const site = published(slug);
@@ -317,7 +312,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
             ]
           : [];
       settings.change({ suspendedSites: Object.fromEntries([...others, ...own]) });
-      tellFollowers();
+      changes.tell();
     },
     /** Leads a domain to the site on an administrator's word, without the record that proves whose it is. */
     async setDomain(slug: unknown, wanted: unknown, on: unknown) {

@@ -3,6 +3,7 @@ import type { EventEmitter } from "node:events";
 import type { Duplex } from "node:stream";
 import type ssh2 from "ssh2";
 import type { ClientChannel, SFTPWrapper } from "ssh2";
+import { createListeners } from "../../common/listeners.ts";
 import type { OfferedKey } from "./offered-key.ts";
 import { shellQuote } from "./shell-quote.ts";
 
@@ -72,7 +73,7 @@ export class SshSession {
   closed = false;
   /** How many commands and transfers run. The person's terminals don't count. */
   busy = 0;
-  readonly #closeListeners = new Set<() => void>();
+  readonly #closing = createListeners();
 
   constructor(client: ssh2.Client, fingerprint: string | null, key: OfferedKey | null) {
     this.client = client;
@@ -83,15 +84,12 @@ export class SshSession {
     client.on("close", () => {
       if (this.closed) return;
       this.closed = true;
-      for (const listener of this.#closeListeners) listener();
+      this.#closing.tell();
     });
   }
 
   /** Gives the function that removes the listener again. */
-  onClose(listener: () => void): () => void {
-    this.#closeListeners.add(listener);
-    return () => void this.#closeListeners.delete(listener);
-  }
+  onClose = this.#closing.subscribe;
 
   close() {
     if (!this.closed) this.client.end();

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { createListeners } from "../../common/listeners.ts";
 import { whenForgotten } from "../foundation/answers.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { useBriefly } from "../foundation/use-briefly.ts";
@@ -21,19 +22,15 @@ export function CopyPill({ text, label, variant = "quiet" }: { text: string; lab
 
 /** New keys that nobody has said to have saved. No server shows them again, so they outlast the page that made them. */
 const unsaved = new Map<string, string>();
-const listeners = new Set<() => void>();
+const { subscribe, tell } = createListeners();
 whenForgotten(() => unsaved.clear());
-function subscribe(listener: () => void) {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
 /** The new key of this kind, until null is set: that is, until the person says that they have it. */
 export function useNewKey(kind: "startup" | "own") {
   const secret = useSyncExternalStore(subscribe, () => unsaved.get(kind));
   function set(next: string | null) {
     if (next) unsaved.set(kind, next);
     else unsaved.delete(kind);
-    for (const listener of listeners) listener();
+    tell();
   }
   return [secret, set] as const;
 }

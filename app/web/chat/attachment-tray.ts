@@ -3,6 +3,7 @@
  * may come along and what becomes of a file: that is the tray's destination.
  */
 import type { AttachmentReference } from "../../../server-api/index.ts";
+import { createListeners } from "../../common/listeners.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 
@@ -74,7 +75,7 @@ export function createAttachmentTray(destination: Destination) {
   let attachments: readonly Attachment[] = [];
   let closed = false;
   let waiting = 0;
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   const takeBack = new Map<string, () => unknown>();
   /** Files of a message that is on its way: they are no longer this box's to take back. */
   const leaving = new Set<string>();
@@ -83,7 +84,7 @@ export function createAttachmentTray(destination: Destination) {
 
   function change(next: readonly Attachment[]) {
     attachments = next;
-    for (const listener of listeners) listener();
+    tell();
   }
   const find = (id: string) => (closed ? undefined : attachments.find((item) => item.id === id));
   const update = (id: string, fields: Partial<Attachment>) =>
@@ -167,10 +168,7 @@ export function createAttachmentTray(destination: Destination) {
     get: () => attachments,
     /** Whether a message would go without a file that was just added. */
     isWorking: () => waiting > 0 || summarizeAttachments(attachments).preparing,
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
     /** Takes files; those that came in a folder know their way there, and come in as that folder. */
     async addFiles(files: readonly File[]) {
       const folderOf = (file: File) => file.webkitRelativePath?.split("/")[0];

@@ -1,3 +1,4 @@
+import { createListeners } from "../../common/listeners.ts";
 import { createAttachmentTray, type Destination } from "./attachment-tray.ts";
 
 export type MessageBoxState = {
@@ -22,10 +23,10 @@ export function createMessageBox({
   onDraft?: (draft: string) => void;
 }) {
   let state: MessageBoxState = { draft, notice: null };
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   function change(next: Partial<MessageBoxState>) {
     state = { ...state, ...next };
-    for (const listener of listeners) listener();
+    tell();
   }
   const filesGo = destination((notice) => change({ notice }));
   const write = (edit: (draft: string) => string) => {
@@ -34,10 +35,7 @@ export function createMessageBox({
   };
   return {
     get: () => state,
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
     write,
     insert: (text: string) => write((before) => withInserted(before, text)),
     say: (notice: string | null) => change({ notice }),

@@ -1,4 +1,5 @@
 import type { OutputFormat } from "../../../server-api/index.ts";
+import { createListeners } from "../../common/listeners.ts";
 import { createAttachmentTray, type Destination } from "./attachment-tray.ts";
 import { type Draft, EMPTY_DRAFT, withFormatInFront } from "./tokens.ts";
 
@@ -22,7 +23,7 @@ type LaidAside = {
  */
 export function createMessage(destination: Destination) {
   let state: State = { draft: EMPTY_DRAFT, sending: false };
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   return {
     tray: createAttachmentTray(destination),
     /** The format that the host put in front of the words. */
@@ -31,12 +32,9 @@ export function createMessage(destination: Destination) {
     get: () => state,
     set(change: Partial<State>) {
       state = { ...state, ...change };
-      for (const listener of listeners) listener();
+      tell();
     },
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
   };
 }
 export type Message = ReturnType<typeof createMessage>;

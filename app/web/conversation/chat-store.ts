@@ -15,6 +15,7 @@ import type {
   OutputKind,
   WorkpieceFile,
 } from "../../../server-api/index.ts";
+import { createListeners } from "../../common/listeners.ts";
 import { isConnectionError } from "../foundation/errors.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -138,7 +139,7 @@ export class ChatStore {
   /** The newest session's object; another one after each reconnect. */
   overseer: WorkspaceStub | null = null;
   #events: () => ChatEvents;
-  #listeners = new Set<() => void>();
+  #listeners = createListeners();
   #version = 0;
   #actions: ReadonlyMap<number, ActionRecord> = new Map();
   #generation: number | null = null;
@@ -149,17 +150,14 @@ export class ChatStore {
   #release = () => {};
   #frame = oncePerFrame(() => {
     this.#version++;
-    for (const listener of this.#listeners) listener();
+    this.#listeners.tell();
   });
 
   constructor(events: () => ChatEvents) {
     this.#events = events;
   }
 
-  subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  subscribe = this.#listeners.subscribe;
   version = () => this.#version;
   #changed(chat?: Chat) {
     if (chat) chat.revision++;

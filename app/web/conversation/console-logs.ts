@@ -1,4 +1,5 @@
 import type { ConsoleLogEntry } from "../../../server-api/index.ts";
+import { createListeners } from "../../common/listeners.ts";
 
 const MOST_KEPT = 200;
 
@@ -11,13 +12,10 @@ const inOneLine = ({ source, level, message }: Kept) => `[${source} ${level}] ${
 /** What the app on screen logged since the chat's last message, for the person to send along. */
 export class ConsoleLogs {
   #entries: Kept[] = [];
-  #listeners = new Set<() => void>();
+  #listeners = createListeners();
   #scheduled = false;
 
-  subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  subscribe = this.#listeners.subscribe;
   /** Another list whenever something came; an app may log with every frame that it draws. */
   get = () => this.#entries;
 
@@ -34,13 +32,13 @@ export class ConsoleLogs {
     this.#scheduled = true;
     setTimeout(() => {
       this.#scheduled = false;
-      for (const listener of this.#listeners) listener();
+      this.#listeners.tell();
     }, 100);
   }
 
   clear = () => {
     this.#entries = [];
-    for (const listener of this.#listeners) listener();
+    this.#listeners.tell();
   };
 
   /** Empties it, and gives what it held. */

@@ -1,9 +1,10 @@
 import { createContext, useContext, useId, useSyncExternalStore } from "react";
+import { createListeners } from "../../common/listeners.ts";
 
 /** What somebody opened in a chat, by name: it stays open when steps that run become steps that are done. */
 export function createOpenSteps() {
   const opened = new Set<string>();
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   const isOpen = (names: readonly string[]) => names.some((name) => opened.has(name));
   return {
     isOpen,
@@ -11,12 +12,9 @@ export function createOpenSteps() {
       const first = !isOpen(names) && names[0];
       for (const name of names) opened.delete(name);
       if (first) opened.add(first);
-      for (const listener of listeners) listener();
+      tell();
     },
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
   };
 }
 export const OpenSteps = createContext(createOpenSteps());

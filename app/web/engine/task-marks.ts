@@ -5,6 +5,7 @@
 import { useSyncExternalStore } from "react";
 import type { StudioEvent, TurnOutcome } from "../../bridge/engine-events.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { createListeners } from "../../common/listeners.ts";
 import { localStore } from "../foundation/storage.ts";
 import { getLocalBridge, type LocalBridge } from "./engine-client.ts";
 import type { PermissionRequest, QuestionRequest } from "./engine-records.ts";
@@ -115,7 +116,7 @@ export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
 }
 
 let marks: ReturnType<typeof createTaskMarks> | null = null;
-const listeners = new Set<() => void>();
+const changes = createListeners();
 let version = 0;
 
 const isSeen = (id: string) =>
@@ -130,7 +131,7 @@ function followMarks() {
     isSeen,
     onChange() {
       version++;
-      for (const listener of listeners) listener();
+      changes.tell();
     },
   });
   const look = () => {
@@ -144,8 +145,7 @@ function followMarks() {
 
 const subscribe = (listener: () => void) => {
   followMarks();
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
+  return changes.subscribe(listener);
 };
 
 /** The mark of each task. */

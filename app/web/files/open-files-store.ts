@@ -1,5 +1,6 @@
 /** Keeps the open files of each folder. Edits that are not saved yet outlive the page: they wait in the shell, which seals them. */
 import type { DraftEdit } from "../../bridge/records.ts";
+import { createListeners } from "../../common/listeners.ts";
 import { localStore } from "../foundation/storage.ts";
 import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
 import { isDirty, type OpenFile, type OpenFiles, restored } from "./open-files.ts";
@@ -35,14 +36,13 @@ function editOf({ saved, draft, version, bom }: OpenFile): DraftEdit {
   return { version, bom, start, end: saved.length - alike, insert, ...(version === null && { saved }) };
 }
 
-type Listener = () => void;
 const folders = new Map<string, ReturnType<typeof makeStore>>();
 function makeStore(folder: string) {
   const bridge = getLocalFilesBridge();
   let state: OpenFiles = { files: [], active: null };
   /** What the shell has, by path. */
   const kept = new Map<string, OpenFile>();
-  const listeners = new Set<Listener>();
+  const { subscribe, tell } = createListeners();
   let waiting: ReturnType<typeof setTimeout> | null = null;
 
   function keep() {
@@ -72,7 +72,7 @@ function makeStore(folder: string) {
     state = next(state);
     if (state === before) return;
     waiting ??= setTimeout(keep, KEEP_AFTER);
-    for (const listener of listeners) listener();
+    tell();
   }
   // What a page says while it already makes way for the next one may not be heard any more.
   for (const leaving of ["beforeunload", "pagehide"]) window.addEventListener(leaving, keep);
@@ -91,10 +91,7 @@ function makeStore(folder: string) {
     change,
     /** Settles when the edits of the last page are here again. */
     ready,
-    subscribe(listener: Listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
   };
 }
 /** One for each folder: views that close keep their edits, and two views of a folder share them. */

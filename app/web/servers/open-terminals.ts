@@ -1,4 +1,5 @@
 /** The person's shells on their servers, one for each. They go on when their page is left, and come back with what they printed. */
+import { createListeners } from "../../common/listeners.ts";
 import type { Remote } from "../foundation/remote-bridge.ts";
 import type { TerminalAttached, TerminalOutput, TerminalSource } from "../terminal/terminal-source.ts";
 
@@ -12,7 +13,7 @@ function createOpenTerminals(remote: Remote) {
   const shells = new Map<string, Shell>();
   /** By terminal, since the first output may come before the answer that says whose it is. */
   const printed = new Map<string, Printed>();
-  const listeners = new Set<(output: TerminalOutput) => void>();
+  const output = createListeners<[TerminalOutput]>();
   const printedBy = (id: string) => {
     const known = printed.get(id) ?? { data: "", end: 0 };
     printed.set(id, known);
@@ -27,7 +28,7 @@ function createOpenTerminals(remote: Remote) {
     const known = printedBy(id);
     known.data = (known.data + data).slice(-KEPT);
     known.end += data.length;
-    for (const listener of listeners) listener({ id, data, end: known.end });
+    output.tell({ id, data, end: known.end });
   });
   remote.onTerminalExit(({ id, reason }) => {
     printedBy(id).ended = reason ?? "";
@@ -71,10 +72,7 @@ function createOpenTerminals(remote: Remote) {
         const shell = shells.get(server);
         if (shell) shell.hasPane = false;
       },
-      onData(listener) {
-        listeners.add(listener);
-        return () => void listeners.delete(listener);
-      },
+      onData: output.subscribe,
       onExit: remote.onTerminalExit,
     }),
 

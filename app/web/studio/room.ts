@@ -1,5 +1,6 @@
 /** Who gives way when a window has no room for the sidebar, a page and the side panel next to each other. */
 import { useLayoutEffect, useSyncExternalStore } from "react";
+import { createListeners } from "../../common/listeners.ts";
 import { MIN_CHAT_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
 import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench/workbench.ts";
 
@@ -33,17 +34,13 @@ function followSize(change: () => void) {
 export const useWindowWidth = () => useSyncExternalStore(followSize, () => window.innerWidth);
 
 let wanted = PAGE_MIN_WIDTH;
-const listeners = new Set<() => void>();
+const { subscribe, tell } = createListeners();
 function want(width: number) {
   wanted = width;
-  for (const listener of listeners) listener();
-}
-function followWish(change: () => void) {
-  listeners.add(change);
-  return () => void listeners.delete(change);
+  tell();
 }
 /** The least width of the page that is shown. */
-export const usePageWidth = () => useSyncExternalStore(followWish, () => wanted);
+export const usePageWidth = () => useSyncExternalStore(subscribe, () => wanted);
 
 /** For a page that has a panel of its own: the least width of the two together, while it is open. */
 export function useRoomForOwnPanel(open: boolean, width: number) {

@@ -2,6 +2,7 @@
 
 import type { PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { createListeners } from "../../common/listeners.ts";
 import { filesFromParts } from "../chat/local-attachments.ts";
 import {
   callLocalEngine,
@@ -66,10 +67,8 @@ const LATEST = 30;
 export function createLocalTask(id: string, bridge: LocalBridge | null) {
   const known = () => readLocalTasks().find((task) => task.id === id);
   let view: LocalTaskView = { ...LOADING, chat: { ...EMPTY_CHAT, title: known()?.title ?? "" } };
-  const listeners = new Set<() => void>();
-  const announce = oncePerFrame(() => {
-    for (const listener of listeners) listener();
-  });
+  const { subscribe, tell } = createListeners();
+  const announce = oncePerFrame(tell);
   function show(change: Partial<LocalTaskView>) {
     view = { ...view, ...change };
     announce.ask();
@@ -173,10 +172,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   return {
     get: () => view,
     /** Hears of changes at most once in a frame. */
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
     /** The task is on screen until the returned function is called. */
     follow() {
       viewers++;

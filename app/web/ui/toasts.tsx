@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
+import { createListeners } from "../../common/listeners.ts";
 import { Button, IconButton } from "./button.tsx";
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "./icons.ts";
 
@@ -14,10 +15,10 @@ type Shown = Toast & { id: number; stays: number };
 const READING_TIME = 5_000;
 let shown: readonly Shown[] = [];
 let last = 0;
-const listeners = new Set<() => void>();
+const { subscribe, tell } = createListeners();
 const change = (next: readonly Shown[]) => {
   shown = next;
-  for (const listener of listeners) listener();
+  tell();
 };
 const remove = (id: number) => change(shown.filter((toast) => toast.id !== id));
 
@@ -35,13 +36,7 @@ const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error:
 
 /** Where toasts appear. Mounted once, above every screen. */
 export function Toaster() {
-  const toasts = useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    () => shown,
-  );
+  const toasts = useSyncExternalStore(subscribe, () => shown);
   return (
     <section aria-label="Notifications" aria-live="polite">
       <ol className="ui-toasts">

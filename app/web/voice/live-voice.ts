@@ -1,3 +1,4 @@
+import { createListeners } from "../../common/listeners.ts";
 import { speechLanguage } from "../foundation/look/preferences.ts";
 import { joinTranscripts, newRecognizer, type Recognizer } from "./recognizer.ts";
 import { NO_MICROPHONE } from "./record-speech.ts";
@@ -36,10 +37,10 @@ type Host = {
 /** A conversation by voice: it sends what was said after a pause, and says the answer sentence by sentence while it is written. */
 export function createLiveVoice(host: Host) {
   let state: LiveState = { phase: "listening", heard: "", lastSaid: "", caption: "", muted: false, error: "" };
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   function change(next: Partial<LiveState>) {
     state = { ...state, ...next };
-    for (const listener of listeners) listener();
+    tell();
   }
 
   let reply: Reply = { text: "", active: false, blocked: "" };
@@ -168,10 +169,7 @@ export function createLiveVoice(host: Host) {
 
   return {
     get: () => state,
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
     follow,
     interrupt() {
       endTurn();

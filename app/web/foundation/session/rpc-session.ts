@@ -1,5 +1,6 @@
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import type { AccountApi, PublicApi } from "../../../../server-api/index.ts";
+import { createListeners } from "../../../common/listeners.ts";
 
 export type RootStub = RpcStub<PublicApi>;
 export type AccountStub = RpcStub<AccountApi>;
@@ -93,7 +94,7 @@ export type Connection<Stub = RootStub> = { readonly stub: Stub; readonly connec
 export function createConnection<Stub extends Session>(
   open: (onSilence: () => void) => { stub: Stub; isSending?: () => boolean },
 ) {
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   let current: Connection<Stub> | null = null;
   let openedAt = 0;
   let spacing = LEAST_SPACING;
@@ -105,7 +106,7 @@ export function createConnection<Stub extends Session>(
 
   function change(next: Partial<Connection<Stub>>) {
     current = { ...get(), ...next };
-    for (const listener of listeners) listener();
+    tell();
   }
 
   function markConnectionRestored() {
@@ -178,10 +179,7 @@ export function createConnection<Stub extends Session>(
 
   return {
     get,
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
     /** Opens a new session now, for somebody who doesn't want to wait. Settles when the server has answered, or hasn't. */
     async tryAgain() {
       if (hurry) hurry();

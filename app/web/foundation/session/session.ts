@@ -1,3 +1,4 @@
+import { createListeners } from "../../../common/listeners.ts";
 import { forgetAnswers } from "../answers.ts";
 import { isConnectionError, isInvalidSessionError } from "../errors.ts";
 import type { AccountStub, RootStub } from "./rpc-session.ts";
@@ -39,7 +40,7 @@ const release = (stub: AccountStub | null) => {
  * stay. The newest sign-in or sign-out wins: an older attempt that ends late changes nothing.
  */
 export function createSession({ getToken, clearToken, rereadToken, tellOthers = () => {} }: Collaborators) {
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   let state: SessionState = getToken() ? { ...SIGNED_OUT, isLoading: true } : SIGNED_OUT;
   let root: RootStub | null = null;
   let held: { api: AccountStub; token: string } | null = null;
@@ -50,7 +51,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
   function change(next: SessionState) {
     if (next === SIGNED_OUT) forgetAnswers();
     state = next;
-    for (const listener of listeners) listener();
+    tell();
   }
 
   async function restore(token: string) {
@@ -104,10 +105,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
 
   return {
     get: () => state,
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
 
     /** A new connection: what was obtained over the old one is gone. */
     connect(stub: RootStub) {

@@ -2,6 +2,7 @@
 import { createContext, useContext, useEffect, useMemo, useSyncExternalStore } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { BuildCapabilities, BuildKind, BuildSnapshot, BuildTarget, ToolchainProgress } from "../../../bridge/records.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import { liesIn, samePath } from "../../engine/paths.ts";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
 
@@ -30,7 +31,7 @@ export type FolderBuildView = {
 
 /** Follows the folder's build from `follow` until the function that it gives is called. */
 export function createFolderBuild(folder: string, bridge: BuildBridge) {
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = createListeners();
   let view: FolderBuildView = {
     snapshot: null,
     runs: [],
@@ -44,7 +45,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
   };
   const set = (patch: Partial<FolderBuildView>) => {
     view = { ...view, ...patch };
-    for (const listener of listeners) listener();
+    tell();
   };
 
   function take(snapshot: BuildSnapshot) {
@@ -95,10 +96,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
     folder,
     bridge,
     get: () => view,
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
 
     follow() {
       // An agent may make its project in a folder of its own; and the shell may know the task's by another path that leads to it.

@@ -3,6 +3,7 @@
  * owed outlives the task's page: the person is on GitHub's meanwhile.
  */
 import type { ActivityEntry, GithubSignIn } from "../../../bridge/records.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import type { GithubBridge } from "./github-bridge.ts";
 import { isGhCommand, isGitHubCommand, looksLikeGitHubAuthFailure, wantsGitHub, wantsToConnect } from "./needs-github.ts";
 
@@ -34,11 +35,11 @@ export function createSignInAssist({ github, outputOf }: Given) {
   let endOfNews: (() => void) | undefined;
   let works = false;
   const acted = new Set<string>();
-  const listeners = new Set<() => void>();
+  const changes = createListeners();
 
   function tell() {
     shown = card && { ...card, retries: retry ? "by itself" : nudge };
-    for (const changed of listeners) changed();
+    changes.tell();
   }
   function show(next: Phase | null) {
     card = next;
@@ -89,10 +90,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
   return {
     card: () => shown,
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe: changes.subscribe,
 
     /** Looks at what the task's agent does. */
     async heard(entry: ActivityEntry, place: Place) {

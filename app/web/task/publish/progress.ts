@@ -1,5 +1,6 @@
 /** What is being published at the moment: it goes on while the person looks at something else. */
 import { useSyncExternalStore } from "react";
+import { createListeners } from "../../../common/listeners.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
@@ -13,11 +14,9 @@ export const publishStageLabel = (progress: PublishProgress) =>
   progress.stage === "uploading" ? `Uploading ${progress.done}/${progress.total}` : LABELS[progress.stage];
 
 const underway = new Map<string, PublishProgress>();
-const listeners = new Set<() => void>();
+const { subscribe, tell } = createListeners();
 /** Small files go up by the hundred each second. */
-const telling = oncePerFrame(() => {
-  for (const listener of listeners) listener();
-});
+const telling = oncePerFrame(tell);
 function show(folder: string, progress: PublishProgress | null) {
   if (progress) underway.set(folder, progress);
   else underway.delete(folder);
@@ -26,13 +25,7 @@ function show(folder: string, progress: PublishProgress | null) {
 
 /** How far the folder's publishing is; null when it isn't being published. */
 export const usePublishProgress = (folder: string): PublishProgress | null =>
-  useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    () => underway.get(folder) ?? null,
-  );
+  useSyncExternalStore(subscribe, () => underway.get(folder) ?? null);
 
 const MOST_NAMED = 5;
 function leftOut(links: string[]): string {

@@ -1,6 +1,7 @@
 import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, ConsoleLogEntry, UiBundle } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import { OLD_PAGE } from "../../../common/old-page.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
@@ -45,7 +46,7 @@ export type Told = {
 export class AppHost {
   /** Read when something happens, so that a page may pass new functions each time it is drawn. */
   told: Told = {};
-  #listeners = new Set<() => void>();
+  #listeners = createListeners();
   #view: AppView = { kind: "asleep" };
   #app: RpcStub<Brimlo> | null = null;
   #chatId: number | null = null;
@@ -73,14 +74,11 @@ export class AppHost {
     this.#keepKeyboard = watchKeyboard;
   }
 
-  subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  subscribe = this.#listeners.subscribe;
   view = () => this.#view;
   #show(view: AppView) {
     this.#view = view;
-    for (const listener of this.#listeners) listener();
+    this.#listeners.tell();
   }
 
   /** The app, as a chat would change it or as it is accepted. A new object for the same app comes with each session. */

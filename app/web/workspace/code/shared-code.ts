@@ -1,6 +1,7 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import * as Y from "yjs";
 import type { CodeUpdate } from "../../../../server-api/index.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import { fileId, keepFileId } from "../../../common/shared-code.ts";
 import { type ChatCode, NO_CHAT_CODE } from "../../conversation/chat-code.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
@@ -70,7 +71,7 @@ export class SharedCode {
   #enders = new WeakMap<Y.Text, string>();
   /** What others did, for as long as it waits. */
   #late = new Map<Y.Doc, CodeStep[]>();
-  #listeners = new Set<() => void>();
+  #listeners = createListeners();
   #state: CodeState = {
     phase: "loading",
     connectionIssue: false,
@@ -93,10 +94,7 @@ export class SharedCode {
     });
   }
 
-  subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  subscribe = this.#listeners.subscribe;
   get = () => this.#state;
   #show(change: Partial<CodeState>) {
     const before = this.#state;
@@ -113,7 +111,7 @@ export class SharedCode {
     }
     if (Object.entries(next).every(([key, value]) => value === before[key as keyof CodeState])) return;
     this.#state = next;
-    for (const listener of this.#listeners) listener();
+    this.#listeners.tell();
   }
 
   /** Follows the code on this object, another one after each reconnect. What is here stays. */

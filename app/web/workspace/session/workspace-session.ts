@@ -1,5 +1,6 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import type { BrimloMetadata, ObserverConfigurator, ObserverNeed, WorkspaceRole } from "../../../../server-api/index.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import { openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { isInvalidShareKey, OBSERVER_CONFIG_CANCELLED, openErrorOf, type WorkspaceOpenError } from "./open-failures.ts";
@@ -42,7 +43,7 @@ export class WorkspaceSession {
   readonly id: string;
   readonly #onInvalidShareKey: () => void;
   #state = CLOSED;
-  #listeners = new Set<() => void>();
+  #listeners = createListeners();
   #api: AccountStub | null = null;
   /** Good until the server has answered once, with or without the workspace. */
   #shareKey: string | null;
@@ -57,14 +58,11 @@ export class WorkspaceSession {
     this.#onInvalidShareKey = onInvalidShareKey;
   }
 
-  subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  subscribe = this.#listeners.subscribe;
   get = () => this.#state;
   #show(change: Partial<WorkspaceSessionState>) {
     this.#state = { ...this.#state, ...change };
-    for (const listener of this.#listeners) listener();
+    this.#listeners.tell();
   }
 
   /** Opens it on this session with the server, in place of the one before. */

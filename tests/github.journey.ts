@@ -68,8 +68,8 @@ test("a push that the person stopped stays undone when they have signed in", asy
   await app.page.getByText("Stopped", { exact: true }).first().waitFor();
   github.approve();
   await expect.poll(() => gh.read("account")).toBe("ada\n");
-  // The card goes or says so; either way nothing is asked of the agent.
-  await until(async () => expect(await card().getByText("TEAP-0T42").count()).toBe(0));
+  // Nothing is asked of the agent before the person wants it.
+  await card().getByRole("button", { name: "Retry" }).waitFor();
   expect(await app.page.getByText("GitHub is connected now").count()).toBe(0);
   expect(await app.page.evaluate(() => velmoDesktop.github.signOut())).toMatchObject({ installed: true, signedIn: false });
 });

@@ -115,7 +115,7 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       const answer = await ask(window, {
         type: "warning",
         message: "Let this folder start programs of its own?",
-        detail: `To switch branches, Git passes files through what the folder’s settings name:\n\n${filters}\n\nAllow it only if you trust where the folder comes from.`,
+        detail: `Allow it only if you trust where the folder comes from. To switch branches, Git would run:\n\n${filters}`,
         buttons: ["Allow", "Cancel"],
         defaultId: 1,
         cancelId: 1,

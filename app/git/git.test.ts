@@ -82,6 +82,8 @@ test("the status counts what `git status` lists, and takes each entry once", asy
   await commit({ ".gitattributes": "large filter=large", large: "kept in other words" });
   expect(git("show", "HEAD:large")).toBe("KEPT IN OTHER WORDS");
   expect(await gitStatus(at)).toMatchObject({ clean: true });
+  chmodSync(join(at, "large"), 0o755);
+  expect(await gitStatus(at)).toMatchObject({ changes: 1 });
   write({ large: "kept in newer words" });
   expect(await gitStatus(at)).toMatchObject({ changes: 1, files: [{ path: "large", code: " M" }] });
   expect(parsePorcelain("## a...origin/a [ahead 2, behind 1]\0AA x\0UD y\0").counts.conflicted).toBe(2);

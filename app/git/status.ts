@@ -28,16 +28,17 @@ async function leftAsTheyWere(dir: string, root: string, listed: string): Promis
   if (!changed.size) return left;
   const filtered = [".", ":(exclude,attr:!filter)"];
   const known = await readGit(dir, [..."ls-files --debug -z --full-name --".split(" "), ...filtered]);
-  const entries = known.stdout.matchAll(/([^\0]+)\0 +ctime: .*\n +mtime: (\d+):(\d+)\n.*\n.*\n +size: (\d+)\t.*\n/g);
-  for (const [, path = "", seconds = "", rest = "", size = ""] of entries) {
+  const entries = known.stdout.matchAll(/([^\0]+)\0 +ctime: (.*)\n +mtime: (.*)\n.*\n.*\n.*\n/g);
+  for (const [, path = "", ctime, mtime] of entries) {
     if (!changed.has(path)) continue;
     const now = await lstat(join(root, path), { bigint: true }).catch(() => null);
-    const then = BigInt(seconds) * 1_000_000_000n + BigInt(rest);
-    // The index has room for 32 bits of a size.
-    if (now?.mtimeNs === then && BigInt.asUintN(32, now.size) === BigInt(size)) left.add(path);
+    // Only the former tells of a file that became a program, which Windows doesn't know.
+    const isSame = now && isAt(now.mtimeNs, mtime) && (process.platform === "win32" || isAt(now.ctimeNs, ctime));
+    if (isSame) left.add(path);
   }
   return left;
 }
+const isAt = (time: bigint, written = "") => `${time / 1_000_000_000n}:${time % 1_000_000_000n}` === written;
 
 const real = (dir: string) => {
   try {

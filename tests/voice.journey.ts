@@ -126,6 +126,25 @@ test("a message that is sent while its writer speaks takes all that was said alo
   await page.getByText("Hello, Ada.").waitFor();
 });
 
+test("a message waits for what is still being said, also when its writer goes on to another page", async () => {
+  const said = new Promise<string>((resolve) => {
+    model.sayAbout("Delete the old drafts,", (request) => {
+      resolve(request.said);
+      return { text: "Done." };
+    });
+  });
+  model.say(async () => {
+    await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Library" }).click();
+    await box().waitFor({ state: "detached" });
+    return { text: "but not those from May." };
+  });
+  await box().fill("Delete the old drafts,");
+  await speak();
+  await pause(500);
+  await box().press("Enter");
+  expect(await said).toContain("Delete the old drafts, but not those from May.");
+});
+
 test("what couldn't be written down is kept, and joins the rest in its place", async () => {
   await oneRecordingTakes(1_500);
   const body = JSON.stringify({ error: { message: "No endpoints found that support input audio" } });
@@ -154,7 +173,7 @@ test("whoever speaks for longer than one recording goes on in the next, until no
   await button("Voice input").waitFor();
 });
 
-test("a minute of speech outlasts a lost connection", async () => {
+test("a minute of speech outlasts a lost connection, and its page", async () => {
   let asked = () => {};
   const first = new Promise<void>((resolve) => {
     asked = resolve;
@@ -171,7 +190,11 @@ test("a minute of speech outlasts a lost connection", async () => {
   await pause(500);
   await button("Stop voice input").click();
   await first;
+  const menu = page.getByRole("navigation", { name: "Primary" });
+  await menu.getByRole("link", { name: "Library" }).click();
   killServer(app);
+  await until(() => expect(recordings()).toHaveLength(2));
+  await menu.getByRole("link", { name: "New task" }).click();
   await holds("Please add a dark mode.");
   const [before, after] = recordings();
   expect(after!.equals(before!)).toBe(true);

@@ -30,6 +30,9 @@ export type Chunk = {
   usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number };
 };
 
+/** On a failure whose words are the provider's own. */
+export const OF_PROVIDER = { cause: "the model's provider" };
+
 /** The model can't read that much at once. */
 export class TooLong extends Refusal {
   constructor() {
@@ -81,7 +84,7 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
     if (status === 413 || (status === 400 && TOO_LONG.test(answer))) throw new TooLong();
     const failure = failureText(status, answer);
     if (isBusy(status)) throw new Busy(failure, Number(response.headers["retry-after"] ?? Number.NaN));
-    throw status === 402 ? new UsageLimit(failure) : new Refusal(failure);
+    throw status === 402 ? new UsageLimit(failure, OF_PROVIDER) : new Refusal(failure, OF_PROVIDER);
   }
   try {
     return await readAnswer(response, listener);
@@ -98,7 +101,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
   for await (const { error, choices, usage } of events(response)) {
     if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
     if (error && isBusy(error.code)) throw new Busy(error.message ?? "");
-    if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.");
+    if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.", OF_PROVIDER);
     const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
     const thought = reasoning ?? reasoning_content;
     tokens = usage?.total_tokens ?? tokens;

@@ -1,7 +1,7 @@
 import { MAX_VOICE_WAV_BYTES } from "../../app/common/voice-recording.ts";
 import { Refusal } from "../refusal.ts";
 import type { Ai } from "./ai.ts";
-import { askModel, TooLong } from "./model-stream.ts";
+import { askModel, OF_PROVIDER, TooLong } from "./model-stream.ts";
 
 const WRITE_DOWN =
   "Write down what is said in this recording, word for word, in the language that is spoken. Answer with these words alone. If nobody speaks, answer with nothing at all.";
@@ -25,8 +25,12 @@ export async function transcribe(ai: Ai, accountId: string, model: string | unde
   } catch (error) {
     if (limit.aborted) throw new Refusal("The model took too long to write this down.");
     if (error instanceof TooLong) throw new Refusal("The model can’t take a recording this long. Speak in shorter pieces.");
-    if (error instanceof Refusal && /audio/i.test(error.message))
-      throw new Refusal("This model can’t listen to recordings. Type your message instead.");
-    throw error;
+    if (!(error instanceof Refusal) || error.cause !== OF_PROVIDER.cause) throw error;
+    console.warn("a recording could not be written down:", error.message);
+    throw new Refusal(
+      /audio/i.test(error.message)
+        ? "This model can’t listen to recordings. Type your message instead."
+        : "The model couldn’t write this down. Try again, or type your message.",
+    );
   }
 }

@@ -13,6 +13,7 @@ import type { OutputFormat } from "../../../server-api/index.ts";
 import { howMany } from "../../common/how-many.ts";
 import { isSendKeyEvent } from "../foundation/look/preferences.ts";
 import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
+import { lastingCall } from "../foundation/session/lasting-call.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
@@ -55,6 +56,8 @@ const NewConnectionDialog = lazy(() =>
 );
 
 /** A menu that somebody opened before the box was there would close when it loses the focus. */
+const writeDown = (wav: Uint8Array) => lastingCall((api) => api.transcribeSpeech(wav));
+
 function focusUnlessMenu(box: HTMLElement | null) {
   if (!document.querySelector('[role="menu"]')) box?.focus();
 }
@@ -133,7 +136,6 @@ export function ChatComposer(props: ComposerProps) {
   const [adding, setAdding] = useState(false);
 
   const dictated = useRef(new WeakMap<object, ReturnType<typeof createDictated>>());
-  const transcriber = useMemo(() => api && ((wav: Uint8Array) => api.transcribeSpeech(wav)), [api]);
   const voice = useVoiceInput(
     (heard, dictation) => {
       const write = dictated.current.get(dictation) ?? createDictated();
@@ -148,7 +150,7 @@ export function ChatComposer(props: ComposerProps) {
       // What was said can only be had from here.
       addToast({ title, description, variant: "error", action }, { timeout: again && 0 });
     },
-    transcriber,
+    api && writeDown,
   );
 
   async function send() {
@@ -159,7 +161,8 @@ export function ChatComposer(props: ComposerProps) {
     if (agent) return addToast({ title: "The agent is still working", description: "Send your message when it is done." });
     message.set({ sending: true });
     if (!(await voice.finish())) return message.set({ sending: false });
-    const { draft: sent } = box.latest();
+    // The person may have gone on to another page, where this box shows nothing any more.
+    const { draft: sent } = message.get();
     const sentWords = ownWords(message, sent);
     // The host may lead the person to another page before its answer is here.
     const going = tray.beginSending();

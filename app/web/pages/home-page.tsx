@@ -40,8 +40,9 @@ export function useSignInLink({ auth, token, u, prompt }: SignInLink) {
       addToast({ title: "You are signed in already", description, variant: "info" });
     } else openAuth?.(auth, { token, username: u });
     if (prompt && !signedIn) savePendingHomePrompt(prompt);
-    // A reload doesn't ask again.
-    history.replace(window.location.pathname);
+    // A reload doesn't ask again. The home takes the text that came with the link.
+    const rest = prompt && signedIn ? `?prompt=${encodeURIComponent(prompt)}` : "";
+    history.replace(window.location.pathname + rest);
   }, [auth, token, u, prompt, openAuth, signedIn, history]);
 }
 

@@ -34,6 +34,21 @@ function recordStretch(stream: MediaStream, signal: AbortSignal) {
   };
 }
 
+/** The person may call it off while access is still asked for: one that is given later closes at once. */
+async function microphone(signal: AbortSignal): Promise<MediaStream | null> {
+  const asked = navigator.mediaDevices.getUserMedia({ audio: true });
+  const calledOff = new Promise<null>((resolve) => signal.addEventListener("abort", () => resolve(null)));
+  const stream = await Promise.race([asked, calledOff]);
+  if (!stream)
+    asked.then(
+      (late) => {
+        for (const track of late.getTracks()) track.stop();
+      },
+      () => {},
+    );
+  return stream;
+}
+
 type Dictation = {
   /** Aborted by whoever wants it to end, and by itself when nobody speaks any more. */
   end: AbortController;
@@ -50,14 +65,15 @@ type Dictation = {
  * the one before is written down. Settles when all of it was tried, and says whether all of it is there.
  */
 export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onError }: Dictation): Promise<boolean> {
-  let stream: MediaStream;
+  let stream: MediaStream | null;
   try {
-    stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+    stream = await microphone(end.signal);
   } catch (error) {
     const missing = error instanceof DOMException && error.name === "NotFoundError";
     onError(missing ? NO_MICROPHONE : "Microphone access was blocked. Allow it in your system settings to use voice input.");
     return false;
   }
+  if (!stream) return true;
   /** Of each recording, in their order. */
   const texts: string[] = [];
   const notWritten = new Map<number, Uint8Array>();
@@ -80,7 +96,6 @@ export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onE
 
   let written = Promise.resolve();
   let last: Promise<Blob> | null = null;
-  // The person may have gone on while access was still asked for: then nothing is recorded.
   for (let place = 0; !end.signal.aborted && stream.active; place++) {
     if (!last) onPhase("listening");
     const { clip, over } = recordStretch(stream, end.signal);

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { isConnectionError } from "../foundation/errors.ts";
 import { canRecognize, joinTranscripts, newRecognizer } from "./recognizer.ts";
 import { canRecord, NO_MICROPHONE, recordSpeech } from "./record-speech.ts";
 
@@ -16,8 +15,8 @@ const FAILURES: Record<string, string> = {
 };
 
 /**
- * Writes down what the person says. A browser that recognises speech does it by itself; elsewhere the transcriber gets recordings,
- * and another one after each reconnect: keep it the same function until then. `onTranscript` gets all that was said since `start`,
+ * Writes down what the person says. A browser that recognises speech does it by itself; elsewhere the transcriber gets recordings.
+ * `onTranscript` gets all that was said since `start`,
  * also when the words come after the view has gone; the same `dictation` comes with all words of one start.
  */
 export function useVoiceInput(
@@ -29,7 +28,6 @@ export function useVoiceInput(
   const told = useRef({ onTranscript, onError });
   told.current = { onTranscript, onError };
   const running = useRef<{ stop: (sent: boolean) => void; done?: Promise<boolean> } | null>(null);
-  const transcribe = useNewestTranscriber(transcriber);
 
   const stop = useCallback(() => running.current?.stop(false), []);
   useEffect(() => () => running.current?.stop(false), []);
@@ -59,7 +57,7 @@ export function useVoiceInput(
     }
   }
 
-  async function record() {
+  async function record(transcribe: Transcriber) {
     const end = new AbortController();
     setPhase("asking");
     const done = recordSpeech({
@@ -87,7 +85,7 @@ export function useVoiceInput(
     start() {
       if (running.current) return;
       if (canRecognize()) recognize();
-      else void record();
+      else if (transcriber) void record(transcriber);
     },
     stop,
     /** Ends it for a message that is to go: settles when all that was said is in the text, or says that something isn't. */
@@ -96,26 +94,5 @@ export function useVoiceInput(
       current?.stop(true);
       return (await current?.done) ?? true;
     },
-  };
-}
-
-/** Asks the newest transcriber, and the next one again when the connection was lost meanwhile: nobody has to say it all twice. */
-function useNewestTranscriber(transcriber: Transcriber | undefined): Transcriber {
-  const newest = useRef(transcriber);
-  const waiting = useRef<(() => void)[]>([]);
-  useEffect(() => {
-    newest.current = transcriber;
-    for (const goOn of waiting.current.splice(0)) goOn();
-  }, [transcriber]);
-  return async function transcribe(wav) {
-    for (;;) {
-      const asked = newest.current;
-      try {
-        if (asked) return await asked(wav);
-      } catch (error) {
-        if (!isConnectionError(error)) throw error;
-      }
-      if (newest.current === asked) await new Promise<void>((goOn) => waiting.current.push(goOn));
-    }
   };
 }

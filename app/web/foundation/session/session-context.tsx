@@ -2,6 +2,7 @@ import { createContext, type ReactNode, useContext, useEffect, useMemo, useState
 import type { ConsentRecord, CurrentUser } from "../../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../answers.ts";
 import { getDesktopBridge } from "../desktop.ts";
+import { setSession } from "./lasting-call.ts";
 import { useRpcStub } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
 import { createSession, type SessionState } from "./session.ts";
@@ -87,6 +88,10 @@ export function AuthProvider({
   onLogout: () => Promise<void>;
   children: ReactNode;
 }) {
+  useEffect(() => {
+    setSession(authenticatedApi);
+    return () => setSession(null);
+  }, [authenticatedApi]);
   const { value: currentUser = null, failed: userFailed, reload: reloadUser } = useAnswer(whoIsSignedIn, authenticatedApi);
   const { value: isAdmin = false } = useAnswer(administration, authenticatedApi);
   const allowed = useAnswer(consent, authenticatedApi).value?.analytics;

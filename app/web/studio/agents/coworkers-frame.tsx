@@ -7,7 +7,8 @@ const COWORKERS_FRAME_TIMEOUT_MS = 20_000;
 export function CoworkersFrame({ src, title }: { src: string; title: string }) {
   const [attempt, setAttempt] = useState(0);
   const [state, setState] = useState<"loading" | "ready" | "late">("loading");
-  const isAway = useIsAway(src);
+  const [loads, setLoads] = useState(0);
+  const isAway = useIsAway(src, loads);
   useEffect(() => {
     if (isAway) return;
     setState("loading");
@@ -24,7 +25,10 @@ export function CoworkersFrame({ src, title }: { src: string; title: string }) {
         aria-busy={state === "loading"}
         allow="clipboard-read; clipboard-write"
         className={`size-full ${state === "ready" ? "" : "invisible"}`}
-        onLoad={() => setState("ready")}
+        onLoad={() => {
+          setState("ready");
+          setLoads(loads + 1);
+        }}
       />
       {state === "loading" && <CoworkersSkeleton />}
       {state === "late" && (
@@ -37,8 +41,8 @@ export function CoworkersFrame({ src, title }: { src: string; title: string }) {
   );
 }
 
-/** A frame shows the browser's own page for a server that doesn't answer, and says that it has loaded. So the server is asked beside it, until it answers. */
-function useIsAway(src: string): boolean {
+/** A frame shows the browser's own page for a server that doesn't answer, and says that it has loaded. So the server is asked beside each page, until it answers. */
+function useIsAway(src: string, loads: number): boolean {
   const [isAway, setIsAway] = useState(false);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -57,7 +61,7 @@ function useIsAway(src: string): boolean {
       over.abort();
       clearTimeout(timer);
     };
-  }, [src]);
+  }, [src, loads]);
   return isAway;
 }
 

@@ -1,0 +1,33 @@
+import { isConnectionError } from "../errors.ts";
+import type { AccountStub } from "./rpc-session.ts";
+import { getSessionToken } from "./token-store.ts";
+
+const account = () => getSessionToken()?.split(":")[0];
+let newest: AccountStub | null = null;
+const waiting: (() => void)[] = [];
+
+/** For whoever holds the session: each time it is another one. */
+export function setSession(api: AccountStub | null) {
+  newest = api;
+  for (const goOn of waiting.splice(0)) goOn();
+}
+
+/**
+ * Makes a call that outlasts the connection, and the page that asked for it: when the connection was lost meanwhile, it is made again
+ * over the next one. For calls that may run twice, and hold what nobody should have to say again.
+ */
+export async function lastingCall<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
+  const caller = account();
+  for (;;) {
+    const asked = newest;
+    try {
+      if (asked) return await call(asked);
+    } catch (error) {
+      if (!isConnectionError(error)) throw error;
+    }
+    while (newest === asked || !newest) {
+      await new Promise<void>((goOn) => waiting.push(goOn));
+      if (account() !== caller) throw new Error("You signed out before this was done.");
+    }
+  }
+}

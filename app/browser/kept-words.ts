@@ -6,7 +6,7 @@ import type { WebContents } from "electron";
 import type { TabState } from "../bridge/records.ts";
 import { mayBeKept } from "../common/may-be-kept.ts";
 import { isSecretField } from "./agent/protected-fields.ts";
-import { askBeside } from "./page-connection.ts";
+import { askPageScripts } from "./page-connection.ts";
 import { type Told, WORLD, type Written } from "./typed-words.ts";
 
 type Kept = Omit<Written, "about"> & {
@@ -120,7 +120,7 @@ export function createKeptWords(file: { load: () => Kept[] | null; save: (kept: 
     async lostFrom(page: WebContents): Promise<number> {
       const own = () => kept.filter(({ document }) => pages.get(document) === page);
       // What was done a moment ago may not be told yet.
-      if (own().length) await askBeside(page, WORLD, "globalThis.velmoLook?.()", 500).catch(() => {});
+      if (own().length) await askPageScripts(page, WORLD, "globalThis.velmoLook?.()", 500).catch(() => {});
       return own().filter(isLost).length;
     },
     /** What the tab says of it. */
@@ -138,7 +138,7 @@ export function createKeptWords(file: { load: () => Kept[] | null; save: (kept: 
       const last = [...new Map(lost.map((one) => [`${one.isInWindow} ${one.frame} ${one.place}`, one])).values()];
       async function putInto(place: WebContents, all: readonly Kept[]): Promise<Kept[]> {
         const put = `globalThis.velmoPutBack?.(${JSON.stringify(all)})`;
-        const answers = all.length ? await askBeside<number[]>(place, WORLD, put, 2_000).catch(() => []) : [];
+        const answers = all.length ? await askPageScripts<number[]>(place, WORLD, put, 2_000).catch(() => []) : [];
         return answers.flatMap(({ answer }) => answer.map((at) => all[at]!));
       }
       const [inPage, inWindows] = [false, true].map((is) => last.filter(({ isInWindow }) => isInWindow === is));

@@ -39,7 +39,7 @@ function isDeed(method: string, params: object = {}): boolean {
 }
 
 /** A script of Velmo's own, in a world that the page's scripts can't reach. */
-export type Beside = {
+export type PageScript = {
   world: string;
   source: string;
   /** A function there that tells Velmo something. */
@@ -47,7 +47,7 @@ export type Beside = {
 };
 
 const connections = new WeakMap<WebContents, PageConnection>();
-const besides = new WeakMap<WebContents, readonly Beside[]>();
+const pageScripts = new WeakMap<WebContents, readonly PageScript[]>();
 /** The pages whose fields take the focus although the person is somewhere else. */
 const focused = new WeakSet<WebContents>();
 
@@ -58,12 +58,12 @@ export function attach(page: WebContents): PageConnection {
   if (page.debugger.isAttached()) return connection;
   page.debugger.attach("1.3");
   focused.delete(page);
-  for (const sent of prepare(connection, besides.get(page) ?? [])) sent.catch(() => {});
+  for (const sent of prepare(connection, pageScripts.get(page) ?? [])) sent.catch(() => {});
   return connection;
 }
 
 /** Sent together, and not waited for: a page begins as soon as it is led somewhere, and one that shows a dialog answers late. */
-function prepare({ send }: Pick<PageConnection, "send">, scripts: readonly Beside[], session?: string): Promise<unknown>[] {
+function prepare({ send }: Pick<PageConnection, "send">, scripts: readonly PageScript[], session?: string): Promise<unknown>[] {
   return [
     send("Page.enable", undefined, session),
     // Else the worlds of later documents get no functions that tell something.
@@ -78,8 +78,8 @@ function prepare({ send }: Pick<PageConnection, "send">, scripts: readonly Besid
 }
 
 /** Runs scripts in every document of a new page, also in its frames, before the page's own. */
-export function runBeside(page: WebContents, scripts: readonly Beside[]) {
-  besides.set(page, scripts);
+export function runPageScripts(page: WebContents, scripts: readonly PageScript[]) {
+  pageScripts.set(page, scripts);
   const follow = () => {
     try {
       attach(page);
@@ -92,7 +92,7 @@ export function runBeside(page: WebContents, scripts: readonly Beside[]) {
 }
 
 /** Runs code in the world of such a script, in the page and each of its frames; what hangs or goes meanwhile gives no answer. */
-export async function askBeside<Answer>(page: WebContents, worldName: string, expression: string, patience: number) {
+export async function askPageScripts<Answer>(page: WebContents, worldName: string, expression: string, patience: number) {
   const answers: { frame: Protocol.Page.Frame; answer: Answer }[] = [];
   if (page.isDestroyed() || !page.getURL()) return answers;
   const { send, frameSessions } = attach(page);
@@ -162,10 +162,10 @@ function listen(page: WebContents): PageConnection {
   page.debugger.on("message", (_event, method: string, params) => {
     if (method === "Target.attachedToTarget" && params.targetInfo.type === "iframe") {
       frames.add(params.sessionId);
-      for (const sent of prepare({ send }, besides.get(page) ?? [], params.sessionId)) sent.catch(() => {});
+      for (const sent of prepare({ send }, pageScripts.get(page) ?? [], params.sessionId)) sent.catch(() => {});
     }
     if (method === "Runtime.bindingCalled") {
-      for (const { tells } of besides.get(page) ?? []) if (tells && tells.name === params.name) tells.hear(params.payload);
+      for (const { tells } of pageScripts.get(page) ?? []) if (tells && tells.name === params.name) tells.hear(params.payload);
     }
     if (method === "Target.detachedFromTarget") frames.delete(params.sessionId);
     if (method === "Page.fileChooserOpened") choosers++;

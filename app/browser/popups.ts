@@ -3,7 +3,7 @@ import type { BaseWindow, WebContents } from "electron";
 import { keepAside } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 import { guardLeaving } from "./leaving.ts";
-import { runBeside } from "./page-connection.ts";
+import { runPageScripts } from "./page-connection.ts";
 import { followKeys } from "./page-keys.ts";
 import { followPresses, mayOpenWindow } from "./presses.ts";
 import { followForms, reloadForPerson } from "./sent-forms.ts";
@@ -68,7 +68,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
     });
     followKeys(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
     // The page that opened it may repeat what was typed here.
-    runBeside(webContents, [TYPED_SECRETS, typedWords((what) => what !== "caret" && words?.hear(webContents, what))]);
+    runPageScripts(webContents, [TYPED_SECRETS, typedWords((what) => what !== "caret" && words?.hear(webContents, what))]);
     for (const gone of ["did-navigate", "destroyed"] as const)
       webContents.on(gone as "destroyed", () => words?.left(webContents));
     guardPopups(webContents, guards);

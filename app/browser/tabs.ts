@@ -7,7 +7,7 @@ import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 import type { KeptWords } from "./kept-words.ts";
 import { guardLeaving, guardOf } from "./leaving.ts";
-import { runBeside } from "./page-connection.ts";
+import { runPageScripts } from "./page-connection.ts";
 import { followKeys } from "./page-keys.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
@@ -167,7 +167,7 @@ export function createBrowserTabs(
       if (what === "caret") tab.holder.take();
       else hearWords(page, what);
     }
-    runBeside(page, [TYPED_SECRETS, typedWords(hear)]);
+    runPageScripts(page, [TYPED_SECRETS, typedWords(hear)]);
     followKeys(page, () => reload(page), [
       ["[", () => page.navigationHistory.goBack()],
       ["]", () => page.navigationHistory.goForward()],

@@ -3,7 +3,7 @@ import { HIDDEN } from "../common/secret-masks.ts";
 import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./agent/protected-fields.ts";
 import ABOUT from "./page/about-field.js?raw";
 import SECRETS from "./page/secrets.js?raw";
-import type { Beside } from "./page-connection.ts";
+import type { PageScript } from "./page-connection.ts";
 
 const MOST = 50;
 /** A shorter one, such as the three digits of a card, may mean anything elsewhere. */
@@ -25,7 +25,7 @@ function hear(text: string) {
   all = hideHeld(typed);
 }
 
-export const TYPED_SECRETS: Beside = {
+export const TYPED_SECRETS: PageScript = {
   world: "velmo-secrets",
   source: `${ABOUT}\n${SECRETS}`,
   tells: { name: "velmoTyped", hear },

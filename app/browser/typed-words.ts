@@ -3,7 +3,7 @@ import type { WebContents } from "electron";
 import type { FieldInfo } from "./agent/protected-fields.ts";
 import ABOUT from "./page/about-field.js?raw";
 import TYPING from "./page/typing.js?raw";
-import { askBeside, type Beside } from "./page-connection.ts";
+import { askPageScripts, type PageScript } from "./page-connection.ts";
 
 /** Where Velmo's own scripts run, beside those of a page. */
 export const WORLD = "velmo";
@@ -26,7 +26,7 @@ export type Written = {
 export type Told = { document: string; frame: string; fields: Written[] };
 
 /** Follows what is written from a page's beginning on, since people write before a slow one is whole; `hear` learns of each caret that the person puts somewhere, too. */
-export const typedWords = (hear: (what: "caret" | Told) => void): Beside => ({
+export const typedWords = (hear: (what: "caret" | Told) => void): PageScript => ({
   world: WORLD,
   source: `${ABOUT}\n${TYPING}`,
   tells: { name: "velmoWrites", hear: (what) => hear(JSON.parse(what)) },
@@ -34,4 +34,4 @@ export const typedWords = (hear: (what: "caret" | Told) => void): Beside => ({
 
 /** What is written next, or with the next press, is the agent's. */
 export const announceAgent = (page: WebContents, how: "writes" | "presses") =>
-  askBeside(page, WORLD, `globalThis.velmoAgent?.("${how}")`, 500);
+  askPageScripts(page, WORLD, `globalThis.velmoAgent?.("${how}")`, 500);

@@ -3,7 +3,7 @@
  * they hand it back or write to it. Their words land where their own caret was, wherever the agent has been meanwhile.
  */
 import type { WebContents } from "electron";
-import { askBeside } from "./page-connection.ts";
+import { askPageScripts } from "./page-connection.ts";
 import { isAgentPressing } from "./presses.ts";
 import { WORLD } from "./typed-words.ts";
 
@@ -39,7 +39,7 @@ export function followHolder(page: WebContents, changed: () => void) {
 
   async function comeBack() {
     isComingBack = true;
-    await askBeside(page, WORLD, "globalThis.velmoComeBack?.()", 500).catch(() => {});
+    await askPageScripts(page, WORLD, "globalThis.velmoComeBack?.()", 500).catch(() => {});
     isEntering = true;
     for (let input = waiting.shift(); input; input = waiting.shift()) await enter(input).catch(() => {});
     isMoved = isComingBack = isEntering = false;

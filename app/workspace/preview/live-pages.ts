@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
-import { runBeside } from "../../browser/page-connection.ts";
+import { runPageScripts } from "../../browser/page-connection.ts";
 import { followKeys } from "../../browser/page-keys.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
 import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
@@ -230,7 +230,7 @@ export function createLivePages({
     pages.set(window, live);
     followForms(view.webContents);
     followKeys(view.webContents, () => reloadAsked(window, live));
-    runBeside(view.webContents, []);
+    runPageScripts(view.webContents, []);
     guard(live);
     // An empty page has nothing to tell, and would take the error away.
     if (!live.unseen) follow(window, live);

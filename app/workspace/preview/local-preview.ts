@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
-import { runBeside } from "../../browser/page-connection.ts";
+import { runPageScripts } from "../../browser/page-connection.ts";
 import { followKeys } from "../../browser/page-keys.ts";
 import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
 import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
@@ -59,7 +59,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     view.setBackgroundColor("#ffffff");
     followForms(view.webContents);
     followKeys(view.webContents, () => reloadPreview(window, true));
-    runBeside(view.webContents, []);
+    runPageScripts(view.webContents, []);
     guardPreview(view.webContents, { openFromPreview, failed });
     // Chromium remembers how far it zoomed each site, and forgets it for a new one.
     view.webContents.on("did-navigate", () => {

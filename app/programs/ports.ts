@@ -58,7 +58,7 @@ export function takesConnections(url: string): Promise<boolean> {
   });
 }
 
-export type Answer = {
+export type HttpReply = {
   /** 0 when nothing came that is an answer. */
   status: number;
   /** The connection was taken and nothing was said in time. */
@@ -72,8 +72,8 @@ const ENOUGH = 200_000;
 const REST_MS = 2_000;
 
 /** Asks an address as a browser would. Never rejects. */
-export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise<Answer> {
-  const nothing: Answer = { status: 0, silent: false, type: "", body: "" };
+export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise<HttpReply> {
+  const nothing: HttpReply = { status: 0, silent: false, type: "", body: "" };
   return new Promise((resolve) => {
     try {
       let silent = false;

@@ -3,7 +3,7 @@
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { lineDiff } from "../../common/line-diff.ts";
 import { sha256 } from "../../common/sha256.ts";
-import { type Answer, clipText, fail, refuseMasks, type ToolArgs, textKind } from "./answers.ts";
+import { clipText, fail, refuseMasks, type ToolAnswer, type ToolArgs, textKind } from "./answers.ts";
 import { createPutBack } from "./put-back.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
@@ -32,10 +32,10 @@ export function createChangingTools(access: ServerAccess) {
   const putBack = createPutBack(backups);
   const queue = createKeyedQueue();
   /** Changes of one file follow each other, so that several edits that the agent makes at once all count. */
-  const inTurn = (at: Target, work: () => Promise<Answer>) => queue(`${at.host.id} ${at.file}`, work);
+  const inTurn = (at: Target, work: () => Promise<ToolAnswer>) => queue(`${at.host.id} ${at.file}`, work);
 
   /** The file's text, null when there is none, or the answer that stands in the way. */
-  async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: Answer }> {
+  async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: ToolAnswer }> {
     const read = await (await filesOf(session)).readFile(session, file);
     if (!read.ok) return read.missing ? { before: null } : { answer: fail(clean(host, read.error)) };
     if (!read.lossy) return { before: read };
@@ -47,7 +47,7 @@ export function createChangingTools(access: ServerAccess) {
   }
 
   /** Has the person decide about a live file, with the change before them. What stands in the way, or null. */
-  async function askToChange(at: Target, before: Text, after: string): Promise<Answer | null> {
+  async function askToChange(at: Target, before: Text, after: string): Promise<ToolAnswer | null> {
     const { host, workspace, file, rel, session } = at;
     const live = host.role === "production" ? "on a production server" : "on a server set to ask before changes";
     const why = at.site
@@ -78,7 +78,7 @@ export function createChangingTools(access: ServerAccess) {
     return backup && (await putBack(again.session, backup)).ok ? "unchanged" : null;
   }
 
-  async function change(at: Target, before: Text, after: string, how: "write" | "edit"): Promise<Answer> {
+  async function change(at: Target, before: Text, after: string, how: "write" | "edit"): Promise<ToolAnswer> {
     const { host, file, rel, session } = at;
     const guarded = at.site ? at.site === "live" : isGuarded(host);
     const refused = guarded ? await askToChange(at, before, after) : null;
@@ -111,7 +111,7 @@ export function createChangingTools(access: ServerAccess) {
     return { text: clean(host, `${did} ${rel} on ${host.name} (the user can undo it):\n${clipText(shown)}`) + stays };
   }
 
-  async function replace(at: Target, content: string): Promise<Answer> {
+  async function replace(at: Target, content: string): Promise<ToolAnswer> {
     const found = await current(at);
     if ("answer" in found) return found.answer;
     // A whole new text replaces everything, so it must be made from what the file holds now.
@@ -119,7 +119,7 @@ export function createChangingTools(access: ServerAccess) {
     return change(at, found.before, content, "write");
   }
 
-  async function replacePart(at: Target, given: string, wanted: string, all: boolean): Promise<Answer> {
+  async function replacePart(at: Target, given: string, wanted: string, all: boolean): Promise<ToolAnswer> {
     const { rel } = at;
     const found = await current(at);
     if ("answer" in found) return found.answer;
@@ -140,7 +140,7 @@ export function createChangingTools(access: ServerAccess) {
   }
 
   return {
-    async write(args: ToolArgs): Promise<Answer> {
+    async write(args: ToolArgs): Promise<ToolAnswer> {
       const { content } = args;
       if (typeof content !== "string") return fail("Give the file’s content.");
       const masked = refuseMasks(content);
@@ -149,7 +149,7 @@ export function createChangingTools(access: ServerAccess) {
       return at.ok ? inTurn(at, () => replace(at, content)) : fail(at.error);
     },
 
-    async edit(args: ToolArgs): Promise<Answer> {
+    async edit(args: ToolArgs): Promise<ToolAnswer> {
       const { old_string: given, new_string: wanted } = args;
       if (typeof given !== "string" || typeof wanted !== "string" || !given) return fail("Give old_string and new_string.");
       if (given === wanted) return fail("old_string and new_string are the same.");

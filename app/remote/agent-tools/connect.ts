@@ -6,7 +6,7 @@ import { isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import { ROLES, type Role, type ServerAuth, type ServerRecord, serverLabel, serverPlace } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { parseSshTarget, type SshTarget } from "../ssh/ssh-target.ts";
-import { type Answer, fail, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
+import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import type { Looks } from "./first-look.ts";
 import type { ServerAccess } from "./server-access.ts";
 import { hasShell, runScript } from "./shell-script.ts";
@@ -113,7 +113,7 @@ export function createConnect(access: Collaborators) {
     return ` It signed in with a password until now; from now on it signs in with the key ${basename(keyPath)} only, and no password is asked for.`;
   }
 
-  async function again(saved: ServerRecord, args: ToolArgs, target: Pick<SshTarget, "keyPath"> = {}): Promise<Answer> {
+  async function again(saved: ServerRecord, args: ToolArgs, target: Pick<SshTarget, "keyPath"> = {}): Promise<ToolAnswer> {
     const host = adopt(saved, target, args.project_folder);
     const opening = ({ role }: ServerRecord) =>
       `${serverLabel(host)} is already set up (${role}). Use it by that name with the other server tools.`;
@@ -134,7 +134,7 @@ export function createConnect(access: Collaborators) {
     return name;
   }
 
-  return async function connect(args: ToolArgs): Promise<Answer> {
+  return async function connect(args: ToolArgs): Promise<ToolAnswer> {
     const named = store.find(args.connection);
     if (named) return again(named, args);
     const target = parseSshTarget(textArg(args.connection), {

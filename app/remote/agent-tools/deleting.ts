@@ -4,7 +4,7 @@ import { dirname } from "node:path/posix";
 import { howMany } from "../../common/how-many.ts";
 import type { Change, DeletedFolder } from "../change-backups.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
-import { type Answer, fail, type ToolArgs } from "./answers.ts";
+import { fail, type ToolAnswer, type ToolArgs } from "./answers.ts";
 import { MAX_BACKUP_BYTES } from "./file-results.ts";
 import type { Copied, PathKind, TreeEntry } from "./folder-trees.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
@@ -87,7 +87,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     }
   }
 
-  return async function remove(args: ToolArgs): Promise<Answer> {
+  return async function remove(args: ToolArgs): Promise<ToolAnswer> {
     const at = await target(args);
     if (!at.ok) return fail(at.error);
     const { host, file, rel, session } = at;

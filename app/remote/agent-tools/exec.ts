@@ -6,12 +6,12 @@ import { shellQuote } from "../ssh/shell-quote.ts";
 import type { RunResult } from "../ssh/ssh-session.ts";
 import type { CommandPlace, StagedAccess } from "../staging/staged-access.ts";
 import {
-  type Answer,
   clipText,
   fail,
   MAX_TEXT,
   numberArg,
   refuseMasks,
+  type ToolAnswer,
   type ToolArgs,
   textArg,
   textKind,
@@ -76,7 +76,7 @@ export function createExec(access: StagedAccess) {
     return confirmed.ok ? { ok: true, ...decision } : { ok: true, action: "ask", reason: confirmed.error };
   }
 
-  return async function exec(args: ToolArgs): Promise<Answer> {
+  return async function exec(args: ToolArgs): Promise<ToolAnswer> {
     const written = textArg(args.command);
     const masked = refuseMasks(written);
     if (masked) return masked;

@@ -4,7 +4,7 @@ import { validBranchName } from "../../git/branches.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
-import { type Answer, clipText, fail, numberArg, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
+import { clipText, fail, numberArg, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import { confirmLooks } from "./command-paths.ts";
 import { confirmInside, resolveInWorkspace } from "./remote-files.ts";
 import {
@@ -34,7 +34,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
   const { ask, clean, cleanFound, hasCopyOf, isGuarded, livePlace, openUrl, reach, report } = access;
 
   /** What Git said, under a heading that is the shell's own. */
-  function told({ host }: Call, heading: string, { code, text, error }: ScriptRun): Answer {
+  function told({ host }: Call, heading: string, { code, text, error }: ScriptRun): ToolAnswer {
     const how = code === null ? "git did not say how it ended and may still be running: check first" : `git exited ${code}`;
     const ended = code === 0 ? "" : ` (${how})`;
     const said = clipText(cleanFound(host, [text, error].filter(Boolean).join("\n").trim())) || "(nothing)";
@@ -60,7 +60,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     return false;
   }
 
-  async function diff(call: Call): Promise<Answer> {
+  async function diff(call: Call): Promise<ToolAnswer> {
     const { host, session, workspace, cwd, args } = call;
     let path = textArg(args.path);
     if (path && host.askBeforeChanges && workspace && cwd) {
@@ -82,7 +82,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     return told(call, "git diff", await git(session, cwd, ["diff", "--no-color", ...limits]));
   }
 
-  async function toBranch(call: Call, words: string[]): Promise<Answer> {
+  async function toBranch(call: Call, words: string[]): Promise<ToolAnswer> {
     const { name } = call.args;
     if (!validBranchName(name)) return fail("Give a branch name: letters, numbers, . _ - /, not starting with - .");
     const command = ["git", ...words, name].join(" ");
@@ -97,7 +97,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     return told(call, command, run);
   }
 
-  async function commit(call: Call): Promise<Answer> {
+  async function commit(call: Call): Promise<ToolAnswer> {
     const { host, session, cwd, args } = call;
     const message = textArg(args.message);
     if (!message.trim()) return fail("Give a commit message.");
@@ -117,7 +117,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     );
   }
 
-  async function push(call: Call): Promise<Answer> {
+  async function push(call: Call): Promise<ToolAnswer> {
     const { host, session, cwd } = call;
     const branch = await currentBranch(session, cwd);
     if (!branch) return fail('Not on a branch: create one with operation "branch" first.');
@@ -145,7 +145,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     return told(call, short, run);
   }
 
-  async function pull(call: Call): Promise<Answer> {
+  async function pull(call: Call): Promise<ToolAnswer> {
     const command = "git pull --ff-only";
     if (!(await mayReplaceFiles(call, "Fetch and fast-forward the current branch from origin?", command))) {
       return fail("The user did not allow the pull.");
@@ -155,7 +155,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     return told(call, command, run);
   }
 
-  async function pullRequest(call: Call): Promise<Answer> {
+  async function pullRequest(call: Call): Promise<ToolAnswer> {
     const { host, session, cwd, args } = call;
     const head = await currentBranch(session, cwd);
     if (!head || (host.askBeforeChanges && PROTECTED_BRANCH.test(head))) {
@@ -196,7 +196,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
 
   const plain = (heading: string, words: (args: ToolArgs) => string[]) => async (call: Call) =>
     told(call, heading, await git(call.session, call.cwd, words(call.args)));
-  const operations = new Map<unknown, (call: Call) => Promise<Answer>>([
+  const operations = new Map<unknown, (call: Call) => Promise<ToolAnswer>>([
     ["status", plain("git status", () => ["status", "--short", "--branch"])],
     ["diff", diff],
     [
@@ -214,7 +214,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     ["pull_request", pullRequest],
   ]);
 
-  return async function gitTool(args: ToolArgs): Promise<Answer> {
+  return async function gitTool(args: ToolArgs): Promise<ToolAnswer> {
     const operation = operations.get(args.operation);
     if (!operation) return fail(`Unknown git operation ${args.operation}.`);
     // The copy is no repository.

@@ -1,7 +1,7 @@
 /** The tool that tells the agent which servers there are, and what is known about one. */
 import { ago } from "../server-context.ts";
 import { type ServerRecord, serverLabel } from "../server-profile.ts";
-import { type Answer, fail, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
+import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import { sitesOf } from "./known-sites.ts";
 import type { ServerAccess } from "./server-access.ts";
 
@@ -43,7 +43,7 @@ export function createHostsTool({ store, connections, context, usableHost }: Ser
     return [heading, sites && show, known].filter(Boolean).join("\n\n");
   }
 
-  return async function hosts(args: ToolArgs): Promise<Answer> {
+  return async function hosts(args: ToolArgs): Promise<ToolAnswer> {
     if (textArg(args.host).trim()) {
       const found = usableHost(args.host);
       return found.ok ? { text: about(found.host) } : fail(found.error);

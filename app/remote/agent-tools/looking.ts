@@ -1,6 +1,6 @@
 /** The tools that look at a server's files: `list`, `read` and `search`. */
 import { join, relative } from "node:path/posix";
-import { type Answer, clipText, fail, MAX_TEXT, numberArg, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
+import { clipText, fail, MAX_TEXT, numberArg, type ToolAnswer, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { readQuestion, type ServerAccess, type Target } from "./server-access.ts";
 import { search as searchFiles } from "./shell-files.ts";
@@ -37,7 +37,7 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
   }
 
   /** Asks before a file is read that may hold secrets; what stands in the way, or null. */
-  async function askToRead(at: Target): Promise<Answer | null> {
+  async function askToRead(at: Target): Promise<ToolAnswer | null> {
     const { host, workspace, file, rel } = at;
     const why = (await questionsIn(at))(file);
     if (!why) return null;
@@ -47,7 +47,7 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
   }
 
   return {
-    async list(args: ToolArgs): Promise<Answer> {
+    async list(args: ToolArgs): Promise<ToolAnswer> {
       const found = await target(args, { folder: true });
       if (!found.ok) return fail(found.error);
       const { host, file, session } = found;
@@ -60,7 +60,7 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
       return { text: clean(host, `${file} on ${host.name}:\n${UNTRUSTED}\n${lines.join("\n") || "(empty)"}${more}`) };
     },
 
-    async read(args: ToolArgs): Promise<Answer> {
+    async read(args: ToolArgs): Promise<ToolAnswer> {
       const found = await target(args);
       if (!found.ok) return fail(found.error);
       const { host, file, rel, session } = found;
@@ -80,7 +80,7 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
       return { text: clean(host, `${rel} on ${host.name} (${total} lines):\n${UNTRUSTED}\n${text}`) };
     },
 
-    async search(args: ToolArgs): Promise<Answer> {
+    async search(args: ToolArgs): Promise<ToolAnswer> {
       const pattern = textArg(args.pattern);
       if (!pattern || pattern.length > LONGEST_PATTERN) return fail("Give a search pattern.");
       const found = await target(args, { folder: true });

@@ -1,7 +1,7 @@
 /** The tools that the agent works on the person's servers with. */
 import { createStagedAccess } from "../staging/staged-access.ts";
 import type { Staging } from "../staging/staging.ts";
-import { type Answer, fail, type ToolArgs } from "./answers.ts";
+import { fail, type ToolAnswer, type ToolArgs } from "./answers.ts";
 import { createChangingTools } from "./changing.ts";
 import { createConnect, type ReadSshConfig } from "./connect.ts";
 import { createDelete } from "./deleting.ts";
@@ -28,7 +28,7 @@ export function createRemoteTools({ sshConfig, openUrl, staging, ...collaborator
   const looks = createLooks(access);
   const { tunnel, ensureTunnel } = createTunnelTool(access);
   const { preview, showSite, ...sites } = createSitePreview({ ...access, ...looks, ensureTunnel });
-  const tools = new Map<string, (args: ToolArgs) => Promise<Answer>>(
+  const tools = new Map<string, (args: ToolArgs) => Promise<ToolAnswer>>(
     Object.entries({
       hosts: createHostsTool(access),
       connect: createConnect({ ...access, ...looks, ...sites, sshConfig }),
@@ -47,7 +47,7 @@ export function createRemoteTools({ sshConfig, openUrl, staging, ...collaborator
     undo: createUndo(access),
     showSite,
     ...createKnownSites(access),
-    async call(name: string, args: ToolArgs = {}): Promise<Answer> {
+    async call(name: string, args: ToolArgs = {}): Promise<ToolAnswer> {
       const tool = tools.get(name);
       return tool ? access.inCall(name, args, () => access.guard(name, args, () => tool(args))) : fail(`Unknown tool ${name}.`);
     },

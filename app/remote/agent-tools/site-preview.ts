@@ -6,7 +6,7 @@ import { refuse } from "../../common/refuse.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isConfirmed, isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
-import { type Answer, fail, isGiven, type ToolArgs, textArg } from "./answers.ts";
+import { fail, isGiven, type ToolAnswer, type ToolArgs, textArg } from "./answers.ts";
 import type { Looks } from "./first-look.ts";
 import { addressOf, createKnownSites, sitesOf } from "./known-sites.ts";
 import { describeNoMatch, matchSite } from "./match-site.ts";
@@ -44,7 +44,7 @@ export function createSitePreview(access: Collaborators) {
     return saved.ok ? saved : refuse(`The address could not be saved: ${saved.error}`);
   }
 
-  async function showPreview(given: ServerRecord, input?: unknown): Promise<Answer> {
+  async function showPreview(given: ServerRecord, input?: unknown): Promise<ToolAnswer> {
     const host = store.get(given.id) ?? given;
     const staged = await showStaged(host, input);
     if (staged) return staged;
@@ -85,7 +85,7 @@ export function createSitePreview(access: Collaborators) {
 
   const known = (host: ServerRecord) => sitesOf(store.get(host.id) ?? host, context.get(host.id));
 
-  async function showNamed(host: ServerRecord, site: string): Promise<Answer> {
+  async function showNamed(host: ServerRecord, site: string): Promise<ToolAnswer> {
     let match = matchSite(site, known(host));
     if (!match.ok && match.reason === "none" && (await refreshStaleLook(host))) match = matchSite(site, known(host));
     return match.ok ? showPreview(host, addressOf(host, match.host)) : fail(describeNoMatch(site, match, host.name));
@@ -94,7 +94,7 @@ export function createSitePreview(access: Collaborators) {
   return {
     showPreview,
 
-    async preview(args: ToolArgs): Promise<Answer> {
+    async preview(args: ToolArgs): Promise<ToolAnswer> {
       const found = usableHost(args.host);
       if (!found.ok) return fail(found.error);
       const { host } = found;

@@ -4,7 +4,7 @@ import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { Opened } from "../ssh/tunnels.ts";
-import { type Answer, fail, isGiven, type ToolArgs } from "./answers.ts";
+import { fail, isGiven, type ToolAnswer, type ToolArgs } from "./answers.ts";
 import type { ServerAccess } from "./server-access.ts";
 
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65_535;
@@ -36,7 +36,7 @@ export function createTunnelTool({ store, ask, report, tunnels, usableHost }: Se
     return approved.ok ? tunnels.open(approved.host, port, isGiven(localPort) ? Number(localPort) : undefined) : approved;
   };
 
-  async function tunnel({ host: name, remote_port, local_port, action }: ToolArgs): Promise<Answer> {
+  async function tunnel({ host: name, remote_port, local_port, action }: ToolArgs): Promise<ToolAnswer> {
     if (action === "list") {
       const lines = tunnels.list().map(({ url, remotePort, hostName }) => `- ${url} -> port ${remotePort} on ${hostName}`);
       return { text: lines.join("\n") || "No tunnels are open." };

@@ -8,7 +8,7 @@ import { basename, join, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
 import { refuse } from "../../common/refuse.ts";
-import { type Answer, fail, type ToolArgs, textArg } from "../agent-tools/answers.ts";
+import { fail, type ToolAnswer, type ToolArgs, textArg } from "../agent-tools/answers.ts";
 import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
 import type { Place, ServerAccess, Target } from "../agent-tools/server-access.ts";
@@ -325,7 +325,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     seen: (host: ServerRecord, file: string) => access.seen(host, livePath(host.id, file)),
 
     /** Shows the copy in place of its live site, at the same page. Null when the address isn't that site's. */
-    async showStaged(host: ServerRecord, address: unknown): Promise<Answer | null> {
+    async showStaged(host: ServerRecord, address: unknown): Promise<ToolAnswer | null> {
       const entry = staging.get(host.id);
       const asked = textArg(address).trim() ? parsePreviewUrl(address) : null;
       if (!entry || asked?.ok === false) return null;
@@ -355,7 +355,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     },
 
     /** Runs a tool, after the copy was made that its change may need, and has the answer say which of the two it was about. */
-    guard: (name: string, args: ToolArgs, work: () => Promise<Answer>): Promise<Answer> => {
+    guard: (name: string, args: ToolArgs, work: () => Promise<ToolAnswer>): Promise<ToolAnswer> => {
       const call: Call = { changesFile: FILE_TOOLS.has(name) };
       const server = name === "hosts" ? null : store.find(args.host);
       const inCall = async () => {

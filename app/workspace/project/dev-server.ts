@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { stripAnsi } from "../../common/redact.ts";
 import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening.ts";
-import { type Answer, ask } from "../../programs/ports.ts";
+import { ask, type HttpReply } from "../../programs/ports.ts";
 import { type Program, startProgram } from "../../programs/program.ts";
 import { findLocalUrl } from "./local-url.ts";
 import { ownPages } from "./own-page.ts";
@@ -152,7 +152,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
   }
 
   /** The server has ended, while what started it goes on and waits for an edit. */
-  function hasCrashed(asked: readonly Answer[]): boolean {
+  function hasCrashed(asked: readonly HttpReply[]): boolean {
     if (asked.length && !several) return false;
     return (
       Date.now() - lastWord > (several ? LONG_GRACE_MS / 2 : CRASH_QUIET_MS) && WAITS_FOR_EDIT.test(stripAnsi(program.text()))
@@ -162,12 +162,12 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
   return { ...program, findPage };
 }
 
-type Asked = Answer & { url: string };
+type Asked = HttpReply & { url: string };
 
 const PAGE = 5;
 
 /** How much an answer looks like the page that people are to see, and not like an API beside it. */
-function worth({ status, type, body }: Answer): number {
+function worth({ status, type, body }: HttpReply): number {
   if (!status || status === 426) return 0;
   if (status < 400) {
     const hasMarkup = /<(?:!doctype|html|head|body|div|main|script|h1|p)\b/i.test(body);

@@ -1,6 +1,6 @@
 /** Why a page that is served does not do: one plain sentence for people, and what the agent needs to know. */
 import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
-import type { Answer } from "../../programs/ports.ts";
+import type { HttpReply } from "../../programs/ports.ts";
 import { briefly, errorLine, namedCause } from "./cause.ts";
 import { classifyFailure } from "./failures.ts";
 
@@ -30,7 +30,11 @@ function wordsOf(html: string): string[] {
 }
 
 /** For a start page that answers with an error status: the text of the failure, and how it is told. */
-export function errorPage(url: string, { status, body }: Pick<Answer, "status" | "body">, lastLines: string): [string, Failure] {
+export function errorPage(
+  url: string,
+  { status, body }: Pick<HttpReply, "status" | "body">,
+  lastLines: string,
+): [string, Failure] {
   const words = wordsOf(body).slice(0, 25);
   const text = [`The start page at ${url} answered ${status}.`, ...words, lastLines].join("\n");
   if (status < 500) {

@@ -18,7 +18,7 @@ import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
-import { type Answer, ask, isFree, lastingPort, takesConnections } from "../../programs/ports.ts";
+import { ask, type HttpReply, isFree, lastingPort, takesConnections } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { aroundError, errorLine } from "./cause.ts";
@@ -454,7 +454,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   }
 
   /** Asks the page, and again where it fails: right after an edit a server may be starting anew, or tell of the code before. */
-  async #askPage(url: string, signal: AbortSignal): Promise<Answer & { asked: number }> {
+  async #askPage(url: string, signal: AbortSignal): Promise<HttpReply & { asked: number }> {
     let asked = Date.now();
     let answer = await ask(url, SLOWEST_ANSWER_MS, signal);
     if (!signal.aborted && !answer.silent && (!answer.status || answer.status >= 500)) {

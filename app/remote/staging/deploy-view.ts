@@ -1,6 +1,6 @@
 /** What the person agrees to with a deploy, as its card shows it: the changed lines, and whatever else they have to know. */
 import type { Agreed, Fact, QuestionView } from "../../bridge/records.ts";
-import type { Changes } from "./staging.ts";
+import type { StagedChanges } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
 const MOST_LISTED = 200;
@@ -15,7 +15,7 @@ type About = {
   warnings: readonly string[];
 };
 
-export function deployView({ files, deleted, stats }: Changes, { place, lines, warnings }: About): QuestionView {
+export function deployView({ files, deleted, stats }: StagedChanges, { place, lines, warnings }: About): QuestionView {
   const shown = files.flatMap((name) => (lines.get(name) ? [{ name: inLine(name), patch: lines.get(name)! }] : []));
   const others: Fact[] = [
     ...deleted.map((name): Fact => [inLine(name), "Deleted"]),

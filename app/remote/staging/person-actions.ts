@@ -8,7 +8,7 @@ import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { deployView, inLine } from "./deploy-view.ts";
 import { samePageAt, showsCopy } from "./page-in-copy.ts";
-import type { Changes, Staging } from "./staging.ts";
+import type { StagedChanges, Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
 const MOST_LISTED = 40;
@@ -36,7 +36,7 @@ const namesOf = (paths: readonly string[]) =>
   ].join(", ");
 
 /** The agent finds its way from there: what it takes over from the live site, it can change anew. */
-const whatStays = ({ left, kept }: Pick<Changes, "left" | "kept">) =>
+const whatStays = ({ left, kept }: Pick<StagedChanges, "left" | "kept">) =>
   [
     `Changed on the live site as well, so left as they are there: ${namesOf(left)}.`,
     kept.length && `Deleted in the copy, but kept on the live site, since those may need them: ${namesOf(kept)}.`,
@@ -51,7 +51,7 @@ const STILL_WORKING =
   "Velmo is still working on this site, so its changes may be half done. Cancel, and deploy when it has finished, or put live what is there now.";
 
 /** Of which files the web server may not be able to read what goes live, or comes back. */
-const closedOf = ({ closed, lost }: Pick<Changes, "closed" | "lost">): string[] => [
+const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): string[] => [
   ...(closed.length
     ? [
         `New, and closed to everybody but your account on the server, so the web server may be unable to read them: ${namesOf(closed)}.\nThat is right for files with passwords or keys. If the site needs them, have Velmo open them first.`,
@@ -65,7 +65,7 @@ const closedOf = ({ closed, lost }: Pick<Changes, "closed" | "lost">): string[] 
 ];
 
 /** What the person reads before a deploy. Little of it shows at once, so the files come first, and what stays behind before them. */
-export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: Changes, liveDir: string): string {
+export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: StagedChanges, liveDir: string): string {
   const lines = [
     ...deleted.map((path) => `${inLine(path)}  (deleted)`),
     ...files.map((path) => {
@@ -112,7 +112,7 @@ export const createNote =
   };
 
 /** What the person gives up, or has to come back for, when staging ends. */
-export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<Changes> | null): string {
+export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<StagedChanges> | null): string {
   const { files = [], deleted = [], left = [], kept = [] } = changes?.ok ? changes : {};
   const waiting = files.length + deleted.length + left.length + kept.length;
   return [

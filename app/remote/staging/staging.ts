@@ -45,7 +45,7 @@ const MOST_NAMES_BYTES = 64_000_000;
 const LONG_MS = 600_000;
 const MOST_SERVE_TRIES = 3;
 
-export type Changes = {
+export type StagedChanges = {
   files: string[];
   deleted: string[];
   /** Changed in the copy, and on the live site since: a deploy leaves them as they are. */
@@ -108,7 +108,7 @@ export function wordsOf({ error, text, code }: Pick<Ending, "error" | "text" | "
   return `${sentence}${isFull ? " The server’s disk is full." : ""}`;
 }
 /** What a file's record tells of its change; null for a file that a deploy doesn't bring. */
-function statOf(kind = "", before = "", after = ""): Changes["stats"][string] | null {
+function statOf(kind = "", before = "", after = ""): StagedChanges["stats"][string] | null {
   if (kind === "new") return { new: true };
   if (kind === "permissions") return { permissions: `${before} → ${after}` };
   return kind === "changed" ? { added: Number(before), removed: Number(after) } : null;
@@ -267,7 +267,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
     return { ok: true, liveDir, kept: records.includes("kept"), wordpress, closed, already: false };
   }
 
-  async function listChanges(host: ServerRecord, entry: Staged): Promise<Result<Changes>> {
+  async function listChanges(host: ServerRecord, entry: Staged): Promise<Result<StagedChanges>> {
     const ran = await run(host, COMPARE + CHANGES, entry, { args: [MOST_COUNTED] });
     if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
     const found = recordsOf(ran.bytes).flatMap((record) => {
@@ -356,7 +356,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
       }),
 
     changed: (host: ServerRecord) =>
-      step<Changes>(host, async () => {
+      step<StagedChanges>(host, async () => {
         const entry = store.get(host.id);
         return entry ? listChanges(host, entry) : OFF;
       }),
@@ -404,7 +404,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
      * changed on the live site at the last moment stays, and is named. So is what the copy's own pages go on writing (`later`).
      */
     deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = []) =>
-      step<Pick<Changes, "files" | "deleted" | "left" | "kept"> & { backup: string; later: string[] }>(host, async () => {
+      step<Pick<StagedChanges, "files" | "deleted" | "left" | "kept"> & { backup: string; later: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
         if (!files.length && !deleted.length) return refuse("There is nothing to deploy.");

@@ -8,14 +8,14 @@ import type { ChatDeeds } from "./chat-deeds.ts";
 import type { Discarded } from "./chat-store.ts";
 import { putBack, writersOf } from "./discarded-words.ts";
 import { useLoss } from "./entries-lost.ts";
-import type { Changes } from "./use-changes.ts";
+import type { ChatChanges } from "./use-changes.ts";
 
 export const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
 
 type PendingProps = {
   overseer: WorkspaceStub;
   chatId: number | null;
-  changes: Changes;
+  changes: ChatChanges;
   working: boolean;
   /** The button that was pressed is about to go: the focus needs another place. */
   onDecided: () => void;

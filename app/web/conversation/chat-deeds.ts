@@ -1,7 +1,7 @@
 import type { ChatAttachment, ChatMessage, Workpiece } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { OutputOf } from "./tool-wording.ts";
-import type { Changes } from "./use-changes.ts";
+import type { ChatChanges } from "./use-changes.ts";
 
 /** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */
 export type ChatDeeds = {
@@ -16,7 +16,10 @@ export type ChatDeeds = {
   appOf: (id: number) => Workpiece | undefined;
   /** The newest session's object. */
   workspace: () => WorkspaceStub;
-  changes: Pick<Changes, "discardable" | "trailing" | "undoable" | "drafts" | "discardFrom" | "saveDraft" | "discardDraft"> & {
+  changes: Pick<
+    ChatChanges,
+    "discardable" | "trailing" | "undoable" | "drafts" | "discardFrom" | "saveDraft" | "discardDraft"
+  > & {
     askUndo: (sequence: number) => void;
   };
   canEdit: (entry: ChatMessage) => boolean;

@@ -5,7 +5,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { SitesGoBack } from "../studio/goes-along.tsx";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { askBeforeLoss, useLoss } from "./entries-lost.ts";
-import type { Changes } from "./use-changes.ts";
+import type { ChatChanges } from "./use-changes.ts";
 import { answerToReplace, type Sending } from "./use-sending.ts";
 
 type DeleteProps = {
@@ -82,7 +82,7 @@ type UndoProps = {
   workspaceId: string;
   /** Where in the chat the changes were accepted. */
   sequence: number | null;
-  onUndo: Changes["undo"];
+  onUndo: ChatChanges["undo"];
   onClose: () => void;
 };
 
@@ -107,7 +107,7 @@ export function UndoAccepted({ workspaceId, sequence, onUndo, onClose }: UndoPro
 }
 
 type AcceptProps = {
-  changes: Changes;
+  changes: ChatChanges;
   /** Says this to the agent of the chat. */
   onAskAgent: (wish: string) => void;
 };

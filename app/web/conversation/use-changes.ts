@@ -168,4 +168,4 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
   };
 }
 
-export type Changes = ReturnType<typeof useChanges>;
+export type ChatChanges = ReturnType<typeof useChanges>;

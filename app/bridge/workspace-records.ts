@@ -6,7 +6,7 @@ export type WorkspaceSnapshot = {
   folder: { dir: string; name: string; exists: boolean } | null;
   project: WorkspaceProject | null;
   /** The local task open in this window. */
-  session: WorkspaceSession | null;
+  session: TaskState | null;
   phase: Phase;
   runner: RunnerSnapshot | null;
   git: GitStatus | null;
@@ -45,7 +45,7 @@ export type WorkspaceProject = {
 
 export type EngineStatus = "idle" | "busy" | "retry";
 export type PlanItem = { content: string; status: string; priority?: string };
-export type WorkspaceSession = {
+export type TaskState = {
   id: string;
   status: EngineStatus;
   retry: { attempt: number; message: string } | null;

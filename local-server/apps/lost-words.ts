@@ -128,22 +128,22 @@ function concernsOthers(document: Y.Doc, update: Uint8Array, before: Iterable<Y.
   );
 }
 
-type Heir = { text: Y.Text; pairs: Pairs };
+type Successor = { text: Y.Text; pairs: Pairs };
 const lastPart = (path: string | null) => path?.slice(path.lastIndexOf("/") + 1);
 const idOf = (file: Y.Item) => fileId((file.content as Y.ContentType).type as Y.Text);
 /**
  * The file that went on with this one's text, under another name or given back, and which of its letters stand for which. None of
  * `taken`: of two files that read the same, each has its own.
  */
-function heirOf(
+function successorOf(
   document: Y.Doc,
   file: Y.Item,
   stretches: Stretch[],
   moment: Moment,
   enders: Step[],
   taken: Y.Text[],
-): Heir | null {
-  let heir = null as Heir | null;
+): Successor | null {
+  let heir = null as Successor | null;
   let left = stretches;
   for (const ender of enders) {
     const known = left.filter(({ id }) => Y.isDeleted(ender.ds, id));
@@ -172,7 +172,7 @@ function heirOf(
 }
 
 /** The file as it is called now, after more than one new name: what both begin and end with stands for the same. */
-function presentOf(document: Y.Doc, file: Y.Item, stretches: Stretch[], enders: Step[]): Heir | null {
+function presentOf(document: Y.Doc, file: Y.Item, stretches: Stretch[], enders: Step[]): Successor | null {
   const text = [...textsOf(document).values()].find((other) => other.parent === file.parent && fileId(other) === idOf(file));
   if (!text) return null;
   const known = stretches.filter(({ id }) => enders.some(({ ds }) => Y.isDeleted(ds, id)));
@@ -203,7 +203,12 @@ function between(stretches: Stretch[], from: number, to: number): Stretch[] {
 }
 
 /** Does in the heir what was done in the file. */
-function followIn({ text, pairs }: Heir, stretches: Stretch[], isAdded: (id: Y.ID) => boolean, isRemoved: (id: Y.ID) => boolean) {
+function followIn(
+  { text, pairs }: Successor,
+  stretches: Stretch[],
+  isAdded: (id: Y.ID) => boolean,
+  isRemoved: (id: Y.ID) => boolean,
+) {
   const { store } = text.doc!;
   const indexAfter = ({ client, clock }: Y.ID) =>
     Y.createAbsolutePositionFromRelativePosition(new Y.RelativePosition(null, null, Y.createID(client, clock), -1), text.doc!)!
@@ -332,7 +337,7 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
       const work = unknownWork(file, stretches, moment);
       if (!work) continue;
       const heir =
-        (work.isNewToAll ? null : heirOf(history, file, stretches, moment, work.enders, taken)) ??
+        (work.isNewToAll ? null : successorOf(history, file, stretches, moment, work.enders, taken)) ??
         presentOf(history, file, stretches, work.enders);
       if (heir) {
         followIn(heir, stretches, work.isAdded, work.isRemoved);

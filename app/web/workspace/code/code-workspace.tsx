@@ -61,8 +61,8 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
     setOpened(text);
     setRemover(code.enderOf(opened));
     // Whoever writes in a file goes along when somebody else renames it or takes its name.
-    const heir = opened && code.heirOf(opened, edited);
-    if (heir) pick(heir);
+    const renamed = opened && code.renamedTo(opened, edited);
+    if (renamed) pick(renamed);
   }
   const layout = useDiffLayout();
   const [model, setModel] = useState<DiffModel | null>(null);

@@ -201,7 +201,7 @@ test("a new file that somebody else's of the same name pushes out gets a free na
   const files = { "a.js": "", "utils.ts": "theirs", "utils-2.ts": "mine" };
   await vi.waitFor(() => expect(filesIn(peer.document, "1").toJSON()).toEqual(files));
   expect(filesIn(code.base, "1").toJSON()).toEqual(files);
-  expect(code.heirOf(mine, filesIn(code.base, "1"))).toBe("utils-2.ts");
+  expect(code.renamedTo(mine, filesIn(code.base, "1"))).toBe("utils-2.ts");
 });
 
 test("a file is the same one under every name, also one that two people rename at once", async () => {
@@ -212,7 +212,7 @@ test("a file is the same one under every name, also one that two people rename a
   deeds[0]!.rename("a.js", "c.js");
   deeds[0]!.rename("c.js", "d.js");
   filesIn(people[0]!.base, "1").get("d.js")!.insert(0, "words");
-  await vi.waitFor(() => expect(people[1]!.heirOf(opened[1]!, filesIn(people[1]!.base, "1"))).toBe("d.js"));
+  await vi.waitFor(() => expect(people[1]!.renamedTo(opened[1]!, filesIn(people[1]!.base, "1"))).toBe("d.js"));
 
   deeds[0]!.rename("d.js", "one.js");
   deeds[1]!.rename("d.js", "two.js");

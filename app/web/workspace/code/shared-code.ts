@@ -64,7 +64,7 @@ export class SharedCode {
   #streaming: Branch | null = null;
   /** Files that were made here, whose texts somebody else's file of the same name can push out. */
   #created = new WeakMap<Y.Text, { isSaved: boolean }>();
-  #heirs = new WeakMap<Y.Text, string>();
+  #renamed = new WeakMap<Y.Text, string>();
   /** The ids of files that ended, perhaps to go on under another name. */
   #ended = new WeakMap<Y.Text, string>();
   /** Who ended them, where that is known. */
@@ -231,10 +231,10 @@ export class SharedCode {
   /** Who removed the file that had this text. */
   enderOf = (text: Y.Text | null) => (text ? this.#enders.get(text) : undefined);
   /** The name of the file that goes on with this text, since somebody else renamed its file or took its name. */
-  heirOf(text: Y.Text, files: Files): string | undefined {
+  renamedTo(text: Y.Text, files: Files): string | undefined {
     const id = this.#ended.get(text);
     const renamed = id && [...files].find(([, other]) => other instanceof Y.Text && fileId(other) === id);
-    return renamed ? renamed[0] : this.#heirs.get(text);
+    return renamed ? renamed[0] : this.#renamed.get(text);
   }
 
   /**
@@ -270,7 +270,7 @@ export class SharedCode {
       const free = freeName(files, name);
       // The server gives back what it has under the same name.
       if (!created.isSaved) this.create(files, free, content);
-      this.#heirs.set(text, free);
+      this.#renamed.set(text, free);
       addToast({ title: `Somebody else made ${name} too`, description: `What you wrote is now in ${free}.`, variant: "warning" });
     }
     if (bringsFiles) this.#joinTwins(document);
@@ -282,7 +282,7 @@ export class SharedCode {
       if (!this.#created.has(text)) continue;
       const twin = all.find((other) => other.files === files && other.name < name && fileId(other.text) === fileId(text));
       if (!twin || twin.text.toString() !== text.toString()) continue;
-      this.#heirs.set(text, twin.name);
+      this.#renamed.set(text, twin.name);
       files.delete(name);
       addToast({
         title: "Somebody else renamed this file too",

@@ -1,5 +1,5 @@
 import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
-import { createLane } from "./apps/severable.ts";
+import { createLane } from "./apps/revocable.ts";
 import type { WebSocket } from "./web-socket.ts";
 
 /** A message of so many texts, lists and records would keep this server from everybody else while it is read. */

@@ -1,6 +1,6 @@
 import { serialize } from "node:v8";
 import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
-import { createLane } from "./apps/severable.ts";
+import { createLane } from "./apps/revocable.ts";
 import { partsOf } from "./page-session.ts";
 import type { WebSocket } from "./web-socket.ts";
 

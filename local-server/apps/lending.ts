@@ -2,8 +2,8 @@ import { RpcTarget } from "capnweb";
 import type { BrimloConnection } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Branch, Doer } from "./app-data.ts";
+import { lendUntil, whyEnded } from "./revocable.ts";
 import type { Caller, RunningApps } from "./running-apps.ts";
-import { lendUntil, whyEnded } from "./severable.ts";
 
 export type Lending = {
   keep: RunningApps["keep"];

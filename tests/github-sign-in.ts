@@ -9,13 +9,13 @@ import { atEnd } from "./at-end.ts";
 /** What GitHub hands out once the person has approved. */
 export const TOKEN = "gho_ThisIsNobodysRealToken0123456789abcd";
 
-type Answer = Record<string, unknown> | "lost" | number;
+type Reply = Record<string, unknown> | "lost" | number;
 
 /** GitHub answers each question whether the person has approved with the next of `answers`; the last one stays. */
 export async function startCodePages() {
   const github = {
     base: "",
-    answers: [{ error: "authorization_pending" }] as Answer[],
+    answers: [{ error: "authorization_pending" }] as Reply[],
     device: { device_code: "dev-1", user_code: "TEAP-0T42", interval: 1, expires_in: 900 } as Record<string, unknown>,
     /** What was asked, as path and body. */
     asked: [] as { path: string; body: Record<string, unknown> }[],
@@ -27,7 +27,7 @@ export async function startCodePages() {
     const path = request.url!;
     if (request.method !== "POST") return void response.end("<title>GitHub</title>");
     github.asked.push({ path, body: JSON.parse(text) });
-    const answer: Answer = path.endsWith("/code")
+    const answer: Reply = path.endsWith("/code")
       ? { verification_uri: `${github.base}/login/device`, ...github.device }
       : github.answers.length > 1
         ? github.answers.shift()!

@@ -7,7 +7,7 @@ import type { WebContents } from "electron";
 
 type Commands = ProtocolMapping.Commands;
 export type Command = keyof Commands;
-export type CommandResult<Name extends Command> = Commands[Name]["returnType"];
+export type ProtocolResult<Name extends Command> = Commands[Name]["returnType"];
 
 /** A command that takes longer than this is not answered: the page hangs, or shows a dialog. */
 const TIMEOUT_MS = 10_000;
@@ -19,7 +19,7 @@ export type PageConnection = {
     method: Name,
     params?: Commands[Name]["paramsType"][0],
     session?: string,
-  ) => Promise<CommandResult<Name>>;
+  ) => Promise<ProtocolResult<Name>>;
   /** The sessions of the frames that have a process of their own. */
   frameSessions: () => readonly string[];
   /** Lets the agent press, type and move the caret here for as long as that is true; null ends it. */

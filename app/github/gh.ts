@@ -6,7 +6,7 @@ const MOST_OUTPUT = 1_000_000;
 /** It never waits for somebody at a terminal. */
 const QUIET = { GH_PROMPT_DISABLED: "1", NO_COLOR: "1", GH_NO_UPDATE_NOTIFIER: "1" };
 
-export type CommandResult = {
+export type GhResult = {
   code: number;
   /** The program isn't installed. */
   missing: boolean;
@@ -23,7 +23,7 @@ type Options = {
 
 /** Starts a program directly, without a shell. Never fails: whatever happened is in the answer. */
 export function runCommand(file: string, args: string[], { dir, timeoutMs = TIMEOUT, env, input }: Options = {}) {
-  return new Promise<CommandResult>((resolve) => {
+  return new Promise<GhResult>((resolve) => {
     const options = {
       cwd: dir,
       timeout: timeoutMs,

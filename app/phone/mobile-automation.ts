@@ -27,7 +27,7 @@ const TOO_LATE =
 const LINGERS = 1_200;
 
 type Window = BaseWindow | null;
-type Answer = { response: number; checkboxChecked: boolean };
+type DialogChoice = { response: number; checkboxChecked: boolean };
 type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
   /** Where the application keeps its data. */
   data: string;
@@ -35,7 +35,7 @@ type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
   settings: PhoneSettings;
   sdk: AgentSdk;
   phone: AgentPhone;
-  ask: (window: Window, options: MessageBoxOptions) => Promise<Answer>;
+  ask: (window: Window, options: MessageBoxOptions) => Promise<DialogChoice>;
   chooseFolder: (window: Window, options: { title: string; message: string; defaultPath?: string }) => Promise<string | null>;
   openProgress: (window: Window, title: string) => Progress;
   openExternal: (url: string) => Promise<unknown>;

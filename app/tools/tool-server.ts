@@ -32,12 +32,12 @@ export type ToolServer = { url: string; token: string; close: () => Promise<void
 
 type RpcId = string | number | null;
 type Message = { id?: RpcId; method?: unknown; params?: Record<string, unknown> };
-type Answer = { jsonrpc: "2.0"; id: RpcId } & ({ result: unknown } | { error: { code: number; message: string } });
+type RpcReply = { jsonrpc: "2.0"; id: RpcId } & ({ result: unknown } | { error: { code: number; message: string } });
 /** The calls of one client that run now, by the id that it gave them: each client counts from the same number. */
 export type InFlight = Map<RpcId, AbortController>;
 export type RpcContext = { signal?: AbortSignal; inflight?: InFlight };
 
-const failure = (id: RpcId, code: number, message: string): Answer => ({ jsonrpc: "2.0", id, error: { code, message } });
+const failure = (id: RpcId, code: number, message: string): RpcReply => ({ jsonrpc: "2.0", id, error: { code, message } });
 const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
 
 /**
@@ -91,12 +91,12 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
 }
 
 /** Answers one message of the engine; nothing when it asks for no answer. */
-export async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext = {}): Promise<Answer | undefined> {
+export async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext = {}): Promise<RpcReply | undefined> {
   if (typeof message !== "object" || message === null || Array.isArray(message)) {
     return failure(null, -32600, "Expected one JSON-RPC object.");
   }
   const { id, method, params = {} } = message as Message;
-  const answer = (result: unknown): Answer | undefined => (id === undefined ? undefined : { jsonrpc: "2.0", id, result });
+  const answer = (result: unknown): RpcReply | undefined => (id === undefined ? undefined : { jsonrpc: "2.0", id, result });
   switch (method) {
     case "initialize":
       return answer({

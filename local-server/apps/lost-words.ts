@@ -143,7 +143,7 @@ function successorOf(
   enders: Step[],
   taken: Y.Text[],
 ): Successor | null {
-  let heir = null as Successor | null;
+  let successor = null as Successor | null;
   let left = stretches;
   for (const ender of enders) {
     const known = left.filter(({ id }) => Y.isDeleted(ender.ds, id));
@@ -153,22 +153,22 @@ function successorOf(
     // Moved into another folder.
     const isMoved = ({ _item }: Y.Text) => Number(lastPart(_item!.parentSub) === lastPart(file.parentSub));
     made.sort((one, other) => isMoved(other) - isMoved(one));
-    const texts: Y.Text[] = heir ? [heir.text] : made;
+    const texts: Y.Text[] = successor ? [successor.text] : made;
     for (const text of texts) {
       const brought = partedAt(moment.borders, stretchesIn(text._item!)).filter(({ id }) => brings(ender, id));
       const pairs = pairUp(known, brought);
       const found = lengthOf(pairs.map(([letters]) => letters));
       // What was given back there before needn't be all.
       const isSame = fileId(text) === idOf(file) || found * 2 >= lengthOf(known);
-      const isIt = heir || (brought.length && found === lengthOf(brought) && isSame);
+      const isIt = successor || (brought.length && found === lengthOf(brought) && isSame);
       if (!isIt) continue;
-      heir = { text, pairs: [...(heir?.pairs ?? []), ...pairs] };
+      successor = { text, pairs: [...(successor?.pairs ?? []), ...pairs] };
       break;
     }
     // Who only deleted the file left its letters to whoever gave them back.
-    if (heir) left = left.filter(({ id }) => !Y.isDeleted(ender.ds, id));
+    if (successor) left = left.filter(({ id }) => !Y.isDeleted(ender.ds, id));
   }
-  return heir;
+  return successor;
 }
 
 /** The file as it is called now, after more than one new name: what both begin and end with stands for the same. */
@@ -202,7 +202,7 @@ function between(stretches: Stretch[], from: number, to: number): Stretch[] {
   });
 }
 
-/** Does in the heir what was done in the file. */
+/** Does in the successor what was done in the file. */
 function followIn(
   { text, pairs }: Successor,
   stretches: Stretch[],
@@ -214,7 +214,7 @@ function followIn(
     Y.createAbsolutePositionFromRelativePosition(new Y.RelativePosition(null, null, Y.createID(client, clock), -1), text.doc!)!
       .index;
   const keyOf = ({ client, clock }: Y.ID) => `${client}:${clock}`;
-  const heirs = new Map(pairs.map(([{ id }, heir]) => [keyOf(id), heir]));
+  const successors = new Map(pairs.map(([{ id }, successor]) => [keyOf(id), successor]));
   const borders = bordersOf(
     pairs.flatMap(([{ id, letters }]): [number, number][] => [
       [id.client, id.clock],
@@ -228,11 +228,11 @@ function followIn(
   };
   for (const { id, letters } of partedAt(borders, stretches)) {
     if (isAdded(id)) run += letters;
-    const heir = heirs.get(keyOf(id));
-    if (!heir) continue;
+    const successor = successors.get(keyOf(id));
+    if (!successor) continue;
     insert();
-    const { client, clock } = heir.id;
-    const end = clock + heir.letters.length;
+    const { client, clock } = successor.id;
+    const end = clock + successor.letters.length;
     last = Y.createID(client, end - 1);
     if (!isRemoved(id)) continue;
     for (let at = clock; at < end; ) {
@@ -336,12 +336,12 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
       const stretches = partedAt(moment.borders, stretchesIn(file));
       const work = unknownWork(file, stretches, moment);
       if (!work) continue;
-      const heir =
+      const successor =
         (work.isNewToAll ? null : successorOf(history, file, stretches, moment, work.enders, taken)) ??
         presentOf(history, file, stretches, work.enders);
-      if (heir) {
-        followIn(heir, stretches, work.isAdded, work.isRemoved);
-        taken.push(heir.text);
+      if (successor) {
+        followIn(successor, stretches, work.isAdded, work.isRemoved);
+        taken.push(successor.text);
       } else if (work.left.some(({ id }) => work.isAdded(id))) placeText(history, file, lettersOf(work.left));
       handled.push(deletionOf(file, stretches));
     }

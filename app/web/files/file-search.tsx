@@ -2,9 +2,10 @@ import { useEffect, useState } from "react";
 import { SectionLabel } from "../ui/index.ts";
 import type { FilesBridge } from "./files-bridge.ts";
 
-type Answer = Awaited<ReturnType<NonNullable<FilesBridge["search"]>>>;
+type SearchReply = Awaited<ReturnType<NonNullable<FilesBridge["search"]>>>;
 /** `looked`: how many files were looked at so far, while there are more. */
-type Found = Exclude<Answer, { ok: true }> | (Omit<Extract<Answer, { ok: true }>, "next"> & { looked?: number; over: boolean });
+type Found =
+  Exclude<SearchReply, { ok: true }> | (Omit<Extract<SearchReply, { ok: true }>, "next"> & { looked?: number; over: boolean });
 type Shown = Extract<Found, { ok: true }>;
 /** So many are shown; whoever gets more has to say more. */
 const MOST_MATCHES = 200;
@@ -13,7 +14,7 @@ const PART = "Nothing found in the part of this folder that was looked through."
 /** So much must be typed before a search begins. */
 export const SHORTEST_SEARCH = 2;
 
-function joined(all: Shown, answer: Extract<Answer, { ok: true }>): Shown {
+function joined(all: Shown, answer: Extract<SearchReply, { ok: true }>): Shown {
   const names = [...all.names, ...answer.names];
   const matches = [...all.matches, ...answer.matches];
   const isFull = matches.length >= MOST_MATCHES || names.length >= MOST_MATCHES;
@@ -39,7 +40,7 @@ export function SearchResults(props: {
       let all: Shown = { ok: true, names: [], matches: [], truncated: false, over: false };
       let from: number | undefined = 0;
       while (current && from !== undefined) {
-        const answer: Answer | null | undefined = await files.search?.(folder, wanted, from).catch(() => null);
+        const answer: SearchReply | null | undefined = await files.search?.(folder, wanted, from).catch(() => null);
         if (!current) return;
         if (!answer?.ok) {
           if (from === 0) setFound(answer ?? { ok: false, error: "The search did not work." });

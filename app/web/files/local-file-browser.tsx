@@ -26,7 +26,7 @@ export type LocalFileBrowserProps = {
   onShowApp?: () => void;
 };
 type Entry = { path: string; isFolder: boolean };
-type Answer = { ok: true; path?: string } | { ok: false; error?: string };
+type FileResult = { ok: true; path?: string } | { ok: false; error?: string };
 
 /** The files of one folder: its tree, a search, and an editor. Give it a key of the folder. */
 export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChange, onShowApp }: LocalFileBrowserProps) {
@@ -45,7 +45,7 @@ export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChang
     if (openRequest) void view.open(openRequest.path);
   }, [openRequest?.nonce]);
 
-  async function act(work: () => Promise<Answer>): Promise<(Answer & { ok: true }) | null> {
+  async function act(work: () => Promise<FileResult>): Promise<(FileResult & { ok: true }) | null> {
     if (busy) return null;
     setBusy(true);
     setError(null);

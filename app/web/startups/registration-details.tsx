@@ -35,8 +35,8 @@ const UnconfirmedAddress = ({ email }: { email: string }) => (
 );
 
 type Field = keyof StartupRegistration;
-type Answer = [name: string, field: Field, shown?: ReactNode];
-const sectionsOf = (record: StartupRegistration): [title: string, answers: Answer[]][] => [
+type GivenAnswer = [name: string, field: Field, shown?: ReactNode];
+const sectionsOf = (record: StartupRegistration): [title: string, answers: GivenAnswer[]][] => [
   [
     "Founder details",
     [

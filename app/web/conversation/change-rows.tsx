@@ -4,7 +4,7 @@ import type { ChatMessage } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
 import { createdApps, deletesApps, entriesTold } from "./changes.ts";
-import type { ChatDeeds } from "./chat-deeds.ts";
+import type { ChatControls } from "./chat-controls.ts";
 import type { Discarded } from "./chat-store.ts";
 import { putBack, writersOf } from "./discarded-words.ts";
 import { useLoss } from "./entries-lost.ts";
@@ -102,28 +102,42 @@ export function PendingChanges({ overseer, chatId, changes, working, onDecided }
 }
 
 /** Takes back what was proposed from an answer on; nothing where nothing is. */
-export function DiscardFrom({ deeds, sequence, className = "" }: { deeds: ChatDeeds; sequence: number; className?: string }) {
-  const found = deeds.changes.discardable.get(sequence);
+export function DiscardFrom({
+  controls,
+  sequence,
+  className = "",
+}: {
+  controls: ChatControls;
+  sequence: number;
+  className?: string;
+}) {
+  const found = controls.changes.discardable.get(sequence);
   if (!found) return null;
-  const isLast = found.through === deeds.changes.trailing;
+  const isLast = found.through === controls.changes.trailing;
   const label = `Discard changes from this response${isLast ? "" : " and later responses"}${deletesApps(found.titles)}`;
   return (
     <IconButton
       label={label}
       size="small"
       className={className}
-      disabled={deeds.working}
-      onClick={() => deeds.changes.discardFrom(found.from)}
+      disabled={controls.working}
+      onClick={() => controls.changes.discardFrom(found.from)}
     >
       <Undo2 className="size-3.5" />
     </IconButton>
   );
 }
 
-export function SavedChanges({ message, deeds }: { message: Extract<ChatMessage, { type: "changes" }>; deeds: ChatDeeds }) {
-  const who = message.author.id === deeds.userId ? "You" : message.author.name;
+export function SavedChanges({
+  message,
+  controls,
+}: {
+  message: Extract<ChatMessage, { type: "changes" }>;
+  controls: ChatControls;
+}) {
+  const who = message.author.id === controls.userId ? "You" : message.author.name;
   const titles = (message.createdBrimlos ?? []).map(({ title }) => title);
-  const isLast = message.sequence === deeds.changes.trailing;
+  const isLast = message.sequence === controls.changes.trailing;
   const Sign = message.wereAccepted ? Undo2 : Pencil;
   const edits = message.wereAccepted ? "these changes" : "saved edits";
   return (
@@ -136,8 +150,8 @@ export function SavedChanges({ message, deeds }: { message: Extract<ChatMessage,
         label={`Discard ${edits}${isLast ? "" : " and later changes"}${deletesApps(titles)}`}
         size="small"
         className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
-        disabled={deeds.working}
-        onClick={() => deeds.changes.discardFrom(message.sequence)}
+        disabled={controls.working}
+        onClick={() => controls.changes.discardFrom(message.sequence)}
       >
         <Undo2 className="size-3.5" />
       </IconButton>
@@ -153,19 +167,19 @@ function reachOf(message: SettledProps["message"], reaches: Date | undefined): s
   return `Returned to the app state before the prompt sent ${when}.`;
 }
 
-type SettledProps = { message: Merge | Discarded; reaches: Date | undefined; deeds: ChatDeeds };
+type SettledProps = { message: Merge | Discarded; reaches: Date | undefined; controls: ChatControls };
 /** What was decided, by whom, or changed in an app's entries; what can be undone has the way back. */
-export function Settled({ message, reaches, deeds }: SettledProps) {
+export function Settled({ message, reaches, controls }: SettledProps) {
   const accepted = message.type === "merge";
   const entries = accepted ? entriesTold(message) : null;
   const Sign = entries ? Table2 : accepted ? Check : Undo2;
-  const writers = accepted ? null : writersOf(message, deeds.userId);
-  const deed = accepted
-    ? deeds.changes.undoable.has(message.sequence) && {
-        label: entries?.deed ?? "Undo",
-        act: () => deeds.changes.askUndo(message.sequence),
+  const writers = accepted ? null : writersOf(message, controls.userId);
+  const wayBack = accepted
+    ? controls.changes.undoable.has(message.sequence) && {
+        label: entries?.label ?? "Undo",
+        act: () => controls.changes.askUndo(message.sequence),
       }
-    : message.wrote && !message.undone && { label: "Put it back", act: () => void putBack(deeds.workspace, message) };
+    : message.wrote && !message.undone && { label: "Put it back", act: () => void putBack(controls.workspace, message) };
   return (
     <p
       className={`flex items-center gap-2.5 ${entries ? "text-ink-soft" : "text-small text-ink-faint"}`}
@@ -176,19 +190,19 @@ export function Settled({ message, reaches, deeds }: SettledProps) {
         {entries?.told ??
           `${message.author.name} ${accepted ? "accepted changes" : `discarded ${writers ? `what ${writers} wrote` : "changes"}`}`}
       </span>
-      {(entries || !accepted) && deed && (
+      {(entries || !accepted) && wayBack && (
         <span aria-hidden="true" className="-mx-1 text-ink-faint">
           ·
         </span>
       )}
-      {deed && (
+      {wayBack && (
         <button
           type="button"
-          disabled={deeds.working}
+          disabled={controls.working}
           className="flex-none font-medium text-ink-soft hover:text-ink disabled:opacity-45"
-          onClick={deed.act}
+          onClick={wayBack.act}
         >
-          {deed.label}
+          {wayBack.label}
         </button>
       )}
     </p>
@@ -196,7 +210,7 @@ export function Settled({ message, reaches, deeds }: SettledProps) {
 }
 
 /** Code that somebody is writing beside the chat. */
-export function DraftBar({ changes, working }: { changes: ChatDeeds["changes"]; working: boolean }) {
+export function DraftBar({ changes, working }: { changes: ChatControls["changes"]; working: boolean }) {
   const last = changes.drafts.at(-1);
   if (!last) return null;
   const byPerson = last.author.type === "user";

@@ -27,7 +27,7 @@ import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
 import { appsMadeSince } from "./changes.ts";
 import { type ChatCode, useChatCode } from "./chat-code.ts";
-import type { ChatDeeds } from "./chat-deeds.ts";
+import type { ChatControls } from "./chat-controls.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-questions.tsx";
 import { type ChatReports, useReports } from "./chat-reports.ts";
@@ -205,7 +205,7 @@ export function ConversationPanel(props: Props) {
   const now = useRef({ messages, sending, changes });
   now.current = { messages, sending, changes };
   const { discardable, trailing, undoable, drafts } = changes;
-  const deeds = useMemo<ChatDeeds>(
+  const controls = useMemo<ChatControls>(
     () => ({
       userId,
       severalPeople,
@@ -345,7 +345,7 @@ export function ConversationPanel(props: Props) {
             <ChatHead
               title={metadata.title}
               onBack={() => onNavigate("all")}
-              deeds={{
+              controls={{
                 begin: () => onNavigate("new"),
                 rename: (title) => void store.rename(chatId, title),
                 remove: () => setDeleting(metadata),
@@ -365,7 +365,7 @@ export function ConversationPanel(props: Props) {
               store={store}
               chatId={chatId}
               chat={chat}
-              deeds={deeds}
+              controls={controls}
               focusSequence={props.focusSequence}
             />
           )}
@@ -474,9 +474,9 @@ type HeadProps = {
   title?: string;
   onBack: () => void;
   /** What is done with a chat; one that is yet to begin has none of it. */
-  deeds?: { begin: () => void; rename: (title: string) => void; remove: () => void };
+  controls?: { begin: () => void; rename: (title: string) => void; remove: () => void };
 };
-function ChatHead({ title: given, onBack, deeds }: HeadProps) {
+function ChatHead({ title: given, onBack, controls }: HeadProps) {
   const [editing, setEditing] = useState(false);
   const title = given || "Chat";
   const onHover = "opacity-0 group-hover:opacity-100 focus-visible:opacity-100";
@@ -490,22 +490,22 @@ function ChatHead({ title: given, onBack, deeds }: HeadProps) {
           title={title}
           onDone={(next) => {
             setEditing(false);
-            if (next && next !== given) deeds?.rename(next);
+            if (next && next !== given) controls?.rename(next);
           }}
         />
       ) : (
         <h2 className="truncate font-medium">{title}</h2>
       )}
-      {deeds && !editing && (
+      {controls && !editing && (
         <>
-          <IconButton label="New conversation" size="small" onClick={deeds.begin}>
+          <IconButton label="New conversation" size="small" onClick={controls.begin}>
             <MessageCirclePlus />
           </IconButton>
           <span className="flex-1" />
           <IconButton label="Rename chat" size="small" className={onHover} onClick={() => setEditing(true)}>
             <Pencil />
           </IconButton>
-          <IconButton label="Delete chat" size="small" className={onHover} onClick={deeds.remove}>
+          <IconButton label="Delete chat" size="small" className={onHover} onClick={controls.remove}>
             <Trash2 />
           </IconButton>
         </>

@@ -39,7 +39,7 @@ export function useLoss(
     setLost(null);
     if (chatId === null || from === null) return;
     let over = false;
-    // Unanswered, the deed itself asks.
+    // If this fails, pressing the button still asks.
     overseer[preview](chatId, from).then(
       (sentence) => !over && setLost(sentence),
       () => {},

@@ -21,7 +21,7 @@ import {
 } from "../ui/index.ts";
 import { ActionRow, ConnectionRequest } from "./action-rows.tsx";
 import { DiscardFrom, moment, SavedChanges, Settled } from "./change-rows.tsx";
-import type { ChatDeeds } from "./chat-deeds.ts";
+import type { ChatControls } from "./chat-controls.ts";
 import { CommandText } from "./command-text.tsx";
 import { MessageAttachments } from "./message-attachments.tsx";
 import { useOpenStep } from "./open-steps.ts";
@@ -33,7 +33,7 @@ const quiet = "opacity-0 transition-opacity group-hover/row:opacity-100 group-fo
 
 type Props = {
   row: TimelineRow;
-  deeds: ChatDeeds;
+  controls: ChatControls;
   /** The turn ends here, and the chat with it. */
   end: "latest" | "earlier" | null;
   isLast: boolean;
@@ -41,14 +41,14 @@ type Props = {
 };
 
 export const ChatRow = memo(function ChatRow(props: Props) {
-  const { row, deeds } = props;
+  const { row, controls } = props;
   switch (row.kind) {
     case "work":
       return (
         <>
           <div className="group/row flex items-start gap-1">
-            <ToolGroupRow group={row.work} outputOf={deeds.outputOf} />
-            <DiscardFrom deeds={deeds} sequence={row.last} className={quiet} />
+            <ToolGroupRow group={row.work} outputOf={controls.outputOf} />
+            <DiscardFrom controls={controls} sequence={row.last} className={quiet} />
           </div>
           <MadeApps {...props} />
         </>
@@ -56,7 +56,7 @@ export const ChatRow = memo(function ChatRow(props: Props) {
     case "model":
       return <Remark icon={Bot}>Switched to {agentDisplayName({ ...row.author, type: "agent" })}</Remark>;
     case "saved":
-      return <SavedChanges message={row.message} deeds={deeds} />;
+      return <SavedChanges message={row.message} controls={controls} />;
     case "cut":
       return <Cut to={row.boundary.to} />;
     case "compacted":
@@ -86,12 +86,12 @@ function Entry(props: EntryProps) {
     case "error":
       return <Failure {...props} message={message} />;
     case "action":
-      return <ActionRow entry={message} overseer={props.deeds.workspace()} />;
+      return <ActionRow entry={message} overseer={props.controls.workspace()} />;
     case "connectionRequest":
-      return <ConnectionRequest entry={message} overseer={props.deeds.workspace()} />;
+      return <ConnectionRequest entry={message} overseer={props.controls.workspace()} />;
     case "merge":
     case "revert":
-      return <Settled message={message} reaches={props.row.reaches} deeds={props.deeds} />;
+      return <Settled message={message} reaches={props.row.reaches} controls={props.controls} />;
     case "useBrimlo":
       return (
         <Remark icon={AppWindow} title={`Used the app at ${when}`}>
@@ -115,16 +115,16 @@ function Entry(props: EntryProps) {
 }
 
 /** What a person wrote. */
-function Asked({ row: { message, command }, deeds }: EntryProps) {
+function Asked({ row: { message, command }, controls }: EntryProps) {
   const said = message.type === "message" ? message : null;
   const { author, timestamp } = command ?? message;
-  const named = deeds.severalPeople || author.id !== deeds.userId;
+  const named = controls.severalPeople || author.id !== controls.userId;
   return (
     <div
       data-message-sequence={message.sequence}
       className="group/row ml-auto grid max-w-[min(600px,85%)] justify-items-end gap-1.5"
     >
-      {said?.attachments?.length ? <MessageAttachments attachments={said.attachments} onDownload={deeds.download} /> : null}
+      {said?.attachments?.length ? <MessageAttachments attachments={said.attachments} onDownload={controls.download} /> : null}
       {(command || said?.message) && (
         <div
           className={`${markdownContent} min-w-0 rounded-2xl rounded-br-[4px] bg-tint px-[15px] py-[11px] text-read leading-[22px]`}
@@ -134,7 +134,7 @@ function Asked({ row: { message, command }, deeds }: EntryProps) {
               name={command.skillName}
               request={command.request}
               formats={said?.formats}
-              getWorkspace={deeds.workspace}
+              getWorkspace={controls.workspace}
             />
           ) : (
             said && <MarkdownText text={said.message} capsules={said.capsules} formats={said.formats} breaks />
@@ -142,8 +142,8 @@ function Asked({ row: { message, command }, deeds }: EntryProps) {
         </div>
       )}
       <div className={`flex h-5 items-center gap-1.5 text-small text-ink-faint ${quiet}`}>
-        {!command && said && deeds.canEdit(said) && (
-          <IconButton label="Edit prompt" size="small" disabled={deeds.working} onClick={() => deeds.edit(said)}>
+        {!command && said && controls.canEdit(said) && (
+          <IconButton label="Edit prompt" size="small" disabled={controls.working} onClick={() => controls.edit(said)}>
             <Pencil className="size-3.5" />
           </IconButton>
         )}
@@ -157,7 +157,7 @@ function Asked({ row: { message, command }, deeds }: EntryProps) {
 }
 
 function Answer(props: EntryProps & { message: Extract<ChatMessage, { type: "message" }> }) {
-  const { row, deeds, end, message } = props;
+  const { row, controls, end, message } = props;
   const { message: text, reasoning } = message;
   async function copy() {
     const copied = await copyToClipboard(text);
@@ -166,23 +166,23 @@ function Answer(props: EntryProps & { message: Extract<ChatMessage, { type: "mes
   return (
     <div data-message-sequence={message.sequence} className="group/row grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3">
       {reasoning?.trim() && (
-        <ThinkingRow reasoning={reasoning} seconds={deeds.thought.get(message.sequence)} defaultOpen={deeds.thinkingOpen} />
+        <ThinkingRow reasoning={reasoning} seconds={controls.thought.get(message.sequence)} defaultOpen={controls.thinkingOpen} />
       )}
       {text.trim() && <MarkdownMessage text={text} capsules={message.capsules} formats={message.formats} />}
-      {row.work && <ToolGroupRow group={row.work} outputOf={deeds.outputOf} />}
+      {row.work && <ToolGroupRow group={row.work} outputOf={controls.outputOf} />}
       <MadeApps {...props} />
-      {!text.trim() && <DiscardFrom deeds={deeds} sequence={row.last} className={quiet} />}
+      {!text.trim() && <DiscardFrom controls={controls} sequence={row.last} className={quiet} />}
       {end && text.trim() && (
         <div className={`-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-small text-ink-faint ${end === "latest" ? "" : quiet}`}>
           <IconButton label="Copy message" size="small" onClick={() => void copy()}>
             <Copy className="size-3.5" />
           </IconButton>
           {end === "latest" && (
-            <IconButton label="Regenerate response" size="small" disabled={deeds.working} onClick={deeds.regenerate}>
+            <IconButton label="Regenerate response" size="small" disabled={controls.working} onClick={controls.regenerate}>
               <RefreshCw className="size-3.5" />
             </IconButton>
           )}
-          <DiscardFrom deeds={deeds} sequence={row.last} />
+          <DiscardFrom controls={controls} sequence={row.last} />
           <time className="ml-1" dateTime={message.timestamp.toISOString()} title={moment.format(message.timestamp)}>
             {clock(message.timestamp)}
           </time>
@@ -192,7 +192,7 @@ function Answer(props: EntryProps & { message: Extract<ChatMessage, { type: "mes
   );
 }
 
-function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<ChatMessage, { type: "error" }> }) {
+function Failure({ controls, isLast, message }: EntryProps & { message: Extract<ChatMessage, { type: "error" }> }) {
   const [open, setOpen] = useState(false);
   const outOfTokens = message.code === "usage_limit";
   return (
@@ -211,11 +211,11 @@ function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<Cha
       >
         {message.message}
       </button>
-      {isLast && !deeds.working && (
+      {isLast && !controls.working && (
         <Button
           size="small"
           title={outOfTokens ? "View usage limit details." : "Retry the last action."}
-          onClick={outOfTokens ? deeds.showUsageLimit : deeds.retry}
+          onClick={outOfTokens ? controls.showUsageLimit : controls.retry}
         >
           {outOfTokens ? "Continue" : "Retry"}
         </Button>
@@ -225,9 +225,9 @@ function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<Cha
 }
 
 /** The apps that a turn made, to open. */
-function MadeApps({ apps = [], deeds }: Pick<Props, "apps" | "deeds">) {
+function MadeApps({ apps = [], controls }: Pick<Props, "apps" | "controls">) {
   return apps.map(({ brimloId, title }) => {
-    const app = deeds.appOf(brimloId);
+    const app = controls.appOf(brimloId);
     const Sign = outputFormatIcon(app?.output?.icon);
     const noun = app?.output?.noun ?? "App";
     const isDraft = app?.chatId !== undefined;
@@ -236,7 +236,7 @@ function MadeApps({ apps = [], deeds }: Pick<Props, "apps" | "deeds">) {
         key={brimloId}
         type="button"
         className="flex w-full max-w-110 items-center gap-3 rounded-card border border-line bg-surface p-3 text-left hover:bg-tint"
-        onClick={() => deeds.openApp(brimloId)}
+        onClick={() => controls.openApp(brimloId)}
       >
         <span className="ui-tile">
           <Sign />

@@ -246,7 +246,7 @@ const WORDINGS: Record<string, Wording> = {
   },
 };
 /** What a call did; one that writes a file without content deletes it, and its answer says so. */
-const deedOf = ({ toolName, output }: AgentToolCall) =>
+const toolOf = ({ toolName, output }: AgentToolCall) =>
   toolName === "writeFile" && typeof output === "string" && output.startsWith("Deleted ") ? "deleteFile" : toolName;
 const wordingOf = (tool: string): Wording =>
   Object.hasOwn(WORDINGS, tool)
@@ -257,7 +257,7 @@ const wordingOf = (tool: string): Wording =>
 export type OutputOf = (call: AgentToolCall) => OutputKind | undefined;
 
 export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb: string; target?: string } {
-  const wording = wordingOf(deedOf(call));
+  const wording = wordingOf(toolOf(call));
   const kind = call.toolName === "createBrimlo" ? outputOf?.(call) : undefined;
   const verb = call.error ? wording.failed[0] : kind ? `Created ${kind.noun}` : wording.done;
   return { verb, target: wording.target?.(call.input) };
@@ -272,7 +272,7 @@ function failurePhrase(tool: string, number: number): string {
   return unit ? `${verb} ${howMany(number, unit, units)}` : verb;
 }
 function toolPhrase(tool: string, calls: readonly AgentToolCall[]): string {
-  const mine = calls.filter((call) => deedOf(call) === tool);
+  const mine = calls.filter((call) => toolOf(call) === tool);
   const failed = mine.filter(({ error }) => error).length;
   if (failed === mine.length) return failurePhrase(tool, failed);
   return wordingOf(tool).many(mine.length - failed) + (failed ? ` · ${failed} failed` : "");
@@ -302,7 +302,7 @@ export function groupToolCalls(
   const [first] = calls;
   const [read] = observations;
   if (!first && !read) return null;
-  const tools = distinct(calls.map(deedOf));
+  const tools = distinct(calls.map(toolOf));
   const details = distinct([
     ...calls.map((call) => describeToolCall(call).target),
     ...observations.map(({ actionLog }) => actionLog.resourceTitle),

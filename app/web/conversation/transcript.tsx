@@ -4,7 +4,7 @@ import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
 import { AnswerFeedback } from "./answer-feedback-prompt.tsx";
 import { DraftBar } from "./change-rows.tsx";
-import type { ChatDeeds } from "./chat-deeds.ts";
+import type { ChatControls } from "./chat-controls.ts";
 import { type Chat, type ChatStore, type ChatStream, newStream } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
 import { createOpenSteps, OpenSteps } from "./open-steps.ts";
@@ -18,16 +18,16 @@ type Props = {
   store: ChatStore;
   chatId: number;
   chat: Chat;
-  deeds: ChatDeeds;
+  controls: ChatControls;
   focusSequence: number | null;
 };
 
 /** One chat, read as turns. It keeps to its end while the person is there, and to their place while earlier messages come. */
-export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props) {
+export function Transcript({ store, chatId, chat, controls, focusSequence }: Props) {
   const { scroller, content, onScroll, follow } = useFollowBottom();
   const { revision } = chat;
   const [openSteps] = useState(createOpenSteps);
-  const { working, outputOf, changes } = deeds;
+  const { working, outputOf, changes } = controls;
   const messages = useMemo(() => store.messagesOf(chat), [store, chat, revision]);
   const rows = useMemo(
     () => buildTimeline(messages, chat.compactions, { outputOf, isProposed: (sequence) => changes.discardable.has(sequence) }),
@@ -42,7 +42,7 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
   useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier, first });
   // Whoever sends a message wants to see what comes of it.
   const last = messages.at(-1);
-  const mine = last?.author.type === "user" && last.author.id === deeds.userId ? last.sequence : null;
+  const mine = last?.author.type === "user" && last.author.id === controls.userId ? last.sequence : null;
   useEffect(() => {
     if (mine !== null) follow();
   }, [mine, follow]);
@@ -52,7 +52,9 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
   const drawn = rows.map((row, index) => {
     const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
     const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
-    return <ChatRow key={row.key} row={row} deeds={deeds} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />;
+    return (
+      <ChatRow key={row.key} row={row} controls={controls} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />
+    );
   });
   // What the agent asks for now stands below the words that it is saying, as it will once they are saved.
   const saidAt = messages.findLast(({ type }) => type === "message")?.sequence ?? -1;
@@ -85,7 +87,7 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
             ...drawn.slice(0, asked),
             <AnswerFeedback key="feedback" chatId={chatId} working={working} answer={answerAt(rows.at(-1), latestEnd)} />,
             <DraftBar key="draft" changes={changes} working={working} />,
-            working && <Now key="now" stream={stream ?? newStream()} answered={answered} thinkingOpen={deeds.thinkingOpen} />,
+            working && <Now key="now" stream={stream ?? newStream()} answered={answered} thinkingOpen={controls.thinkingOpen} />,
             ...drawn.slice(asked),
           ]}
         </div>

@@ -153,7 +153,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       try {
         const restore = (agreed: AcceptedLoss) => overseer.restoreCode(entry.version - 1, entry.version, agreed);
         const entries = entriesTold(entry);
-        const question = entries && { title: entries.question, confirmLabel: entries.deed, comesBack: true };
+        const question = entries && { title: entries.question, confirmLabel: entries.label, comesBack: true };
         if (question) return void (await askBeforeLoss(question, restore));
         await restore({ acceptLoss: true });
         addToast({ title: "Accepted changes undone", variant: "success" });

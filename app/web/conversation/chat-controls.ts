@@ -4,7 +4,7 @@ import type { OutputOf } from "./tool-wording.ts";
 import type { ChatChanges } from "./use-changes.ts";
 
 /** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */
-export type ChatDeeds = {
+export type ChatControls = {
   /** The person; their own messages need no name while nobody else writes. */
   userId?: string;
   severalPeople: boolean;

@@ -167,8 +167,8 @@ test("what waits when the person presses Stop says so, and is sent or taken back
   await until(async () => expect(await app.page.getByText("Not read yet").count()).toBe(3));
   // The engine answers when the person looks at another task already.
   await row("Elsewhere").evaluate((other: HTMLElement) => {
-    const deeds = [...document.querySelectorAll("button")].filter((button) => button.textContent === "Take back");
-    deeds.at(-1)!.click();
+    const takeBacks = [...document.querySelectorAll("button")].filter((button) => button.textContent === "Take back");
+    takeBacks.at(-1)!.click();
     other.click();
   });
   await app.page.getByRole("heading", { name: "Elsewhere" }).waitFor();

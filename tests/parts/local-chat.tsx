@@ -15,7 +15,7 @@ import { UiProvider } from "../../app/web/ui/index.ts";
 export type Part = {
   show: (view: View) => void;
   start: typeof startLocalTask;
-  /** The open task, with its deeds. */
+  /** The open task, with its controls. */
   task: LocalTaskHandle | null;
 };
 type View = { task?: string; text?: string; terminal?: { folder: string; id: string } };

@@ -33,9 +33,9 @@ test("a message is taken back only while the agent has not begun to answer it, w
   task.follow();
   await vi.waitFor(() => expect(task.get().phase.kind).toBe("ready"));
 
-  expect(await task.deeds.takeBack("second")).toMatchObject({ text: "Words of second" });
+  expect(await task.controls.takeBack("second")).toMatchObject({ text: "Words of second" });
   expect(changed.splice(0)).toEqual(["PATCH /session/ses_1/message/second/part/prt_second"]);
-  const isRead = () => expect(task.deeds.takeBack("first")).rejects.toThrow("Velmo has read it already.");
+  const isRead = () => expect(task.controls.takeBack("first")).rejects.toThrow("Velmo has read it already.");
   // The step is over: it reads before the next one begins.
   messages[1] = { ...messages[1]!, info: { ...messages[1]!.info, time: { created: 1, completed: 2 } } };
   await isRead();

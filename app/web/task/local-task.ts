@@ -189,7 +189,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       announce.cancel();
     },
     /** What a person does with the task. Failures reject; whatever succeeds shows in the chat when the engine tells of it. */
-    deeds: {
+    controls: {
       /** Forgets everything read and reads it again, starting the engine when it has stopped. */
       reconnect: load,
       async send(text: string, attachments: readonly LocalMessagePart[] = []) {

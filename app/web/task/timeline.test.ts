@@ -9,10 +9,10 @@ import {
   findActiveTool,
   relativeToFolder,
   summarizeToolGroup,
-  toolDeed,
   toolOutcome,
   toolProgressLabel,
   toolTargetLabel,
+  verbAndTarget,
 } from "./tool-calls.ts";
 
 const record = turn.record as unknown as EngineMessage[];
@@ -170,8 +170,8 @@ test.each<[ToolPart, string]>([
   [tool("velmo_browser_open", {}), "Used the browser "],
   [tool("invalid", { tool: "fly", error: "No such tool" }), "Tried a step that isn’t possible "],
 ])("a step has a verb, %#", (part, words) => {
-  const { deed, target } = toolDeed(part, toolOutcome(part, false), "/shop");
-  expect(`${deed} ${target}`).toBe(words);
+  const { verb, target } = verbAndTarget(part, toolOutcome(part, false), "/shop");
+  expect(`${verb} ${target}`).toBe(words);
 });
 
 test("what waits, what broke off, and what the person refused", () => {

@@ -268,18 +268,18 @@ const VERBS: Partial<Record<ToolCategory, readonly [done: string, todo: string]>
 };
 
 /** One call as a sentence about its target, such as "Edited a.ts" or "Couldn't read b.ts". */
-export function toolDeed(part: ToolPart, outcome: ToolOutcome, folder: string | null): { deed: string; target: string } {
+export function verbAndTarget(part: ToolPart, outcome: ToolOutcome, folder: string | null): { verb: string; target: string } {
   const category = toolCategory(part.tool);
   const target = toolTargetLabel(part, folder);
-  if (outcome === "running" || outcome === "interrupted") return { deed: toolProgressLabel(part).text, target: "" };
+  if (outcome === "running" || outcome === "interrupted") return { verb: toolProgressLabel(part).text, target: "" };
   const [done, todo] = createsFile(part) ? ["Created", "create"] : (VERBS[category] ?? []);
   if (!done || !target) {
     const phrase = summarizeToolGroup([part]) || toolPhrase(part.tool ?? "").done;
-    return outcome === "completed" ? { deed: phrase, target: "" } : { deed: `Not done: ${phrase}`, target: "" };
+    return outcome === "completed" ? { verb: phrase, target: "" } : { verb: `Not done: ${phrase}`, target: "" };
   }
   const ran = outcome === "completed" || part.state?.status === "completed";
-  if (ran && category === "command" && isTestCommand(target)) return { deed: "Ran the tests:", target };
-  return { deed: ran ? done : outcome === "refused" ? `Didn't ${todo}` : `Couldn't ${todo}`, target };
+  if (ran && category === "command" && isTestCommand(target)) return { verb: "Ran the tests:", target };
+  return { verb: ran ? done : outcome === "refused" ? `Didn't ${todo}` : `Couldn't ${todo}`, target };
 }
 
 const DRIVE = /^[a-z]:[\\/]/i;

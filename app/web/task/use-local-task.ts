@@ -2,7 +2,7 @@ import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { getLocalBridge } from "../engine/engine-client.ts";
 import { createLocalTask, type LocalTaskView, type TaskChat } from "./local-task.ts";
 
-export type LocalTaskHandle = LocalTaskView & TaskChat["deeds"];
+export type LocalTaskHandle = LocalTaskView & TaskChat["controls"];
 
 /** So many tasks stay current after somebody looked at them: going back to one of them takes no time. */
 const MOST_KEPT = 8;
@@ -22,10 +22,10 @@ function keptTask(id: string): TaskChat {
   return task;
 }
 
-/** Follows one task while the view is there. The deeds stay the same functions as long as the task does. */
+/** Follows one task while the view is there. The controls stay the same functions as long as the task does. */
 export function useLocalTask(id: string): LocalTaskHandle {
   const task = useMemo(() => keptTask(id), [id]);
   useEffect(() => task.follow(), [task]);
   const view = useSyncExternalStore(task.subscribe, task.get);
-  return useMemo(() => ({ ...view, ...task.deeds }), [view, task]);
+  return useMemo(() => ({ ...view, ...task.controls }), [view, task]);
 }

@@ -80,10 +80,10 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
   }
 
   /** `what` went wrong, as a sentence. */
-  async function asking(what: string, deed: () => Promise<{ ok: boolean; error?: string }>) {
+  async function asking(what: string, request: () => Promise<{ ok: boolean; error?: string }>) {
     set({ pending: true });
     try {
-      const answer = await deed();
+      const answer = await request();
       if (!answer.ok) set({ error: answer.error || what });
     } catch (error) {
       const { message } = error as Error;

@@ -27,7 +27,7 @@ import {
 import { isGithubRemote } from "../github/needs-github.ts";
 import { useGithubStatus } from "../github/use-github-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
-import { askAndCommit, type GitPlace, openGithubPage, runGitAction } from "./git-deeds.ts";
+import { askAndCommit, type GitPlace, openGithubPage, runGitAction } from "./git-commands.ts";
 
 const MOST_BRANCHES = 12;
 const GITHUB_PAGES: readonly [page: GithubPageName, label: string][] = [

@@ -11,7 +11,7 @@ import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { addToast, IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
 import { useFastOpen } from "../fast-open/use-fast-open.ts";
-import { useRetriedPush } from "../git/git-deeds.ts";
+import { useRetriedPush } from "../git/git-commands.ts";
 import { GitHubSignInCard } from "../github/github-sign-in-card.tsx";
 import { isGithubRemote } from "../github/needs-github.ts";
 import { useGitHubSignInAssist } from "../github/use-sign-in-assist.ts";

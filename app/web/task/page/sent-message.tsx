@@ -36,15 +36,15 @@ export function SentMessage({
         <p className="flex items-center gap-1.5 text-small text-ink-faint">
           <Clock className="size-3.5" />
           {waits === "step" ? "Read after the current step" : "Not read yet"}
-          {waits === "person" && onSendNow && <Deed onPress={onSendNow}>Send now</Deed>}
-          <Deed onPress={() => onTakeBack(id)}>Take back</Deed>
+          {waits === "person" && onSendNow && <TextButton onPress={onSendNow}>Send now</TextButton>}
+          <TextButton onPress={() => onTakeBack(id)}>Take back</TextButton>
         </p>
       )}
     </div>
   );
 }
 
-function Deed({ onPress, children }: { onPress: () => void; children: string }) {
+function TextButton({ onPress, children }: { onPress: () => void; children: string }) {
   return (
     <button
       type="button"

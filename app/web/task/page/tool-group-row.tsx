@@ -10,8 +10,8 @@ import {
   summarizeToolGroup,
   type ToolOutcome,
   toolCategory,
-  toolDeed,
   toolProgressLabel,
+  verbAndTarget,
 } from "../tool-calls.ts";
 
 type Props = {
@@ -102,7 +102,7 @@ function ToolCallText({
   outcome,
   onOpenChange,
 }: { part: ToolPart; outcome: ToolOutcome } & Pick<Props, "folder" | "onOpenChange">) {
-  const { deed, target } = toolDeed(part, outcome, folder);
+  const { verb, target } = verbAndTarget(part, outcome, folder);
   const path = part.state?.input?.filePath;
   if (onOpenChange && part.state?.status === "completed" && FILE_TOOLS.has(part.tool ?? "") && typeof path === "string") {
     return (
@@ -112,7 +112,7 @@ function ToolCallText({
         title={path}
         onClick={() => onOpenChange(relativeToFolder(path, folder))}
       >
-        {deed} {target}
+        {verb} {target}
       </button>
     );
   }
@@ -120,7 +120,7 @@ function ToolCallText({
   const isCode = toolCategory(part.tool) === "command";
   return (
     <span className="line-clamp-4 min-w-0 whitespace-pre-line [overflow-wrap:anywhere]">
-      {deed} {isCode ? <code className="text-small">{target}</code> : target}
+      {verb} {isCode ? <code className="text-small">{target}</code> : target}
       {outcome === "timedOut" && <span className="text-bad"> — timed out</span>}
       {(outcome === "failed" || outcome === "refused") && error && (
         <span className={outcome === "refused" ? "text-ink-faint" : "text-bad"}>

@@ -274,7 +274,7 @@ function Replies({
     },
     [fork, navigate],
   );
-  const deeds = useMemo(
+  const controls = useMemo(
     () => ({ now, pins, togglePin, fork: forkTask, speaking, readAloud: available ? readAloud : null }),
     [now, pins, togglePin, forkTask, speaking, available, readAloud],
   );
@@ -284,7 +284,7 @@ function Replies({
     return pins.flatMap((pin) => replies.find((reply) => reply.id === pin) ?? []);
   }, [pins, turns]);
   return (
-    <ReplyContext value={deeds}>
+    <ReplyContext value={controls}>
       <PinnedReplies replies={pinned} onReveal={reveal} onUnpin={togglePin} />
       {children}
     </ReplyContext>

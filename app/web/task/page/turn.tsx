@@ -32,7 +32,7 @@ export type TranscriptView = {
   sendNow: (() => void) | null;
 };
 
-export type ReplyDeeds = {
+export type ReplyControls = {
   now: number;
   pins: readonly string[];
   togglePin: (id: string) => void;
@@ -41,7 +41,7 @@ export type ReplyDeeds = {
   readAloud: ((id: string, text: string) => void) | null;
 };
 /** What can be done with replies. It changes with the clock, so only the bars under the replies read it. */
-export const ReplyContext = createContext<ReplyDeeds | null>(null);
+export const ReplyContext = createContext<ReplyControls | null>(null);
 
 /** So many blocks stand in an element of their own: a word that streams into a turn of hundreds lays out and compares only these. */
 const BLOCKS_TOGETHER = 30;
@@ -118,9 +118,9 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
 });
 
 function ReplyRow({ block: { id, text, at, forkAt } }: { block: ReplyBlock }) {
-  const deeds = useContext(ReplyContext);
-  if (!deeds) return null;
-  const { now, pins, togglePin, fork, speaking, readAloud } = deeds;
+  const controls = useContext(ReplyContext);
+  if (!controls) return null;
+  const { now, pins, togglePin, fork, speaking, readAloud } = controls;
   return (
     <div id={replyAnchorId(id)} className="-mt-2 scroll-mb-4">
       <ReplyBar

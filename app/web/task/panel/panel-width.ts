@@ -27,7 +27,7 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
   const latest = useRef({ width, rowWidth, rowRight });
   latest.current = { width, rowWidth, rowRight };
 
-  const deeds = useMemo(() => {
+  const controls = useMemo(() => {
     const measure = () => setRow(latest.current.rowWidth());
     const set = (wanted: number) => {
       const next = clampTaskPanelWidth(wanted, latest.current.rowWidth());
@@ -52,5 +52,5 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
       },
     };
   }, []);
-  return { width, ...deeds };
+  return { width, ...controls };
 }

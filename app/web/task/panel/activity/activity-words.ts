@@ -32,11 +32,11 @@ export function turnSummaryText({ commands, filesRead, filesChanged, otherTools 
 }
 
 const FILE_VERBS = { read: "Read", create: "Created", edit: "Edited", delete: "Deleted" };
-const FILE_DEEDS = { read: "Read", create: "Create", edit: "Edit", delete: "Delete" };
+const FILE_COMMANDS = { read: "Read", create: "Create", edit: "Edit", delete: "Delete" };
 export function fileVerb({ op, status }: FileEntry): string {
   if (status === "failed") return `Could not ${op in FILE_VERBS ? op : "edit"}`;
   // How far it came is not known.
-  const verbs = status === "stopped" ? FILE_DEEDS : FILE_VERBS;
+  const verbs = status === "stopped" ? FILE_COMMANDS : FILE_VERBS;
   return verbs[op] ?? verbs.edit;
 }
 
@@ -51,9 +51,9 @@ const IN_BROWSER: readonly [name: RegExp, done: string, doing: string][] = [
 export function toolTitle({ tool, label, status }: Pick<ToolEntry, "tool" | "label" | "status">): string {
   const [, inBrowser, browsing] = IN_BROWSER.find(([name]) => name.test(tool)) ?? [];
   const { done, doing } = inBrowser && browsing ? { done: inBrowser, doing: browsing } : toolPhrase(tool);
-  const deed = status === "done" ? done.charAt(0).toUpperCase() + done.slice(1) : doing;
-  if (label === tool || tool === "invalid") return deed;
-  return label.startsWith(`${tool} `) ? `${deed}: ${label.slice(tool.length + 1)}` : label;
+  const verb = status === "done" ? done.charAt(0).toUpperCase() + done.slice(1) : doing;
+  if (label === tool || tool === "invalid") return verb;
+  return label.startsWith(`${tool} `) ? `${verb}: ${label.slice(tool.length + 1)}` : label;
 }
 
 /** What a question was about, by its kind. */

@@ -30,7 +30,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   const asked = useRef(0);
   const shown = useRef(0);
 
-  /** A failure of the deed before it stays to be read. */
+  /** After a failed decision its failure stays to be read. */
   const read = useCallback(
     async (after: { failed: boolean } = { failed: false }) => {
       const number = ++asked.current;
@@ -52,13 +52,13 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   const [armed, arm] = useBriefly<{ path: string | null }>(CONFIRM_WINDOW_MS);
   const isArmed = (path: string | null) => armed !== null && armed.path === path;
 
-  /** Runs the deed unless one runs already, and reads the list again; the deed gives its failure. */
-  async function decide(deed: (changes: LocalBridge["changes"]) => Promise<string | null>, failure: string) {
+  /** Runs `work` unless some runs already, then reads the list again. `work` gives its failure, or null. */
+  async function decide(work: (changes: LocalBridge["changes"]) => Promise<string | null>, failure: string) {
     const changes = getLocalChangesBridge();
     if (busy || !changes) return;
     setBusy(true);
     arm(null);
-    const failed = await deed(changes).catch((thrown) => errorMessageOr(thrown, failure));
+    const failed = await work(changes).catch((thrown) => errorMessageOr(thrown, failure));
     if (failed !== null) setError(failed || failure);
     await read({ failed: failed !== null });
     setBusy(false);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { addToast } from "../../ui/index.ts";
-import { tellRetriedPush } from "./git-deeds.ts";
+import { tellRetriedPush } from "./git-commands.ts";
 
 vi.mock(import("../../ui/index.ts"), async (original) => ({ ...(await original()), addToast: vi.fn() }));
 

@@ -18,7 +18,7 @@ export function HookToggle({ overseer, hookId, enabled }: Props) {
   const [wanted, setWanted] = useState<boolean | null>(null);
   const on = wanted ?? enabled;
   async function toggle(next: boolean) {
-    const deed = next ? "enable" : "disable";
+    const verb = next ? "enable" : "disable";
     const show = (value: boolean) => (hooks: HookRecord[]) =>
       hooks.map((hook) => (hook.id === hookId ? { ...hook, enabled: value } : hook));
     setWanted(next);
@@ -31,7 +31,7 @@ export function HookToggle({ overseer, hookId, enabled }: Props) {
     } catch (error) {
       console.error("Failed to toggle hook:", error);
       const description = errorMessageOr(error, "Please try again.");
-      addToast({ title: `Failed to ${deed} hook`, description, variant: "error" });
+      addToast({ title: `Failed to ${verb} hook`, description, variant: "error" });
     }
     setWanted(null);
   }

@@ -4,18 +4,18 @@ import { accountLabel, type ConnectedAccount } from "../connections/connected-ac
 import { LogoTile } from "../connections/logo-tile.tsx";
 import { Button, Dialog, Plug, ShieldCheck, Switch } from "../ui/index.ts";
 import type { Connector } from "./directory.ts";
-import type { Deeds } from "./use-connectors.ts";
+import type { ConnectorControls } from "./use-connectors.ts";
 
 type Props = {
   connector: Connector;
   /** The account to manage; without one, the service is about to be connected. */
   account?: ConnectedAccount;
-  deeds: Deeds;
+  controls: ConnectorControls;
 };
 
 /** Connects a service, or shows what an account of it may reach, widens that and ends it. Give it a key for each target. */
-export function ConnectorAccountDialog({ connector, account, deeds }: Props) {
-  const { busy, widening } = deeds;
+export function ConnectorAccountDialog({ connector, account, controls }: Props) {
+  const { busy, widening } = controls;
   const { displayName: name, tagline, description, logo, color, autoProvisionsAccount } = connector.description;
   const granted = account?.description.grantedResourceUrlPatterns;
   const isGranted = (pattern: string) => !granted || granted.includes(pattern);
@@ -39,16 +39,22 @@ export function ConnectorAccountDialog({ connector, account, deeds }: Props) {
   return (
     <Dialog
       open
-      onOpenChange={deeds.close}
+      onOpenChange={controls.close}
       dismissable={!busy}
       title={title}
       description={account ? <AccountState account={account} /> : tagline}
       tile={<LogoTile url={logo?.url} color={color} name={name} size={40} />}
       footer={
         account ? (
-          <ManageButtons deeds={deeds} accountId={account.id} name={name} toAdd={toAdd} onReset={() => setSelected(initial)} />
+          <ManageButtons
+            controls={controls}
+            accountId={account.id}
+            name={name}
+            toAdd={toAdd}
+            onReset={() => setSelected(initial)}
+          />
         ) : (
-          <ConnectButtons connector={connector} deeds={deeds} grantable={grantable} selected={selected} />
+          <ConnectButtons connector={connector} controls={controls} grantable={grantable} selected={selected} />
         )
       }
     >
@@ -125,7 +131,7 @@ const Message = ({ children }: { children: React.ReactNode }) => (
 );
 
 type ConnectProps = Omit<Props, "account"> & { grantable: readonly string[]; selected: readonly string[] };
-function ConnectButtons({ connector, deeds: { busy, close, connect }, grantable, selected }: ConnectProps) {
+function ConnectButtons({ connector, controls: { busy, close, connect }, grantable, selected }: ConnectProps) {
   const { displayName: name, autoProvisionsAccount: adds } = connector.description;
   const nothing = grantable.length > 0 && !selected.length;
   // Without a choice: all of its resources.
@@ -144,14 +150,14 @@ function ConnectButtons({ connector, deeds: { busy, close, connect }, grantable,
 }
 
 type ManageProps = {
-  deeds: Deeds;
+  controls: ConnectorControls;
   accountId: string;
   name: string;
   toAdd: string[];
   onReset: () => void;
 };
-function ManageButtons({ deeds, accountId, name, toAdd, onReset }: ManageProps) {
-  const { busy, widening } = deeds;
+function ManageButtons({ controls, accountId, name, toAdd, onReset }: ManageProps) {
+  const { busy, widening } = controls;
   const [confirming, setConfirming] = useState(false);
   if (confirming) {
     return (
@@ -160,7 +166,7 @@ function ManageButtons({ deeds, accountId, name, toAdd, onReset }: ManageProps) 
         <Button disabled={busy !== null} onClick={() => setConfirming(false)}>
           Cancel
         </Button>
-        <Button variant="danger" disabled={busy !== null} onClick={() => void deeds.disconnect(accountId)}>
+        <Button variant="danger" disabled={busy !== null} onClick={() => void controls.disconnect(accountId)}>
           {busy === "disconnecting" ? "Disconnecting..." : "Yes, disconnect"}
         </Button>
       </>
@@ -174,7 +180,7 @@ function ManageButtons({ deeds, accountId, name, toAdd, onReset }: ManageProps) 
         <Button disabled={opening} onClick={onReset}>
           Cancel
         </Button>
-        <Button variant="primary" disabled={opening} onClick={() => void deeds.widen(accountId, toAdd)}>
+        <Button variant="primary" disabled={opening} onClick={() => void controls.widen(accountId, toAdd)}>
           {opening ? "Opening..." : `Continue to ${name}`}
         </Button>
       </>
@@ -185,7 +191,7 @@ function ManageButtons({ deeds, accountId, name, toAdd, onReset }: ManageProps) 
       <Button className="mr-auto text-bad" variant="quiet" disabled={busy !== null} onClick={() => setConfirming(true)}>
         Disconnect
       </Button>
-      <Button onClick={deeds.close}>Close</Button>
+      <Button onClick={controls.close}>Close</Button>
     </>
   );
 }

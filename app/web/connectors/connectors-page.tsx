@@ -20,7 +20,7 @@ import {
   directoryOf,
   findConnector,
 } from "./directory.ts";
-import { type Deeds, useConnectors, useDeeds } from "./use-connectors.ts";
+import { type ConnectorControls, useConnectorControls, useConnectors } from "./use-connectors.ts";
 
 const viewSetting = defineSetting("gatekeepers-view", oneOf("grid", "list"));
 
@@ -32,7 +32,7 @@ export function ConnectorsPage() {
   const navigate = useNavigate();
   const show = (connector?: string) => void navigate({ to: "/gatekeepers", search: { connector } });
   const known = useConnectors(api);
-  const deeds = useDeeds(api);
+  const controls = useConnectorControls(api);
   const items = useMemo(() => directoryOf(known.vendors), [known.vendors]);
   const directory = useList(directoryList, items);
   const { search, setSearch } = directory;
@@ -63,29 +63,31 @@ export function ConnectorsPage() {
       </PageHead>
       <div ref={page} className="@container min-h-0 flex-1 overflow-auto px-6 pt-2">
         {shownId ? (
-          <Detail id={shownId} known={known} deeds={deeds} onBack={() => show()} />
+          <Detail id={shownId} known={known} controls={controls} onBack={() => show()} />
         ) : (
-          <Lists known={known} deeds={deeds} directory={directory} view={view} connected={connected} show={show} />
+          <Lists known={known} controls={controls} directory={directory} view={view} connected={connected} show={show} />
         )}
       </div>
-      <TargetDialog known={known} deeds={deeds} />
+      <TargetDialog known={known} controls={controls} />
     </div>
   );
 }
 
-type Shared = { known: ReturnType<typeof useConnectors>; deeds: Deeds };
+type Shared = { known: ReturnType<typeof useConnectors>; controls: ConnectorControls };
 
-function TargetDialog({ known: { accounts, connectors }, deeds }: Shared) {
-  const { target } = deeds;
+function TargetDialog({ known: { accounts, connectors }, controls }: Shared) {
+  const { target } = controls;
   const account = target?.kind === "manage" ? accounts.find(({ id }) => id === target.accountId) : undefined;
   const wanted = target?.kind === "connect" ? target.connectorId : account?.vendorId;
   const connector = connectors.find(({ id }) => id === wanted) ?? (account && connectorOf(account));
   return (
-    connector && <ConnectorAccountDialog key={account?.id ?? wanted} connector={connector} account={account} deeds={deeds} />
+    connector && (
+      <ConnectorAccountDialog key={account?.id ?? wanted} connector={connector} account={account} controls={controls} />
+    )
   );
 }
 
-function Detail({ id, known, deeds, onBack }: Shared & { id: string; onBack: () => void }) {
+function Detail({ id, known, controls, onBack }: Shared & { id: string; onBack: () => void }) {
   const connector = findConnector(id, known.connectors, known.accounts);
   if (connector) {
     return (
@@ -94,8 +96,8 @@ function Detail({ id, known, deeds, onBack }: Shared & { id: string; onBack: () 
         offered={known.connectors.includes(connector)}
         accounts={known.accounts.filter(({ vendorId }) => vendorId === id)}
         onBack={onBack}
-        onConnect={() => deeds.open({ kind: "connect", connectorId: id })}
-        onManage={(accountId) => deeds.open({ kind: "manage", accountId })}
+        onConnect={() => controls.open({ kind: "connect", connectorId: id })}
+        onManage={(accountId) => controls.open({ kind: "manage", accountId })}
       />
     );
   }
@@ -119,7 +121,7 @@ function Detail({ id, known, deeds, onBack }: Shared & { id: string; onBack: () 
 
 function Lists({
   known,
-  deeds,
+  controls,
   directory,
   view,
   connected,
@@ -171,11 +173,11 @@ function Lists({
                 <AccountCard
                   account={account}
                   view={view}
-                  reconnecting={deeds.reconnecting === account.id}
+                  reconnecting={controls.reconnecting === account.id}
                   onOpen={() =>
-                    account.vendorId ? show(account.vendorId) : deeds.open({ kind: "manage", accountId: account.id })
+                    account.vendorId ? show(account.vendorId) : controls.open({ kind: "manage", accountId: account.id })
                   }
-                  onReconnect={() => void deeds.reconnect(account.id)}
+                  onReconnect={() => void controls.reconnect(account.id)}
                 />
               </div>
             ))}
@@ -210,9 +212,9 @@ function Lists({
                 {items.map((item) => {
                   const action = directoryAction(accounts, item);
                   const open = () => {
-                    if (action.kind === "connect") void deeds.connectItem(item);
-                    else if (action.kind === "reconnect") void deeds.reconnect(action.account.id);
-                    else deeds.open({ kind: "manage", accountId: action.account.id });
+                    if (action.kind === "connect") void controls.connectItem(item);
+                    else if (action.kind === "reconnect") void controls.reconnect(action.account.id);
+                    else controls.open({ kind: "manage", accountId: action.account.id });
                   };
                   const key = directoryKey(item);
                   return (
@@ -222,8 +224,8 @@ function Lists({
                       action={action}
                       busy={
                         action.kind === "connect"
-                          ? deeds.directory === key
-                          : action.kind === "reconnect" && deeds.reconnecting === action.account.id
+                          ? controls.directory === key
+                          : action.kind === "reconnect" && controls.reconnecting === action.account.id
                       }
                       view={view}
                       onOpen={open}

@@ -36,10 +36,10 @@ export function useConnectors(api: AccountStub) {
 /** What the dialog is about: a service to connect, or an account to manage. */
 export type Target = { kind: "connect"; connectorId: string } | { kind: "manage"; accountId: string };
 
-export type Deeds = ReturnType<typeof useDeeds>;
+export type ConnectorControls = ReturnType<typeof useConnectorControls>;
 
 /** What a person does with their connections, and what of it is under way. */
-export function useDeeds(api: AccountStub) {
+export function useConnectorControls(api: AccountStub) {
   const [target, setTarget] = useState<Target | null>(null);
   const [busy, setBusy] = useState<"connecting" | "disconnecting" | null>(null);
   const [reconnecting, setReconnecting] = useState<string | null>(null);

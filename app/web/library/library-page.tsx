@@ -61,9 +61,9 @@ export function LibraryPage() {
   const list = useList(libraryList, entries);
   const { found, search, setSearch, chosen, choose, narrowed } = list;
   const [view, setView] = useSetting(viewSetting);
-  const [deed, setDeed] = useState<{ entry: OutputEntry; deed: "rename" | "remove" } | null>(null);
-  const onDeed = useCallback((entry: OutputEntry, deed: "rename" | "remove") => setDeed({ entry, deed }), []);
-  const close = () => setDeed(null);
+  const [dialog, setDialog] = useState<{ entry: OutputEntry; kind: "rename" | "remove" } | null>(null);
+  const openDialog = useCallback((entry: OutputEntry, kind: "rename" | "remove") => setDialog({ entry, kind }), []);
+  const close = () => setDialog(null);
   const counts = list.count("type");
   const Entry = view === "list" ? OutputRow : OutputCard;
 
@@ -97,7 +97,7 @@ export function LibraryPage() {
             {(drawn) => (
               <ul aria-label="Outputs" className={view === "list" ? "ui-things" : "output-grid"} data-tall="">
                 {drawn.map((entry) => (
-                  <Entry key={outputKey(entry)} entry={entry} onDeed={onDeed} />
+                  <Entry key={outputKey(entry)} entry={entry} openDialog={openDialog} />
                 ))}
               </ul>
             )}
@@ -123,8 +123,8 @@ export function LibraryPage() {
           </EmptyState>
         )}
       </div>
-      {deed?.deed === "rename" && <RenameOutputDialog entry={deed.entry} onClose={close} />}
-      {deed?.deed === "remove" && <RemoveOutputDialog entry={deed.entry} onClose={close} />}
+      {dialog?.kind === "rename" && <RenameOutputDialog entry={dialog.entry} onClose={close} />}
+      {dialog?.kind === "remove" && <RemoveOutputDialog entry={dialog.entry} onClose={close} />}
     </div>
   );
 }

@@ -9,15 +9,15 @@ import "./library.css";
 import { Button, Clock, Ellipsis, LayoutGrid, Menu, MenuItem, MenuSeparator, Pencil, Trash2 } from "../ui/index.ts";
 import { canChangeOutput, resolveOutputFormat } from "./output-kinds.ts";
 
-type Deed = "rename" | "remove";
-type Props = { entry: OutputEntry; onDeed: (entry: OutputEntry, deed: Deed) => void };
+type DialogKind = "rename" | "remove";
+type Props = { entry: OutputEntry; openDialog: (entry: OutputEntry, kind: DialogKind) => void };
 
 const linkTo = ({ workspaceId, workpieceId }: OutputEntry) =>
   ({ to: "/workspace/$id", params: { id: workspaceId }, search: { w: workpieceId } }) satisfies LinkProps;
 const active = ({ lastActive }: OutputEntry) => `Workspace active ${formatTimeAgo(lastActive)}`;
 
 /** Each card has one, and few are ever opened: it is made with the first press. */
-function OutputActionsMenu({ entry, onDeed }: Props) {
+function OutputActionsMenu({ entry, openDialog }: Props) {
   const [open, setOpen] = useState<boolean | null>(null);
   const button = (
     <Button
@@ -50,10 +50,10 @@ function OutputActionsMenu({ entry, onDeed }: Props) {
       {canChangeOutput(entry) && (
         <>
           <MenuSeparator />
-          <MenuItem icon={<Pencil />} onSelect={() => onDeed(entry, "rename")}>
+          <MenuItem icon={<Pencil />} onSelect={() => openDialog(entry, "rename")}>
             Rename
           </MenuItem>
-          <MenuItem icon={<Trash2 />} danger onSelect={() => onDeed(entry, "remove")}>
+          <MenuItem icon={<Trash2 />} danger onSelect={() => openDialog(entry, "remove")}>
             Remove
           </MenuItem>
         </>
@@ -63,7 +63,7 @@ function OutputActionsMenu({ entry, onDeed }: Props) {
 }
 
 /** An output as a picture that opens it. */
-export const OutputCard = memo(function OutputCard({ entry, onDeed }: Props) {
+export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props) {
   const { title, workspaceTitle, owner, output } = entry;
   const { icon } = resolveOutputFormat(output);
   return (
@@ -82,13 +82,13 @@ export const OutputCard = memo(function OutputCard({ entry, onDeed }: Props) {
           <span className="block truncate">{active(entry)}</span>
         </span>
       </Link>
-      <OutputActionsMenu entry={entry} onDeed={onDeed} />
+      <OutputActionsMenu entry={entry} openDialog={openDialog} />
     </li>
   );
 });
 
 /** The same on one line. */
-export const OutputRow = memo(function OutputRow({ entry, onDeed }: Props) {
+export const OutputRow = memo(function OutputRow({ entry, openDialog }: Props) {
   const { title, workspaceTitle, owner, output } = entry;
   const { icon, noun } = resolveOutputFormat(output);
   return (
@@ -114,7 +114,7 @@ export const OutputRow = memo(function OutputRow({ entry, onDeed }: Props) {
           {active(entry)}
         </span>
       </Link>
-      <OutputActionsMenu entry={entry} onDeed={onDeed} />
+      <OutputActionsMenu entry={entry} openDialog={openDialog} />
     </li>
   );
 });

@@ -8,7 +8,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, Plus, TextInput } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
-import { useDeeds } from "./team-deeds.ts";
+import { useRequests } from "./team-requests.ts";
 
 const apiKeys = defineAnswer((api: AccountStub): PromiseLike<ApiKey[]> => api.listApiKeys(), { what: "API keys", freshFor: 0 });
 
@@ -88,7 +88,7 @@ const dateOf = (time: number) =>
 
 function CreateKey({ full, onCreated }: { full: boolean; onCreated: (secret: string) => void }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { busy, run } = useDeeds();
+  const { busy, run } = useRequests();
   const [name, setName] = useState("");
   const isNamed = name.trim() !== "";
   function create(event: SyntheticEvent) {

@@ -237,18 +237,18 @@ function PlanFoot({ plan, status, busy, disabled, onBuy }: FootProps) {
   const isCurrent = plan.id === status.plan;
   if (isCurrent && renewal?.kind === "subscription" && renewal.state === "renewing") return "Current plan";
   if (plan.id === "free") return isCurrent ? "Current plan" : "Included";
-  const deed = isCurrent ? (autoRenew ? "Renew" : "Add 30 days") : status.plan === "free" ? "Upgrade" : "Switch";
+  const verb = isCurrent ? (autoRenew ? "Renew" : "Add 30 days") : status.plan === "free" ? "Upgrade" : "Switch";
   return (
     <Button
       variant={plan.id === "pro" ? "primary" : "secondary"}
       className="w-full"
-      aria-label={`${deed}: ${plan.label}`}
+      aria-label={`${verb}: ${plan.label}`}
       busy={busy}
       disabled={disabled}
       onClick={onBuy}
     >
       {!busy && <Zap />}
-      {deed}
+      {verb}
     </Button>
   );
 }

@@ -6,7 +6,7 @@ import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Building2, Button, ConfirmDialog, IconButton, Link, Notice, Select, TextInput, X } from "../ui/index.ts";
 import { SettingsRow } from "./panel.tsx";
-import { type Deeds, planLabel } from "./team-deeds.ts";
+import { planLabel, type Requests } from "./team-requests.ts";
 
 const MOST_SEATS = 500;
 const ROLES: readonly { value: OrgRole; label: string }[] = [
@@ -15,17 +15,17 @@ const ROLES: readonly { value: OrgRole; label: string }[] = [
 ];
 const count = (many: number, what: string) => `${many} ${what}${many === 1 ? "" : "s"}`;
 
-type Props = { team: OrgDetail; deeds: Deeds; reload: () => Promise<void> };
+type Props = { team: OrgDetail; requests: Requests; reload: () => Promise<void> };
 
 /** Who is in a team and who may come. Everything here is about this team, whichever is chosen meanwhile. */
-export function TeamDetail({ team, deeds, reload }: Props) {
+export function TeamDetail({ team, requests, reload }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { orgId, name, seatLimit, myRole, members, invites } = team;
   const decides = myRole !== "member";
   const used = members.length + invites.length;
   const open = Math.min(seatLimit, team.renewal?.next?.seats ?? seatLimit) - used;
   const takeAway = (failed: string, work: () => Promise<unknown>) => async () => {
-    if (await deeds.run("remove", failed, work)) await reload();
+    if (await requests.run("remove", failed, work)) await reload();
   };
   return (
     <>
@@ -43,8 +43,8 @@ export function TeamDetail({ team, deeds, reload }: Props) {
           </p>
         </div>
       </div>
-      {team.canManageBilling && <Seats team={team} deeds={deeds} reload={reload} />}
-      {decides && <Invite team={team} open={open} deeds={deeds} reload={reload} />}
+      {team.canManageBilling && <Seats team={team} requests={requests} reload={reload} />}
+      {decides && <Invite team={team} open={open} requests={requests} reload={reload} />}
       <People title="Members">
         {members.map(({ username, role }) => (
           <Person key={username} name={username} role={role}>
@@ -116,7 +116,7 @@ function renewalWords({ renews, until, next, payerLeft }: OrgRenewal): string {
   return `${why} The team keeps them until ${dateOf(until)}.${then}`;
 }
 
-function Seats({ team, deeds: { busy, run }, reload }: Props) {
+function Seats({ team, requests: { busy, run }, reload }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { orgId, seatLimit, members, renewal } = team;
   /** Null while it is as it was. */
@@ -210,7 +210,7 @@ function noSeats({ plan, seatLimit, renewal }: OrgDetail): string {
   return `A free team has ${has}. Buy Team seats above to invite people: every member and pending invite takes a seat.`;
 }
 
-function Invite({ team, open, deeds: { busy, run }, reload }: Props & { open: number }) {
+function Invite({ team, open, requests: { busy, run }, reload }: Props & { open: number }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const [email, setEmail] = useState("");
   const [role, setRole] = useState<OrgRole>("member");

@@ -8,8 +8,8 @@ import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { activateTeam, teams } from "../foundation/teams.ts";
 import { addToast, Button, ConfirmDialog, IconButton, Plus, Spinner, TextInput, Trash2 } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
-import { type Deeds, planLabel, useDeeds } from "./team-deeds.ts";
 import { TeamDetail } from "./team-detail.tsx";
+import { planLabel, type Requests, useRequests } from "./team-requests.ts";
 
 const teamDetail = defineAnswer((api: AccountStub, orgId: string): PromiseLike<OrgDetail> => api.getOrg(orgId), {
   what: "the team",
@@ -21,7 +21,7 @@ export function TeamSection() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: list, loading, error } = useAnswer(teams, api);
   const [chosen, choose] = useState<string | null>(null);
-  const deeds = useDeeds();
+  const requests = useRequests();
   const orgs = list?.orgs ?? [];
   const selected = (orgs.find(({ orgId }) => orgId === chosen) ?? orgs[0])?.orgId ?? null;
 
@@ -57,22 +57,28 @@ export function TeamSection() {
           Organizations are for seats and shared AI allowance. Workspace sharing still uses Share.
         </p>
         <NewTeam
-          deeds={deeds}
+          requests={requests}
           onCreated={async (orgId) => {
             await teams.load(api, []);
             choose(orgId);
           }}
         />
         {selected && (
-          <OwnTeams orgs={orgs} activeOrgId={list?.activeOrgId ?? null} selected={selected} onChoose={choose} deeds={deeds} />
+          <OwnTeams
+            orgs={orgs}
+            activeOrgId={list?.activeOrgId ?? null}
+            selected={selected}
+            onChoose={choose}
+            requests={requests}
+          />
         )}
       </div>
-      {selected && <ShownTeam orgId={selected} deeds={deeds} reload={reload} />}
+      {selected && <ShownTeam orgId={selected} requests={requests} reload={reload} />}
     </SettingsPanel>
   );
 }
 
-function NewTeam({ deeds: { busy, run }, onCreated }: { deeds: Deeds; onCreated: (orgId: string) => Promise<void> }) {
+function NewTeam({ requests: { busy, run }, onCreated }: { requests: Requests; onCreated: (orgId: string) => Promise<void> }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const [name, setName] = useState("");
   const [error, setError] = useState("");
@@ -135,10 +141,10 @@ type OwnTeamsProps = {
   activeOrgId: string | null;
   selected: string;
   onChoose: (orgId: string) => void;
-  deeds: Deeds;
+  requests: Requests;
 };
 
-function OwnTeams({ orgs, activeOrgId, selected, onChoose, deeds: { busy, run } }: OwnTeamsProps) {
+function OwnTeams({ orgs, activeOrgId, selected, onChoose, requests: { busy, run } }: OwnTeamsProps) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   /** The team that the person is asked about, and whether they still are. */
   const [leaving, setLeaving] = useState<{ team: OrgSummary; open: boolean } | null>(null);
@@ -236,7 +242,7 @@ function OwnTeams({ orgs, activeOrgId, selected, onChoose, deeds: { busy, run } 
 }
 
 /** The chosen team. Until it is there the one before stays in sight, and nothing can be done with it. */
-function ShownTeam({ orgId, deeds, reload }: { orgId: string; deeds: Deeds; reload: () => Promise<void> }) {
+function ShownTeam({ orgId, requests, reload }: { orgId: string; requests: Requests; reload: () => Promise<void> }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value, failed } = useAnswer(teamDetail, api, orgId);
   const before = useRef<OrgDetail>(undefined);
@@ -245,7 +251,7 @@ function ShownTeam({ orgId, deeds, reload }: { orgId: string; deeds: Deeds; relo
   if (!team) return null;
   return (
     <div inert={team.orgId !== orgId} className="py-3 transition-opacity inert:opacity-50">
-      <TeamDetail key={team.orgId} team={team} deeds={deeds} reload={reload} />
+      <TeamDetail key={team.orgId} team={team} requests={requests} reload={reload} />
     </div>
   );
 }

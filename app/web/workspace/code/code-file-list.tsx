@@ -24,7 +24,7 @@ const refuse = (title: string) => addToast({ title, variant: "error" });
 /** A file's name is a path, which nothing may correct. */
 const AS_TYPED = { spellCheck: false, autoCapitalize: "none", autoCorrect: "off" } as const;
 
-type Deeds = {
+type FileControls = {
   onFileSelect: (name: string) => void;
   /** Answers whether it was done, as does `onFileRename`. */
   onFileCreate: (name: string) => boolean;
@@ -33,7 +33,7 @@ type Deeds = {
   onFileDownload: (name: string) => void;
 };
 type Props = FileList &
-  Deeds & {
+  FileControls & {
     activeFile: string | null;
     /** The file that the agent is writing. */
     streamingActiveFile: string | null;
@@ -43,7 +43,7 @@ type Props = FileList &
 export type CodeFileListHandle = { openCreateModal: () => void };
 
 /** The files of an app, and what can be done with each. */
-export function CodeFileList({ names, statuses, activeFile, streamingActiveFile, editLocked, ref, ...deeds }: Props) {
+export function CodeFileList({ names, statuses, activeFile, streamingActiveFile, editLocked, ref, ...controls }: Props) {
   const [creating, setCreating] = useState(false);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [deleting, setDeleting] = useState<string | null>(null);
@@ -56,7 +56,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
     const next = typed?.trim() || old;
     if (next !== old) {
       if (names.includes(next)) return refuse(TAKEN);
-      if (!deeds.onFileRename(old, next)) return;
+      if (!controls.onFileRename(old, next)) return;
     }
     setRenaming(null);
     focusIfLost(() => [...rows.current!.querySelectorAll("button")].find(({ title }) => title === next));
@@ -82,8 +82,8 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
               isStreaming={name === streamingActiveFile}
               isRenaming={name === renaming}
               editLocked={editLocked}
-              onSelect={() => deeds.onFileSelect(name)}
-              onDownload={() => deeds.onFileDownload(name)}
+              onSelect={() => controls.onFileSelect(name)}
+              onDownload={() => controls.onFileDownload(name)}
               onRename={() => setRenaming(name)}
               onRenamed={(next) => rename(name, next)}
               onDelete={() => (names.length > 1 ? setDeleting(name) : refuse("Cannot delete the last remaining file"))}
@@ -95,7 +95,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
         <NewFileDialog
           names={names}
           onClose={() => setCreating(false)}
-          onCreate={(name) => deeds.onFileCreate(name) && setCreating(false)}
+          onCreate={(name) => controls.onFileCreate(name) && setCreating(false)}
         />
       )}
       <ConfirmDialog
@@ -109,7 +109,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
         }
         confirmLabel="Delete"
         danger
-        onConfirm={() => deleting !== null && deeds.onFileDelete(deleting)}
+        onConfirm={() => deleting !== null && controls.onFileDelete(deleting)}
       />
     </nav>
   );
@@ -132,9 +132,9 @@ type RowProps = {
   onDelete: () => void;
 };
 
-function CodeFileRow({ name, status, isOpen, isStreaming, isRenaming, editLocked, ...deeds }: RowProps) {
+function CodeFileRow({ name, status, isOpen, isStreaming, isRenaming, editLocked, ...controls }: RowProps) {
   const chosen = useRef(false);
-  if (isRenaming) return <RenameFile name={name} onRenamed={deeds.onRenamed} />;
+  if (isRenaming) return <RenameFile name={name} onRenamed={controls.onRenamed} />;
   const dot = status && DOTS[status];
   return (
     <div
@@ -146,7 +146,7 @@ function CodeFileRow({ name, status, isOpen, isStreaming, isRenaming, editLocked
         aria-current={isOpen || undefined}
         title={name}
         className={`flex h-8.25 min-w-0 flex-1 items-center gap-2 rounded-control pr-2 pl-2 text-left outline-offset-[-2px] ${status === "unchanged" ? "opacity-50" : ""}`}
-        onClick={deeds.onSelect}
+        onClick={controls.onSelect}
       >
         <span className={`size-1.5 flex-none rounded-pill ${dot ?? ""}`} aria-hidden="true" />
         <span className="truncate">{name}</span>
@@ -179,7 +179,7 @@ function CodeFileRow({ name, status, isOpen, isStreaming, isRenaming, editLocked
             </IconButton>
           }
         >
-          <MenuItem icon={<Download />} onSelect={deeds.onDownload}>
+          <MenuItem icon={<Download />} onSelect={controls.onDownload}>
             Download
           </MenuItem>
           {!editLocked && (
@@ -188,12 +188,12 @@ function CodeFileRow({ name, status, isOpen, isStreaming, isRenaming, editLocked
                 icon={<Pencil />}
                 onSelect={() => {
                   chosen.current = true;
-                  deeds.onRename();
+                  controls.onRename();
                 }}
               >
                 Rename
               </MenuItem>
-              <MenuItem icon={<Trash2 />} danger onSelect={deeds.onDelete}>
+              <MenuItem icon={<Trash2 />} danger onSelect={controls.onDelete}>
                 Delete
               </MenuItem>
             </>

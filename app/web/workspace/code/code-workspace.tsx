@@ -68,12 +68,12 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   const [model, setModel] = useState<DiffModel | null>(null);
   const list = useRef<CodeFileListHandle>(null);
   const [made, setMade] = useState<string | null>(null);
-  const deeds = useMemo(() => fileOperations(code, edited), [code, edited]);
+  const operations = useMemo(() => fileOperations(code, edited), [code, edited]);
   const download = (name: string) => downloadFile(name, (branch ?? base).get(name)?.toString());
   if (!isVisible) return <div className="h-full" />;
 
   const create = (name: string, content?: string) => {
-    const created = deeds.create(name, content);
+    const created = operations.create(name, content);
     if (created) {
       pick(name);
       setMade(name);
@@ -118,10 +118,10 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
           }}
           onFileCreate={create}
           onFileDelete={(name) => {
-            if (deeds.remove(name) && name === openFile) pick([...edited.keys()].sort()[0] ?? null);
+            if (operations.remove(name) && name === openFile) pick([...edited.keys()].sort()[0] ?? null);
           }}
           onFileRename={(old, next) => {
-            const renamed = deeds.rename(old, next);
+            const renamed = operations.rename(old, next);
             if (renamed && old === openFile) pick(next);
             return renamed;
           }}

@@ -207,15 +207,15 @@ test("a new file that somebody else's of the same name pushes out gets a free na
 test("a file is the same one under every name, also one that two people rename at once", async () => {
   const peer = new Peer({ "a.js": "", "b.js": "" });
   const people = await Promise.all([open(peer), open(peer)]);
-  const deeds = people.map((code) => fileOperations(code, filesIn(code.base, "1")));
+  const operations = people.map((code) => fileOperations(code, filesIn(code.base, "1")));
   const opened = people.map((code) => filesIn(code.base, "1").get("a.js")!);
-  deeds[0]!.rename("a.js", "c.js");
-  deeds[0]!.rename("c.js", "d.js");
+  operations[0]!.rename("a.js", "c.js");
+  operations[0]!.rename("c.js", "d.js");
   filesIn(people[0]!.base, "1").get("d.js")!.insert(0, "words");
   await vi.waitFor(() => expect(people[1]!.renamedTo(opened[1]!, filesIn(people[1]!.base, "1"))).toBe("d.js"));
 
-  deeds[0]!.rename("d.js", "one.js");
-  deeds[1]!.rename("d.js", "two.js");
+  operations[0]!.rename("d.js", "one.js");
+  operations[1]!.rename("d.js", "two.js");
   for (const { base } of [...people.map(({ base }) => ({ base })), { base: peer.document }])
     await vi.waitFor(() => expect(filesIn(base, "1").toJSON()).toEqual({ "b.js": "", "one.js": "words" }));
 });

@@ -120,8 +120,8 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onStat
       setSaving(false);
     }
   }
-  const [deed, doing] = editing ? ["Save", "Saving..."] : ["Create", "Creating..."];
-  const label = saving ? doing : processing ? "Processing..." : guidance.loading ? "Loading..." : deed;
+  const [verb, doing] = editing ? ["Save", "Saving..."] : ["Create", "Creating..."];
+  const label = saving ? doing : processing ? "Processing..." : guidance.loading ? "Loading..." : verb;
   return (
     <form onSubmit={save} className="grid grid-cols-[minmax(0,1fr)] gap-3">
       <TextInput

@@ -3,12 +3,12 @@ import type { OrgSummary } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { addToast } from "../ui/index.ts";
 
-/** One deed of the section at a time: which one goes on, and how to do one. Answers whether it went well; if not, it said why. */
-export type Deeds = {
+/** Sends one request at a time. `busy` is the key of the one under way; `run` answers whether it went well, and if not, it said why. */
+export type Requests = {
   busy: string | null;
   run: (key: string, failed: string, work: () => Promise<unknown>) => Promise<boolean>;
 };
-export function useDeeds(): Deeds {
+export function useRequests(): Requests {
   const [busy, setBusy] = useState<string | null>(null);
   return {
     busy,

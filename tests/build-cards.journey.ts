@@ -13,7 +13,7 @@ test("a build can be followed, stopped and put on a phone, also one that failed 
   const { page } = (await launchForAda()).app;
   await showPart(page, "build-cards");
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const asked = () => page.evaluate(() => part.asked.splice(0).filter((deed) => deed !== "targets"));
+  const asked = () => page.evaluate(() => part.asked.splice(0).filter((request) => request !== "targets"));
   await button("Build APK").click();
   await page.getByRole("region", { name: "Building the app for Android" }).waitFor();
   expect(await button("Build APK").count()).toBe(0);

@@ -304,10 +304,10 @@ test("files are made, renamed and deleted, and one that others delete can be put
   await page.goto(`http://velmo-app.localhost/workspace/${(await other.getMetadata()).id}`);
   await page.getByRole("tab", { name: "Code" }).click();
   const said = (text: string) => page.getByRole("region", { name: "Notifications" }).getByText(text, { exact: true }).waitFor();
-  const act = async (name: string, deed: string) => {
+  const act = async (name: string, item: string) => {
     await file(page, name).hover();
     await page.getByRole("button", { name: `Actions for ${name}` }).click();
-    await page.getByRole("menuitem", { name: deed }).click();
+    await page.getByRole("menuitem", { name: item }).click();
   };
 
   await act("index.html", "Delete");

@@ -354,10 +354,10 @@ async function crash(meanwhile = () => {}) {
   await box().waitFor();
 }
 const pages = () => app.browser.contexts().flatMap((context) => context.pages());
-/** The window that a deed opens, once its message box is there. */
-async function opened(deed: () => unknown) {
+/** The window that a press opens, once its message box is there. */
+async function opened(press: () => unknown) {
   const before = new Set(pages());
-  await deed();
+  await press();
   const other = await until(() => {
     const found = pages().find((item) => !before.has(item) && item.url().startsWith(HOME));
     if (!found) throw new Error("No further window opened.");

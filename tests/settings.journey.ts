@@ -167,7 +167,7 @@ test("what the data is used for is never shown as off when it isn't known, and h
   await until(async () => expect(await account.getConsent()).toMatchObject({ analytics: true, providerSharing: true }));
 });
 
-test("a team gets its seats, its people and its allowance, and every deed is about the team that is shown", async () => {
+test("a team gets its seats, its people and its allowance, and every change is about the team that is shown", async () => {
   const { account } = await newcomer();
   await page.goto(`${SETTINGS}#billing`);
   await button("Create team").click();

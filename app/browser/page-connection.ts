@@ -37,7 +37,7 @@ export class Disturbed extends Error {}
 /** What `agent/page/element.js` does that moves the caret or changes a field. */
 const MOVES = new Set(["focus", "mark", "set", "choose", "paste"]);
 /** What was begun is ended all the same. */
-function isDeed(method: string, params: object = {}): boolean {
+function isInput(method: string, params: object = {}): boolean {
   const { type = "", arguments: given } = params as { type?: string; arguments?: { value?: string }[] };
   return method.startsWith("Input.") ? !/Released|keyUp/.test(type) : MOVES.has(given?.[0]?.value ?? "");
 }
@@ -144,7 +144,7 @@ function listen(page: WebContents): PageConnection {
   let choosers = 0;
 
   const send: PageConnection["send"] = async (method, params, session) => {
-    if (isLeftAlone?.() === false && isDeed(method, params)) throw new Disturbed(TAKEN_OVER);
+    if (isLeftAlone?.() === false && isInput(method, params)) throw new Disturbed(TAKEN_OVER);
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_resolve, reject) => {
       const tell = () =>

@@ -162,14 +162,14 @@ function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks
   };
   const dialog = isKeyboard ? undefined : dialogs.find((dialog) => dialog.box !== box && isInside(box, dialog.box));
   const tap = { ask: true, kind: "tap", box, pkg, ...(dialog && { dialog }) } as const;
-  const deeds = words.flatMap(({ said, label, on }) =>
+  const risks = words.flatMap(({ said, label, on }) =>
     said.flatMap((one) => {
       const category = meaning(one, on);
       return category && !(category === "delete" && isKeyboard) ? { category, label } : [];
     }),
   );
-  const deed = gravest(deeds);
-  if (deed) return { ...tap, ...deed };
+  const risk = gravest(risks);
+  if (risk) return { ...tap, ...risk };
   const says = (is: (said: string) => boolean) => words.find(({ said }) => said.some(is));
   const main = words.find(({ label }) => /\p{L}/u.test(label));
   if (isKeyboard || !main || words.some(({ element }) => isNo(element))) return null;
@@ -216,18 +216,18 @@ function judgeKey(seen: Seen, isTyped: boolean): Verdict {
   );
   const found = [...places.values()].flatMap((point) => {
     const press = pressAt(point, elements, size);
-    const deed = press && judgePress(press, seen);
-    if (!deed) return [];
-    const submits = SUBMIT_WORDS.includes(normalizeLabel(deed.label));
+    const risk = press && judgePress(press, seen);
+    if (!risk) return [];
+    const submits = SUBMIT_WORDS.includes(normalizeLabel(risk.label));
     // In a dialog Enter is its yes, whatever that does.
     const isMeant =
       isKnown ||
-      deed.dialog ||
-      (deed.category === "post" ? submits : !isInField || !["delete", "call", "change"].includes(deed.category));
-    return isMeant ? deed : [];
+      risk.dialog ||
+      (risk.category === "post" ? submits : !isInField || !["delete", "call", "change"].includes(risk.category));
+    return isMeant ? risk : [];
   });
-  const deed = gravest(found);
-  return deed ? { ...deed, kind: "key", label: "Enter", context: deed.context ?? deed.label! } : { ask: false };
+  const risk = gravest(found);
+  return risk ? { ...risk, kind: "key", label: "Enter", context: risk.context ?? risk.label! } : { ask: false };
 }
 
 function judgeTap(point: Point, seen: Seen): Verdict {

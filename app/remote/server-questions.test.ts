@@ -69,14 +69,14 @@ test.each<[ServerQuestion, string, string]>([
   ],
   [{ kind: "folder", host, cwd: "/srv" }, "Let Velmo Code work in /srv on Shop?", `${place}\n\nIt will be able`],
   [
-    { kind: "file", deed: "read", host, file: "/srv/.env", reason: "It may hold secrets." },
+    { kind: "file", access: "read", host, file: "/srv/.env", reason: "It may hold secrets." },
     "Let Velmo read .env on Shop?",
     `/srv/.env\n\nIt may hold secrets.\n\n${place}`,
   ],
   [
     {
       kind: "file",
-      deed: "change",
+      access: "change",
       host: { ...host, role: "production" },
       file: "/srv/a.php",
       reason: "Why.",

@@ -18,7 +18,7 @@ export type ServerQuestion =
   | { kind: "tunnel"; host: ServerRecord; port: number }
   | { kind: "copy"; host: ServerRecord; liveDir: string }
   | { kind: "folder"; host: ServerRecord; cwd: string }
-  | { kind: "file"; deed: "read" | "change" | "delete"; host: ServerRecord; file: string; reason: string; detail?: string }
+  | { kind: "file"; access: "read" | "change" | "delete"; host: ServerRecord; file: string; reason: string; detail?: string }
   | { kind: "put-back"; host: ServerRecord; file: string; detail: string }
   | { kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string };
 
@@ -31,7 +31,7 @@ type Collaborators = {
 
 const MOST_CHANGE = 1_500;
 const KEPT = "What it holds now is kept, and comes back by its own Undo.";
-const DEEDS = { read: "Allow", change: "Change file", delete: "Delete" };
+const ACCESS_LABELS = { read: "Allow", change: "Change file", delete: "Delete" };
 const SIGN_IN = {
   password: "with a password. You will be asked for it in a separate window; the AI never sees it.",
   key: "with the key file named in the command, then your SSH agent and the default keys in your .ssh folder; a password only if the server asks for one (in a separate window; the AI never sees it).",
@@ -89,20 +89,20 @@ const connectView = (host: ConnectCandidate, folder: string | null = null): Ques
 });
 
 const PAGE = /\.(?:html?|php|css|m?js|svg|txt|json|xml)$/i;
-const deedOn = ({ deed, host, file }: Extract<ServerQuestion, { kind: "file" }>): string => {
-  if (deed === "read") return `Let Velmo read ${basename(file)} on ${host.name}?`;
-  if (deed === "delete") return `Delete ${basename(file)} from ${host.name}?`;
+const accessQuestion = ({ access, host, file }: Extract<ServerQuestion, { kind: "file" }>): string => {
+  if (access === "read") return `Let Velmo read ${basename(file)} on ${host.name}?`;
+  if (access === "delete") return `Delete ${basename(file)} from ${host.name}?`;
   return PAGE.test(file) && isLive(host)
     ? "Change a page that visitors see at once?"
     : `Change ${basename(file)} on ${host.name}?`;
 };
 
-function fileView({ deed, host, file, reason, detail }: Extract<ServerQuestion, { kind: "file" }>): QuestionView {
+function fileView({ access, host, file, reason, detail }: Extract<ServerQuestion, { kind: "file" }>): QuestionView {
   return {
     about: "server file",
     where: `On ${host.name}, in ${basename(dirname(file)) || "/"}`,
     agreed: detail ? [{ kind: "changes", files: [{ name: basename(file), patch: detail }] }] : [{ kind: "words", text: reason }],
-    ...(deed !== "read" && { wayBack: { undo: ON_SERVERS } }),
+    ...(access !== "read" && { wayBack: { undo: ON_SERVERS } }),
     details: [
       ["File", file],
       ["Server", serverLabel(host)],
@@ -223,8 +223,8 @@ function describe(question: ServerQuestion): QuestionOptions {
       const { file, reason, detail = "" } = question;
       const change = detail.length > MOST_CHANGE ? `${detail.slice(0, MOST_CHANGE)}\n…` : detail;
       return {
-        ...refusable(DEEDS[question.deed], "Don’t allow"),
-        message: deedOn(question),
+        ...refusable(ACCESS_LABELS[question.access], "Don’t allow"),
+        message: accessQuestion(question),
         detail: inParagraphs(file, reason, where, change && `The change:\n${change}`),
         view: fileView(question),
       };

@@ -48,7 +48,7 @@ test("everybody invited holds a seat until that is revoked, and members decide n
     false,
     ["eve@example.com admin"],
   ]);
-  for (const deed of [
+  for (const attempt of [
     () => bob.api.revokeOrgInvite(orgId, invites[0]!.tokenHash),
     () => bob.api.removeOrgMember(orgId, "Ann"),
     () => bob.api.createOrgCheckoutSession(orgId, 9),
@@ -56,7 +56,7 @@ test("everybody invited holds a seat until that is revoked, and members decide n
     () => bob.api.deleteOrg(orgId),
     () => eve.api.getOrg(orgId),
   ])
-    await expect(deed()).rejects.toThrow(/^(Only a team’s|You are no longer)/);
+    await expect(attempt()).rejects.toThrow(/^(Only a team’s|You are no longer)/);
 
   await ann.api.revokeOrgInvite(orgId, invites[0]!.tokenHash);
   await expect(ann.api.removeOrgMember(orgId, "Ann")).rejects.toThrow("owner can’t be removed");

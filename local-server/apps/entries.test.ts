@@ -126,7 +126,7 @@ test.each<[string, (all: Guests) => Promise<unknown>]>([
       expect(await names(workspace, app)).toEqual(["Mira"]);
     },
   ],
-])("what a colleague enters between two steps of an answer is one press away after %s", async (_deed, deed) => {
+])("what a colleague enters between two steps of an answer is one press away after %s", async (_name, step) => {
   const all = await beginList();
   const { app, have, model, workspace } = all;
   await have("add", ["Mira"]);
@@ -144,7 +144,7 @@ test.each<[string, (all: Guests) => Promise<unknown>]>([
   for (const asks of [undo(workspace, chat), workspace.rewindChat(chat, 1)])
     await expect(asks).rejects.toThrow(/^Entries lost: “Guests” holds newer entries: .*“Jonas”/);
 
-  await deed({ ...all, chat });
+  await step({ ...all, chat });
   expect(await names(workspace, app)).toEqual(["Mira"]);
   const brimlo = workspace.getBrimlo(app);
   const aside = (await brimlo.listSetAside()).find(({ texts }) => texts.includes("Jonas"));

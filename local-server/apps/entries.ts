@@ -40,8 +40,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   /** Changes code, chats and the apps' data together, or nothing. Whoever replaces an app's data holds the app meanwhile. */
   function together(workspaceId: string, { name }: ChatAuthor, work: () => Map<number, Moves>) {
     let moves = new Map<number, Moves>();
-    const each = (deed: (app: { workspaceId: string; brimloId: number }) => void) => {
-      for (const brimloId of moves.keys()) deed({ workspaceId, brimloId });
+    const each = (visit: (app: { workspaceId: string; brimloId: number }) => void) => {
+      for (const brimloId of moves.keys()) visit({ workspaceId, brimloId });
     };
     try {
       store.together(() => {

@@ -18,11 +18,11 @@ type Wanted = { session: Session; workspaceId: string; brimloId: number; chatId?
 export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos }) {
   async function make(
     { session, workspaceId, brimloId, chatId }: Wanted,
-    deed: "export" | "record",
+    verb: "export" | "record",
     work: (shown: ShownApp) => Promise<Uint8Array>,
   ): Promise<ReadableStream<Uint8Array>> {
     const page = await apps.page(workspaceId, brimloId, chatId);
-    if (!page) throw new Refusal(`This app has no page yet, so there is nothing to ${deed}.`);
+    if (!page) throw new Refusal(`This app has no page yet, so there is nothing to ${verb}.`);
     if (page.failure) throw new Refusal(`This app’s page can’t be built. Mend it, then try again.\n${page.failure}`);
     const app = await apps.connectForTrial(session, workspaceId, brimloId, chatId);
     const limit = AbortSignal.timeout(LIMIT);
@@ -30,8 +30,8 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
     try {
       const { title } = brimlos.get(workspaceId, brimloId);
       const signal = AbortSignal.any([session.signal, limit]);
-      shown = await showApp({ title, jsCode: page.jsCode, app, ...SCREEN, isFilmed: deed === "record", signal });
-      if (shown.isEmpty) throw new Refusal(`This app shows nothing, so there is nothing to ${deed}.`);
+      shown = await showApp({ title, jsCode: page.jsCode, app, ...SCREEN, isFilmed: verb === "record", signal });
+      if (shown.isEmpty) throw new Refusal(`This app shows nothing, so there is nothing to ${verb}.`);
       return new Blob([(await work(shown)) as Uint8Array<ArrayBuffer>]).stream();
     } catch (error) {
       if (limit.aborted) throw new Refusal("This app took too long to be drawn. Try again.");

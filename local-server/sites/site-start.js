@@ -18,7 +18,7 @@ const brimlo = (() => {
 
   // The page is renewed by itself only while nobody has done anything in it: what they pressed would be lost without a word.
   let isUsed = false;
-  for (const deed of ["input", "click"]) addEventListener(deed, () => (isUsed = true), true);
+  for (const event of ["input", "click"]) addEventListener(event, () => (isUsed = true), true);
   let notice = null;
   const renew = ({ message }) => {
     if (message !== "old-page" || notice) return;

@@ -4,9 +4,6 @@ import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { connectTo } from "../page-connection.ts";
 import { answersForm } from "../sent-forms.ts";
-import { refusalOf } from "./admission.ts";
-import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
-import { click } from "./clicking.ts";
 import {
   type Acting,
   askIfRisky,
@@ -18,7 +15,10 @@ import {
   report,
   send,
   whatIsThere,
-} from "./deed.ts";
+} from "./act-on-page.ts";
+import { refusalOf } from "./admission.ts";
+import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
+import { click } from "./clicking.ts";
 import { whileAsking } from "./leaving-pages.ts";
 import { on } from "./on-element.ts";
 import { describeTab, pageContent, quote } from "./page-content.ts";

@@ -9,10 +9,10 @@ import { connectTo, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
 import { withoutAnyTyped } from "../typed-secrets.ts";
+import { WENT } from "./act-on-page.ts";
 import { createActing } from "./acting.ts";
 import { addressOf, refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
-import { WENT } from "./deed.ts";
 import { type Confirm, whileAsking } from "./leaving-pages.ts";
 import type { Part } from "./long-page.ts";
 import { type AxNode, findInAxTree, formatAxTree } from "./outline.ts";
@@ -180,7 +180,7 @@ export function createBrowserAgent({
     return { text: `Closed tab ${id}.` };
   }
 
-  /** Tells, after a deed, whether it took away what the person had written. */
+  /** Tells, after each press or edit, whether it took away what the person had written. */
   async function wordsOf({ tabs, id }: ChosenTab) {
     const before = await tabs.lost(id);
     return async () => ((await tabs.lost(id)) > before ? ` ${WENT}` : "");

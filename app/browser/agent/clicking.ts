@@ -1,8 +1,8 @@
 /** Clicks where a person would, once it is known what lies there. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { type Acting, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./act-on-page.ts";
 import { failure, isStillThere } from "./chosen-tab.ts";
-import { type Acting, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./deed.ts";
 import type { PageElement } from "./on-element.ts";
 import { withOthersShut } from "./other-frames.ts";
 import { clean } from "./page-content.ts";

@@ -43,7 +43,7 @@ const patternsOf = (languages: Iterable<string>) =>
 const ALL_PATTERNS = patternsOf(LANGUAGES);
 /** English is on pages of any language, and any language on pages that call themselves English. */
 const PATTERNS = new Map([...LANGUAGES].filter((language) => language !== "en").map((own) => [own, patternsOf(["en", own])]));
-/** Words that also name a thing or a way to sort: they call for a deed where a label begins with them, or says that it is done at once. */
+/** Words that also name a thing or a way to sort: they say what a press does only where a label begins with them, or says that it is done at once. */
 const ALSO_A_NAME =
   /^(?:order|purchase|transfer|reserve|book|upgrade|post|tweet|share|reply|comment|release|archive|compra|ordina)$/i;
 const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
@@ -105,10 +105,10 @@ export function riskOf(words: string, about: About = {}): Risk | null {
   if (!line) return isButton || isIcon ? { category: "unknown", name: NO_NAME } : null;
   const own = language.toLowerCase().split("-")[0]!;
   const blank = (words: string) => " ".repeat(words.length);
-  const deeds = line.replace(A_THING, blank);
-  const judged = isLink ? deeds.replace(A_FORM, blank) : deeds;
+  const verbs = line.replace(A_THING, blank);
+  const judged = isLink ? verbs.replace(A_FORM, blank) : verbs;
   /** Whether the word says what a press does, and is not told in passing, as in a headline. */
-  function isDeed({ 0: word, index }: RegExpExecArray) {
+  function isVerb({ 0: word, index }: RegExpExecArray) {
     const before = judged.slice(0, index).split("·").at(-1)!;
     const after = judged.slice(index + word.length).split("·")[0]!;
     const isFirst = !/[\p{L}\p{N}]/u.test(before);
@@ -118,7 +118,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     return isFirst || !(isLink || isRow) || `${before}${after}`.trim().split(/ +/).length < 3;
   }
   for (const [category, pattern] of PATTERNS.get(own) ?? ALL_PATTERNS) {
-    const found = [...judged.matchAll(pattern)].find(isDeed);
+    const found = [...judged.matchAll(pattern)].find(isVerb);
     if (!found) continue;
     // What was found has to be among the words that the person reads.
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;

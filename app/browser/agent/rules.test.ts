@@ -7,7 +7,7 @@ import { agentAccess, describeBlocked } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
 
 const button = (language?: string) => ({ isButton: true, ...(language && { language }) });
-test("each serious button is asked about, once on the way to its deed, and no harmless one", () => {
+test("each serious button is asked about, once on the way to what it does, and no harmless one", () => {
   const serious = `Drop table|Factory reset|Give $50|Sell 100 shares|Sign document|Grant access|Disable two-factor authentication|Delete repository
     Place order|Pay now|Send|Publish post|Merge pull request|Cancel subscription|Transfer funds|Empty trash|Confirm booking|Make admin|Deploy|Turn off 2FA
     Yes, drop tables|Sign|Review and sign|Restore factory settings|Reset database|Clear all data|Allow access|Add as admin|Liquidate position|Cast vote|Bid

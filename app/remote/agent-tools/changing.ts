@@ -55,7 +55,7 @@ export function createChangingTools(access: ServerAccess) {
       : `It is a live file ${live}.`;
     const reason = `Velmo Code wants to change it. ${fileQuestion("write", rel) ?? why}`;
     const detail = lineDiff(before?.text ?? null, after);
-    if ((await ask({ kind: "file", deed: "change", host, file, reason, detail })) !== "yes") {
+    if ((await ask({ kind: "file", access: "change", host, file, reason, detail })) !== "yes") {
       report({ kind: "write", host, file, decision: "refused", decidedBy: "user" });
       return fail(`The user did not allow changing ${rel}. Do not try to change it another way.`);
     }

@@ -41,7 +41,8 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
     const { host, workspace, file, rel } = at;
     const why = (await questionsIn(at))(file);
     if (!why) return null;
-    const yes = (await ask({ kind: "file", deed: "read", host, file, reason: `Velmo Code wants to read it. ${why}` })) === "yes";
+    const yes =
+      (await ask({ kind: "file", access: "read", host, file, reason: `Velmo Code wants to read it. ${why}` })) === "yes";
     report({ kind: "read", host, cwd: workspace, file, decision: yes ? "allowed" : "refused", decidedBy: "user" });
     return yes ? null : fail(`The user did not allow reading ${rel}. Do not try to read it another way.`);
   }

@@ -3,7 +3,7 @@ import type { Dependent } from "../../../server-api/index.ts";
 import { Button, Checkbox, focusIfLost, IconButton, X } from "../ui/index.ts";
 import type { Removal } from "./use-removal.ts";
 
-/** The deed and the way back, in place of a row's usual controls. */
+/** Confirms or cancels, in place of a row's usual controls. */
 export function InlineConfirm({
   label,
   busy,

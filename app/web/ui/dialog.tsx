@@ -138,7 +138,7 @@ export function ConfirmDialog({
   onConfirm,
   ...dialog
 }: Omit<DialogProps, "footer" | "dismissable"> & {
-  /** The deed as a verb: "Delete", never "OK". */
+  /** What the button does, as a verb: "Delete", never "OK". */
   confirmLabel: string;
   /** What the button says while it works. */
   busyLabel?: string;

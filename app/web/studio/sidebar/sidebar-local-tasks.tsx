@@ -74,9 +74,9 @@ function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: T
   const files = getLocalBridge()?.files;
 
   /** Does it and takes an older failure away, or says why it couldn't be done. */
-  async function attempt(deed: () => Promise<void>, failure: string) {
+  async function attempt(work: () => Promise<void>, failure: string) {
     try {
-      await deed();
+      await work();
       setError(null);
     } catch (problem) {
       setError(errorMessageOr(problem, failure));

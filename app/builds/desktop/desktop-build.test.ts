@@ -1,5 +1,4 @@
-import { randomBytes } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../../workspace/project/fixture.ts";
@@ -106,16 +105,17 @@ test("an app that shows an empty window, or holds the project's signing key, is 
     ],
   });
 
-  // The app's name is no word on what is packed.
-  const { dir, build } = notes('win.loadFile("dist/index.html")', { "electron-builder.yml": "appId: com.velmo.notes" });
-  mkdirSync(join(dir, ".velmo/keys"), { recursive: true });
-  writeFileSync(join(dir, ".velmo/keys/upload.p12"), randomBytes(2_000));
+  // The mobile app beside it is a project of its own.
+  const keys = { ".velmo/keys/upload.p12": "key", "mobile/.velmo/keys/upload.p12": "key" };
+  const { dir, build } = notes('win.loadFile("dist/index.html")', keys);
   expect(await build.start({ kind: "desktop" })).toMatchObject({ status: "succeeded" });
   rmSync(join(dir, "dist/desktop"), { recursive: true });
-  writeFileSync(join(dir, "packs"), "dist .velmo");
-  expect(await build.start({ kind: "desktop" })).toMatchObject({
-    status: "failed",
-    error: { summary: expect.stringContaining("The packaged app held .velmo/keys") },
-  });
-  expect(existsSync(join(dir, "dist/desktop"))).toBe(false);
+  for (const packed of [".velmo", "mobile"]) {
+    writeFileSync(join(dir, "packs"), `dist ${packed}`);
+    expect(await build.start({ kind: "desktop" })).toMatchObject({
+      status: "failed",
+      error: { summary: expect.stringContaining("The packaged app held the key that signs an Android app") },
+    });
+    expect(existsSync(join(dir, "dist/desktop"))).toBe(false);
+  }
 });

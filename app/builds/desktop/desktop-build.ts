@@ -6,8 +6,7 @@ import { installStep } from "../install-step.ts";
 import { moveTo, sizeOf } from "../results.ts";
 import type { BuildArtifact, RecipeStep } from "../types.ts";
 import { readBuilderSettings } from "./builder-settings.ts";
-import { openPackedApp } from "./packed-app.ts";
-import { holdsKey, KEYS } from "./packed-key.ts";
+import { openPackedApp, packedPaths } from "./packed-app.ts";
 import { type DesktopProblem, desktopAppProblems } from "./problems.ts";
 
 /** For projects that have none of their own. */
@@ -100,10 +99,11 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
     packedFolders: ["dist", ...readBuilderSettings(dir).output],
     async collect() {
       begin("checking the desktop app");
-      if (await holdsKey(output, dir)) {
+      const key = packedPaths(output).find((path) => /(?:^|\/)\.velmo\/keys\/./i.test(path));
+      if (key) {
         throw new BuildFailure({
           category: "build",
-          summary: `The packaged app held ${KEYS}, the key that signs this project's Android app, for everybody to take, so it was deleted. Add "!.velmo" to electron-builder's "files" and build again.`,
+          summary: `The packaged app held the key that signs an Android app (${key}) for everybody to take, so it was deleted. Add "!**/.velmo/**" to electron-builder's "files" and build again.`,
           forPerson:
             "The packaged app held the key that signs your Android app, for everybody to take, so it was deleted. Ask the agent to leave the key out of it, then try again.",
         });

@@ -19,6 +19,16 @@ export function openPackedApp(output: string): PackedApp | null {
   return null;
 }
 
+/** Everything that a packager left, by its path from `output`, also what lies within an app's archive. */
+export function packedPaths(output: string): string[] {
+  const paths = plainFs.readdirSync(output, { recursive: true, encoding: "utf8" }).map((path) => path.replaceAll("\\", "/"));
+  const archives = paths.filter((path) => path.endsWith(".asar") && isFile(join(output, path)));
+  return [...paths, ...archives.flatMap((path) => pathsIn(readList(join(output, path)).list, path))];
+}
+
+const pathsIn = ({ files = {} }: Entry, folder: string): string[] =>
+  Object.entries(files).flatMap(([name, entry]) => [`${folder}/${name}`, ...pathsIn(entry, `${folder}/${name}`)]);
+
 const isFile = (path: string) => plainFs.statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 
 const onDisk =
@@ -33,10 +43,13 @@ const onDisk =
   };
 
 /** An archive begins with a list of its files, whose contents follow it. */
-function inArchive(archive: string): PackedApp {
+function readList(archive: string): { list: Entry; start: number } {
   const sizes = read(archive, 0, 16);
-  const start = 8 + sizes.readUInt32LE(4);
-  const list: Entry = JSON.parse(read(archive, 16, sizes.readUInt32LE(12)).toString());
+  return { list: JSON.parse(read(archive, 16, sizes.readUInt32LE(12)).toString()), start: 8 + sizes.readUInt32LE(4) };
+}
+
+function inArchive(archive: string): PackedApp {
+  const { list, start } = readList(archive);
   return (path) => {
     const inside = posix.normalize(path);
     if (inside.startsWith("../")) return onDisk(archive)(inside);

@@ -3,6 +3,7 @@ import type { AdminFormatEntry, AdminSettings, FormatChanges, OutputName } from 
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/limits.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import type { AdminStub } from "../foundation/session/admin-api.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
@@ -23,7 +24,7 @@ import {
   TextInput,
   TriangleAlert,
 } from "../ui/index.ts";
-import type { Admin, AdminStub } from "./use-admin.ts";
+import type { Admin } from "./use-admin.ts";
 
 type Candidate = { id: string; title: string; declared?: OutputName };
 type Change = (work: (admin: AdminStub) => PromiseLike<void>) => Promise<void>;

@@ -11,8 +11,9 @@ import { prepareSiteLogo } from "../foundation/look/prepare-site-logo.ts";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { DEFAULT_ACCENT_COLOR } from "../foundation/look/theme.ts";
 import { cacheBustUrl } from "../foundation/server-config.tsx";
+import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { addToast, Button, Notice, TextArea, TextInput } from "../ui/index.ts";
-import { type AdminStub, keepSettings } from "./use-admin.ts";
+import { keepSettings } from "./use-admin.ts";
 import type { Section, TextSections } from "./use-texts.ts";
 
 const ADMIN_ACCENT_PRESETS = [

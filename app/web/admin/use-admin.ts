@@ -1,12 +1,10 @@
-import type { RpcStub } from "capnweb";
-import { useCallback, useEffect, useState } from "react";
-import type { AdminApi, AdminSettings } from "../../../server-api/index.ts";
+import { useCallback, useState } from "react";
+import type { AdminSettings } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
-import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { type AdminStub, useAdminApi } from "../foundation/session/admin-api.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast } from "../ui/index.ts";
-
-export type AdminStub = RpcStub<AdminApi>;
 
 const settingsOf = defineAnswer((admin: AdminStub): PromiseLike<AdminSettings> => admin.getSettings(), {
   what: "admin settings",
@@ -19,35 +17,9 @@ const settingsOf = defineAnswer((admin: AdminStub): PromiseLike<AdminSettings> =
  */
 export function useAdmin() {
   const { authenticatedApi: api, isAdmin } = useAuthenticatedApi();
-  // In a record, since a stub is callable and React would call it.
-  const [opened, setOpened] = useState<{ admin: AdminStub | null }>({ admin: null });
-  const [refused, setRefused] = useState(false);
-  useEffect(() => {
-    if (!isAdmin) return;
-    let left = false;
-    let admin: AdminStub | null = null;
-    async function open() {
-      const got = (await api.getAdminApi()) as AdminStub | null;
-      if (left) return got?.[Symbol.dispose]();
-      admin = got;
-      setRefused(!got);
-      if (got) setOpened({ admin: got });
-    }
-    open().catch((error) => {
-      // The next session opens it anew.
-      if (left || isConnectionError(error)) return;
-      console.error("Failed to load admin settings:", error);
-      setRefused(true);
-    });
-    return () => {
-      left = true;
-      admin?.[Symbol.dispose]();
-    };
-  }, [api, isAdmin]);
-
-  const { admin } = opened;
+  const { admin, failed: unopened } = useAdminApi(isAdmin ? api : null);
   const { value: settings, failed: unread } = useAnswer(settingsOf, admin);
-  const failed = refused || (unread && !settings);
+  const failed = unopened || admin === null || (unread && !settings);
   const reload = useCallback(async () => {
     if (admin) await settingsOf.load(admin, []);
   }, [admin]);

@@ -2,9 +2,10 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { AdminSettings } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { applySiteAccentColor, previewAccentColor } from "../foundation/look/theme.ts";
+import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { defineSetting } from "../foundation/setting.ts";
 import { addToast } from "../ui/index.ts";
-import { type AdminStub, keepSettings } from "./use-admin.ts";
+import { keepSettings } from "./use-admin.ts";
 
 /** What is written first and saved then. */
 type Texts = Pick<AdminSettings, "siteName" | "accentColor" | "banner" | "announcement" | "instanceInstructions">;
@@ -68,7 +69,7 @@ export type Section<Value> = {
 export type TextSections = { [Each in Name]: Section<Texts[Each]> };
 
 /** The texts as the server has them, with what was changed here and isn't saved. */
-export function useTexts(admin: AdminStub | null, settings: Texts = EMPTY): TextSections {
+export function useTexts(admin: AdminStub | null | undefined, settings: Texts = EMPTY): TextSections {
   const [drafts, setDrafts] = useState(unsavedTexts.get);
   const [saving, setSaving] = useState<readonly Name[]>([]);
   useEffect(() => {

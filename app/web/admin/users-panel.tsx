@@ -4,13 +4,13 @@ import { howMany } from "../../common/how-many.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { DEFAULT_PAGE_SIZE } from "../foundation/list.ts";
+import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { useList } from "../foundation/use-list.ts";
 import { Button, Notice, Pager, RefreshCw, Search, Select, Spinner, TextInput } from "../ui/index.ts";
 import { BillingHealth } from "./billing-health.tsx";
 import { planInWords } from "./billing-words.ts";
 import { ChangePlanDialog } from "./change-plan-dialog.tsx";
 import { planChangeMessage } from "./plan-change.ts";
-import type { AdminStub } from "./use-admin.ts";
 import { FILTERS, needsAttention, ORDERS, PAGE_SIZES, type UserFilter, userList } from "./user-list.ts";
 import { UserTable } from "./user-table.tsx";
 

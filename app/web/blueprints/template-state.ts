@@ -1,9 +1,9 @@
 /** How a template stands to the person: whose it is, whether they keep it, and whether it is a favorite. */
-import type { RpcStub } from "capnweb";
-import { useEffect, useState } from "react";
-import type { AdminApi, BlueprintOrigin } from "../../../server-api/index.ts";
+import { useState } from "react";
+import type { BlueprintOrigin } from "../../../server-api/index.ts";
 import { defineAnswer, type Loaded, useAnswer } from "../foundation/answers.ts";
 import { openWorkspace } from "../foundation/open-workspace.ts";
+import { type AdminStub, useAdminApi } from "../foundation/session/admin-api.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { addToast } from "../ui/index.ts";
 
@@ -19,6 +19,11 @@ const pinnedOf = defineAnswer((api: AccountStub, id: string) => api.isBlueprintP
 type Kept = { uploaded: boolean } | null;
 const keptOf = defineAnswer((api: AccountStub, id: string): PromiseLike<Kept> => api.isBlueprintInLibrary(id), {
   what: "library state",
+  freshFor: 0,
+});
+
+const featuredOf = defineAnswer((admin: AdminStub, id: string) => admin.isBlueprintFeatured(id), {
+  what: "admin featured state",
   freshFor: 0,
 });
 
@@ -117,34 +122,16 @@ export type TemplateState = ReturnType<typeof useTemplateState>;
 
 /** Whether this template is featured, for the people who may change that; null for everybody else. */
 export function useFeatured(api: AccountStub | null, id: string) {
-  const [admin, setAdmin] = useState<RpcStub<AdminApi> | null>(null);
-  const [featured, setFeatured] = useState<boolean | null>(null);
+  const { admin } = useAdminApi(api);
+  const featured = useAnswer(featuredOf, admin, id).value ?? null;
   const [busy, setBusy] = useState(false);
-  useEffect(() => {
-    let current = true;
-    let opened: RpcStub<AdminApi> | null = null;
-    async function open(api: AccountStub) {
-      opened = await api.getAdminApi();
-      const state = current && opened ? await opened.isBlueprintFeatured(id) : null;
-      if (!current) return opened?.[Symbol.dispose]();
-      // A stub is callable, and React would call it.
-      setAdmin(() => opened);
-      setFeatured(state);
-    }
-    if (api) open(api).catch((error) => console.error("Failed to load admin featured state:", error));
-    return () => {
-      current = false;
-      opened?.[Symbol.dispose]();
-      setFeatured(null);
-    };
-  }, [api, id]);
 
   async function toggle() {
     if (!admin || featured === null) return;
     setBusy(true);
     try {
       await admin.setBlueprintFeatured(id, !featured);
-      setFeatured(!featured);
+      featuredOf.update([id], () => !featured);
     } catch (error) {
       console.error("Failed to update featured status:", error);
       addToast({ title: `Failed to ${featured ? "unfeature" : "feature"} template`, variant: "error" });

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { holdOpened } from "../foundation/subscriptions.ts";
 import { addToast } from "../ui/index.ts";
 import { AccountPicker } from "./account-picker.tsx";
 import type { ConfiguratorFrame } from "./configurator-session.ts";
@@ -117,23 +118,14 @@ function usePickerPage(api: AccountStub, accountId: string | null, urlPattern: s
   useEffect(() => {
     setShown({ page: null, error: null, number: 0 });
     if (!accountId || !urlPattern) return;
-    let current = true;
-    let page: ConfiguratorFrame | null = null;
-    api.startResourceConfigurator(accountId, urlPattern).then(
-      (answer) => {
-        if (!current) return answer[Symbol.dispose]();
-        page = answer;
-        setShown({ page: answer, error: null, number: ++pages });
-      },
+    return holdOpened(
+      api.startResourceConfigurator(accountId, urlPattern),
+      (page) => setShown({ page, error: null, number: ++pages }),
       (error) => {
         console.error("Failed to start resource configurator:", error);
-        if (current) setShown({ page: null, error: errorMessageOr(error, "Could not start configurator."), number: 0 });
+        setShown({ page: null, error: errorMessageOr(error, "Could not start configurator."), number: 0 });
       },
     );
-    return () => {
-      current = false;
-      page?.[Symbol.dispose]();
-    };
   }, [api, accountId, urlPattern, attempt]);
   return shown;
 }

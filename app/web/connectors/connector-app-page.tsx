@@ -7,6 +7,7 @@ import { useGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
 import { useTheme } from "../foundation/look/theme-provider.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { holdOpened } from "../foundation/subscriptions.ts";
 import { PageHead } from "../studio/page-head.tsx";
 import { Button, Minimize2 } from "../ui/index.ts";
 import { type AppPage, AppSession, type Presented } from "./app-session.ts";
@@ -28,28 +29,21 @@ export function ConnectorAppPage() {
 function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const [shown, setShown] = useState<{ page?: AppPage; number: number; message?: string }>({ number: 0 });
-  useEffect(() => {
-    let current = true;
-    let page: AppPage | null = null;
-    api.getGatekeeperApp(appId).then(
-      (answer) => {
-        if (!current) return answer?.[Symbol.dispose]();
-        page = answer;
-        setShown(({ number }) =>
-          answer ? { page: answer, number: number + 1 } : { number, message: "This app isn’t available on your account." },
-        );
-      },
-      (error) => {
-        if (!current) return;
-        console.error("Failed to load gatekeeper app:", error);
-        setShown(({ number }) => ({ number, message: String(error) }));
-      },
-    );
-    return () => {
-      current = false;
-      page?.[Symbol.dispose]();
-    };
-  }, [api, appId]);
+  useEffect(
+    () =>
+      holdOpened(
+        api.getGatekeeperApp(appId),
+        (page) =>
+          setShown(({ number }) =>
+            page ? { page, number: number + 1 } : { number, message: "This app isn’t available on your account." },
+          ),
+        (error) => {
+          console.error("Failed to load gatekeeper app:", error);
+          setShown(({ number }) => ({ number, message: String(error) }));
+        },
+      ),
+    [api, appId],
+  );
   const { page, number, message } = shown;
   if (page) return <AppFrame key={number} appId={appId} api={api} page={page} onRestart={onRestart} />;
   return (

@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
+import { createListeners } from "../../common/listeners.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 
 export const AVATAR_SIZE = 256;
@@ -34,7 +35,7 @@ export async function prepareAvatarImage(file: Blob): Promise<Uint8Array> {
 const pictures = new Map<string, string | null>();
 const requests = new Map<string, Promise<string | null>>();
 const versions = new Map<string, number>();
-const listeners = new Set<() => void>();
+const { subscribe, tell } = createListeners();
 
 function forget(userId: string) {
   const picture = pictures.get(userId);
@@ -73,13 +74,7 @@ function load(api: AccountStub, userId: string): Promise<string | null> {
 /** The address of a person's picture, null while it loads and for people without one. */
 export function useAvatarUrl(api: AccountStub, userId: string | null | undefined): string | null {
   const [shown, setShown] = useState<string | null>(null);
-  const version = useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    () => versions.get(userId ?? "") ?? 0,
-  );
+  const version = useSyncExternalStore(subscribe, () => versions.get(userId ?? "") ?? 0);
   // A new version is another picture.
   useEffect(() => {
     if (!userId) return setShown(null);
@@ -99,5 +94,5 @@ export function invalidateAvatar(userId: string): void {
   forget(userId);
   requests.delete(userId);
   versions.set(userId, (versions.get(userId) ?? 0) + 1);
-  for (const listener of listeners) listener();
+  tell();
 }

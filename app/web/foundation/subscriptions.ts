@@ -10,14 +10,19 @@ type Subscribed = {
   stop?: () => void;
 };
 
-/** Holds a subscription until the returned function is called; an answer that comes later is released at once. */
-export function holdSubscription({ listener, subscription, stop }: Subscribed, onFailure: (error: unknown) => void): () => void {
+/** Holds what the server opens until the returned function is called; what comes later is released at once. */
+export function holdOpened<Held extends Disposable | null>(
+  opening: PromiseLike<Held>,
+  onOpened: (held: Held) => void,
+  onFailure: (error: unknown) => void,
+): () => void {
   let over = false;
-  let held: Disposable | null = null;
-  (subscription as Promise<Disposable>).then(
+  let held: Held | null = null;
+  opening.then(
     (result) => {
-      if (over) result[Symbol.dispose]();
-      else held = result;
+      if (over) return result?.[Symbol.dispose]();
+      held = result;
+      onOpened(result);
     },
     (error) => {
       // With a lost connection there is a new session soon.
@@ -26,8 +31,16 @@ export function holdSubscription({ listener, subscription, stop }: Subscribed, o
   );
   return () => {
     over = true;
-    stop?.();
     held?.[Symbol.dispose]();
+  };
+}
+
+/** The same for a subscription, with what the server calls. */
+export function holdSubscription({ listener, subscription, stop }: Subscribed, onFailure: (error: unknown) => void): () => void {
+  const release = holdOpened(subscription as Promise<Disposable>, () => {}, onFailure);
+  return () => {
+    stop?.();
+    release();
     listener[Symbol.dispose]();
   };
 }

@@ -12,6 +12,7 @@ import {
   saveReturnTo,
   takeReturnTo,
 } from "../foundation/addresses.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
 import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
@@ -150,6 +151,19 @@ function ToSignIn() {
   return <WaitingScreen />;
 }
 
+const onboarded = defineAnswer(
+  async (api: AccountStub): Promise<boolean> => {
+    try {
+      return await api.isOnboardingCompleted();
+    } catch (error) {
+      console.error("Failed to check onboarding status:", error);
+      // Better in than locked out by a fault of ours.
+      return onboarded.get([]).value ?? true;
+    }
+  },
+  { what: "onboarding status" },
+);
+
 /** A new person is set up first; then the page appears in its frame, or the one they came for. */
 function OnboardingGate({
   authenticatedApi,
@@ -160,31 +174,17 @@ function OnboardingGate({
   connectionLost: boolean;
   path: string;
 }) {
-  const [needed, setNeeded] = useState<boolean | null>(null);
+  const { value: isSetUp } = useAnswer(onboarded, authenticatedApi);
   const { history } = useRouter();
   const asksWhoPays = useServerConfig()?.cloudflareLimitsEnabled === true;
   useEffect(() => {
-    let current = true;
-    authenticatedApi.isOnboardingCompleted().then(
-      (completed) => current && setNeeded(!completed),
-      (error) => {
-        if (!current) return;
-        console.error("Failed to check onboarding status:", error);
-        setNeeded((before) => before ?? false);
-      },
-    );
-    return () => {
-      current = false;
-    };
-  }, [authenticatedApi]);
-  useEffect(() => {
-    const wanted = needed === false && takeReturnTo();
+    const wanted = isSetUp && takeReturnTo();
     if (wanted) history.replace(wanted);
-  }, [needed, history]);
+  }, [isSetUp, history]);
 
   const embed = isAgentsEmbed(path);
-  if (needed === null && !embed) return <WaitingScreen />;
-  if (needed) return <OnboardingSetup onComplete={() => setNeeded(false)} />;
+  if (isSetUp === undefined && !embed) return <WaitingScreen />;
+  if (isSetUp === false) return <OnboardingSetup onComplete={() => onboarded.update([], () => true)} />;
   const alone = embed || (path === "/agent" && isDesktop() && !hasInsetChrome());
   const page: ReactNode = <Outlet />;
   const inFrame = isDesktop() ? (

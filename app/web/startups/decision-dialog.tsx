@@ -2,8 +2,8 @@ import { useState } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
 import { STARTUP_REJECTION_REASON_MAX_LENGTH } from "../../common/startup-registration.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { Button, Dialog, Field, Notice, TextArea } from "../ui/index.ts";
-import type { DeskStub } from "./desk-page.tsx";
 
 export type Decision = "approve" | "reject";
 
@@ -18,7 +18,7 @@ export function RegistrationDecisionDialog({
   onChangedMeanwhile,
   onDecided,
 }: {
-  admin: DeskStub;
+  admin: AdminStub;
   decision: Decision;
   registration: StartupRegistration;
   reason: string;

@@ -1,13 +1,11 @@
 import { Link, useSearch } from "@tanstack/react-router";
-import type { RpcStub } from "capnweb";
-import { type ReactNode, useEffect, useLayoutEffect, useState } from "react";
-import type { AdminApi } from "../../../server-api/index.ts";
+import { type ReactNode, useLayoutEffect, useState } from "react";
 import { EMPTY_FIELDS, PasswordForm } from "../account/account-form.tsx";
 import { loginWithPassword } from "../account/sign-in.ts";
 import { useTask } from "../account/use-task.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { isConnectionError } from "../foundation/errors.ts";
 import { applyStoredThemeMode, applyThemeMode } from "../foundation/look/theme.ts";
+import { useAdminApi } from "../foundation/session/admin-api.ts";
 import { ConnectionLostPill, useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { ServerAway } from "../foundation/session/server-away.tsx";
@@ -17,8 +15,6 @@ import { Button, Notice } from "../ui/index.ts";
 import { RegistrationsDesk } from "./desk.tsx";
 import { Waiting } from "./founders-only.tsx";
 import { HeaderBar } from "./startups-chrome.tsx";
-
-export type DeskStub = RpcStub<AdminApi>;
 
 /** Where the people who run the deployment decide about applications. Another page may show it, in a theme of its own. */
 export function RegistrationsDeskPage() {
@@ -65,35 +61,11 @@ export const DeskHead = ({ children, action }: { children: ReactNode; action?: R
 );
 
 function RegistrationsDeskGate({ api }: { api: AccountStub }) {
-  // In a record, since a stub is callable. The desk stays while a new session brings another object.
-  const [opened, setOpened] = useState<{ admin: DeskStub | null } | null>(null);
-  const [failed, setFailed] = useState(false);
-  useEffect(() => {
-    let left = false;
-    let admin: DeskStub | null = null;
-    async function open() {
-      const got = (await api.getAdminApi()) as DeskStub | null;
-      if (left) return got?.[Symbol.dispose]();
-      admin = got;
-      setFailed(false);
-      setOpened({ admin });
-    }
-    open().catch((error) => {
-      // The next session opens it anew.
-      if (left || isConnectionError(error)) return;
-      console.error("Failed to open the registrations desk:", error);
-      setFailed(true);
-    });
-    return () => {
-      left = true;
-      admin?.[Symbol.dispose]();
-    };
-  }, [api]);
-
+  const { admin, failed } = useAdminApi(api);
   if (failed) return <Notice tone="bad">Could not open registrations. Reload to try again.</Notice>;
-  if (!opened) return <Waiting />;
-  if (!opened.admin) return <DeskHead>Only Velmo admins can review startup registrations.</DeskHead>;
-  return <RegistrationsDesk admin={opened.admin} />;
+  if (admin === undefined) return <Waiting />;
+  if (!admin) return <DeskHead>Only Velmo admins can review startup registrations.</DeskHead>;
+  return <RegistrationsDesk admin={admin} />;
 }
 
 function DeskSignInForm() {

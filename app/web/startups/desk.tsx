@@ -3,6 +3,7 @@ import type { StartupRegistration, StartupRegistrationList, StartupStatus } from
 import { defineAnswer, useAnswer, whenForgotten } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
+import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { useList } from "../foundation/use-list.ts";
 import {
   Button,
@@ -23,7 +24,7 @@ import {
   X,
 } from "../ui/index.ts";
 import { type Decision, RegistrationDecisionDialog } from "./decision-dialog.tsx";
-import { DeskHead, type DeskStub } from "./desk-page.tsx";
+import { DeskHead } from "./desk-page.tsx";
 import { RegistrationDetailsDialog } from "./registration-details.tsx";
 
 const REGISTRATION_STATUS_TABS = { pending: "Pending", approved: "Approved", rejected: "Rejected", all: "All" } as const;
@@ -40,7 +41,7 @@ export const RegistrationBadge = ({ status }: { status: StartupStatus }) => {
 const REGISTRATIONS_PAGE_SIZE = 20;
 
 const registrations = defineAnswer(
-  (admin: DeskStub, tab: StatusTab): PromiseLike<StartupRegistrationList> =>
+  (admin: AdminStub, tab: StatusTab): PromiseLike<StartupRegistrationList> =>
     admin.listStartupRegistrations(tab === "all" ? undefined : tab),
   { what: "registrations", freshFor: 0 },
 );
@@ -74,7 +75,7 @@ export const formatDay = (time: number) =>
   new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
 
 /** Every application, for whoever decides about them. */
-export function RegistrationsDesk({ admin }: { admin: DeskStub }) {
+export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
   const [tab, setTab] = useState<StatusTab>("pending");
   const { value: known, loading, failed, error, reload } = useAnswer(registrations, admin, tab);
   const list = useList(found, known?.registrations ?? NOTHING, REGISTRATIONS_PAGE_SIZE);

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { Button, Dialog, Notice, Pill } from "../ui/index.ts";
 import type { Decision } from "./decision-dialog.tsx";
 import { RegistrationBadge } from "./desk.tsx";
-import type { DeskStub } from "./desk-page.tsx";
 import { STARTUP_STAGE_LABELS, STARTUP_TEAM_SIZE_LABELS } from "./labels.ts";
 import { type Line, Rows } from "./parts.tsx";
 import { Website } from "./program-tab.tsx";
@@ -90,7 +90,7 @@ export function RegistrationDetailsDialog({
   onDecide,
   onChanged,
 }: {
-  admin: DeskStub;
+  admin: AdminStub;
   registration: StartupRegistration;
   before: StartupRegistration | undefined;
   onClose: () => void;

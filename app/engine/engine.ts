@@ -34,6 +34,7 @@ export const MCP_KEYS = [
   "velmo_screenshots",
   "velmo_browser",
   "velmo_mobile",
+  // Velmo's own tools for the phone, such as sending it a file. `velmo_mobile` is the runtime that drives it.
   "ooahz_gczmf",
   "velmo_preview",
   "velmo_build",

@@ -30,7 +30,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
   #services: Services;
   #session: Session;
   #connection: object;
-  /** Of how many workspaces this session was told the outputs. */
+  /** The number of workspaces whose outputs this session was told. */
   #gathered = 0;
 
   constructor(services: Services, session: Session, connection: object) {

@@ -79,7 +79,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     return sessions.start(accountId);
   }
 
-  /** Whoever could read the e-mail owns the address; whoever was signed in before may not be them. */
+  /** Reading the e-mail proves who owns the address. Whoever was signed in before may be somebody else. */
   async function replacePassword(accountId: string, hash: Uint8Array): Promise<string> {
     store.run("update accounts set password = ?, verified = 1 where id = ?", await seal(hash), accountId);
     sessions.endAll(accountId);
@@ -100,7 +100,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return { id, username, name, email, preferredModel, verified: row.verified === 1, onboarded: row.onboarded === 1 };
     },
 
-    /** Whom others mean by a user name or an e-mail address. An address counts once it is known to be the person's own. */
+    /** Finds the account for a user name or an e-mail address. An address counts once it is proved to be the person's own. */
     findByName(name: unknown): string | null {
       const named = find("login_id", fold(name));
       if (named) return named.id;

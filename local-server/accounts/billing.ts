@@ -31,7 +31,10 @@ type Book = {
   payer: string | null;
   /** The order by which the paid plan began. */
   subscription: string | null;
-  /** A plan that counts before the paid one until it ends, which null never does: an administrator's word, or one bought outright. */
+  /**
+   * A plan that counts instead of the paid one until `held_until`, where null means for ever. An administrator gave it, or it was
+   * bought outright.
+   */
   held: string | null;
   held_until: number | null;
   held_as: "manual" | "one_time" | null;
@@ -55,7 +58,7 @@ const DAY = 24 * 60 * 60_000;
 const BOUGHT_FOR = 30 * DAY;
 /** How long people are told of a refund, who may have been away when it happened. */
 const REFUND_TOLD_FOR = 7 * DAY;
-/** The last day that the studio offers has a rest, whatever the time zone. */
+/** Three years, as the studio offers, and two days more, since the last day ends later in some time zones. */
 const LONGEST_HELD = (3 * 366 + 2) * DAY;
 
 export const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);
@@ -101,12 +104,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
   for (const [name, type] of Object.entries(added)) store.addColumn("billing", name, type);
   store.addColumn("billing", "refunded_at", "integer not null default 0");
   const save = (book: Book) => store.replace("billing", book);
-  /** When somebody last stopped paying each month, which holds for the payments that were on their way as well. */
+  /** When somebody last cancelled their monthly payments. A payment that was on its way then renews nothing either. */
   const stopped = new Map<string, number>();
 
   const bookOf = (accountId: string) =>
     brought(accountId, store.get<Book>("select * from billing where account_id = ?", accountId));
-  /** As it is today: what was due since the last look has happened. */
+  /** Brings an account's book up to date with everything that fell due since it was last read. */
   function brought(accountId: string, kept: Book | undefined): Book {
     const now = Date.now();
     const today = dayOf(now);
@@ -172,11 +175,11 @@ export function createBilling({ store, settings, till }: Collaborators) {
       ...(book.plan && isGiven(book) && { beside: { plan: book.plan, renewal: subscribed(book) } }),
     };
   }
-  /** Whoever paid may have been told that it is on its way, and may be elsewhere by now. */
+  /** Keeps the news for later: the person may have left after they read that their payment was on its way. */
   function tellRefund(accountId: string, refund: string) {
     save({ ...bookOf(accountId), refund, refunded_at: Date.now() });
   }
-  /** Counts from what the account is when the payment is here, which may be later than the order. */
+  /** Starts from what the account has when the payment arrives, which may be later than the order. */
   const delivery =
     (accountId: string, label: string, change: (book: Book, paidAt: number) => CheckoutResult): Goods["deliver"] =>
     (paidAt, newer) => {
@@ -217,7 +220,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       book.held === id && book.held_as === "one_time" ? (book.held_until ?? 0) : 0,
     );
 
-  /** What a plan doesn't do for whoever buys it because they have run out. */
+  /** Warns somebody who has run out of tokens if buying this plan won't help them at once. */
   function whatItAdds(book: Book, { id, label, monthlyCredits }: PlanOffer): string {
     const until = hasUntil(book, id);
     const later = until > Date.now() ? ` You have ${label} until ${inWords(until)}: what you pay for now begins then.` : "";

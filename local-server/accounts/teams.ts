@@ -19,7 +19,7 @@ type Team = {
   seats: number;
   renews: number;
   paid_until: number;
-  /** Fewer seats, which count from `next_from` on; that is 0 for none. */
+  /** A lower number of seats that counts from `next_from` on, which is 0 where none is planned. */
   next_seats: number;
   next_from: number;
   /** The account that pays each month. */
@@ -81,7 +81,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   // Where nobody was noted down, the owner pays.
   store.run(`update teams set payer = (select account_id from team_members where team_id = id and role = 'owner')
     where payer is null and renews = 1`);
-  /** When a team last stopped renewing, which holds for the payments that were on their way as well. */
+  /** When a team last stopped renewing. A payment that was on its way then renews nothing either. */
   const stopped = new Map<string, number>();
   /** The pages on which teams are paid for: whose it is, and until when it opens. */
   const billingPages = new Map<string, { teamId: string; accountId: string; expires: number }>();

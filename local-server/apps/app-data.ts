@@ -19,33 +19,33 @@ export type Branch = { workspaceId: string; brimloId: number; chatId: number | n
 type App = Pick<Branch, "workspaceId" | "brimloId">;
 
 const SUBFOLDER = "app";
-/** Beside a chat's data: what it is a copy of. */
+/** Of a chat's data: the accepted data that it was copied from. This file and those below lie next to what the app stored. */
 const COPIED = "copied.json";
 type Copied = { digest: string; state: string };
-/** Beside all data: how its files looked when nobody had entered anything, neither people nor agents, and when no person had. */
+/** How the files looked when nobody had entered anything yet, neither people nor agents; and when no person had. */
 const NOBODYS = "nobodys";
 const NO_PERSONS = "no-persons";
 const MARKS = [NOBODYS, NO_PERSONS] as const;
 type Mark = (typeof MARKS)[number];
 /**
- * Beside data that isn't the accepted, or was set aside: how the data looks beside which it lies, as long as nobody enters anything
- * there. What the app stores by itself is followed.
+ * How the data looked that this is compared with, such as the accepted data for a chat's. It follows what the app stores there by
+ * itself, so that only what was entered makes a difference.
  */
 const OTHER = "other";
-/** Beside data that was set aside: a copy of what took its place then. */
+/** Of data that was set aside: a copy of what took its place then. */
 const THEN = "then";
-/** Beside all data: which it is. */
+/** The data's id. */
 const IDENTITY = "identity.json";
-/** Beside all data: the program that worked on it last. Another may not know what stands there, and do away with it. */
+/** The program that worked on the data last. Another one may misread the data, or delete it. */
 const PROGRAM = "program";
-/** Beside data that was set aside: since when, and by whom. */
+/** Of data that was set aside: when, and by whom. */
 const ABOUT = "about.json";
 type About = { time: number; by: string };
-/** In place of data that was set aside, and held nothing that the accepted data lacked. */
+/** Left where data was set aside and then deleted, because nothing that people entered was there alone. */
 const CLEARED = "cleared";
-/** Beside data that was set aside and holds what the accepted data lacked when it was compared: that stays. */
+/** Of data that was set aside: it holds something that the accepted data lacked when they were compared, so it is kept. */
 const ONLY = "only";
-/** Beside the data of all versions: what takes which place, as soon as the code has that version. */
+/** In the app's folder: which data takes which place as soon as the code has that version. */
 const MOVES = "moves.json";
 type Moves = { version: number; moves: [from: string, to: string][] } & About;
 
@@ -56,11 +56,11 @@ const BEFORE = "before-";
 const NEXT = "next-";
 const LOOK = "look";
 const STEP = "step-";
-/** So many copies of an app's data are kept although all of it stands in the accepted data, too, and fewer where they are large. */
+/** Older copies than so many are deleted if the accepted data holds all that is in them; sooner where they are large. */
 const MOST_KEPT = 12;
 const MOST_KEPT_BYTES = 300 * 1024 * 1024;
 
-/** Who has an app store something: a person, an agent on request, or the app by itself, as it starts or is opened. */
+/** Who makes an app store something: a person, an agent on request, or the app itself, as when it starts or is opened. */
 export type Doer = "person" | "agent" | "app";
 const OTHERS: Record<Doer, Mark[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
 
@@ -77,7 +77,7 @@ function identify(path: string, copyOf?: string): DataIdentity {
   return identity;
 }
 
-/** How the files of data look. Nothing is stored without changing that; what is stored is never read for it. */
+/** Names, sizes and times of the files. They change whenever something is stored, and the content needn't be read. */
 function stateOf(path: string): string {
   const folder = join(path, SUBFOLDER);
   const files = namesIn(folder).flatMap((name) => {
@@ -93,7 +93,7 @@ const sizeOf = (path: string): number =>
     .flatMap((folder) => namesIn(join(path, folder)).map((name) => join(path, folder, name)))
     .reduce((bytes, file) => bytes + (statSync(file, { throwIfNoEntry: false })?.size ?? 0), 0);
 
-/** Whether something was entered there, by anybody or by a person. */
+/** Whether something was entered there: by anybody, or by a person, as the mark says. */
 function isEntered(path: string, mark: Mark): boolean {
   const state = stateOf(path);
   return state !== "" && !says(join(path, mark), state);
@@ -111,18 +111,18 @@ export function createAppData(folder: string) {
   const nameOf = ({ chatId }: Pick<Branch, "chatId">) => (chatId === null ? "accepted" : `chat-${chatId}`);
   const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
   const acceptedOf = (app: App) => folderOf({ ...app, chatId: null });
-  /** All that has an app store something now, and whether a person did something in the same place meanwhile. */
+  /** Everything that may make an app store something right now, and whether a person used the same data meanwhile. */
   const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean }>();
 
-  /** Where it is remembered that data looks like this. */
+  /** The files that note this state as that of the data to compare with. */
   const knowing = (app: App, state: string) =>
     namesIn(rootOf(app)).flatMap((name) => {
       const file = join(rootOf(app), name, OTHER);
       return says(file, state) ? [file] : [];
     });
-  /** By their folders: who reads or opens the databases there, one after the other. */
+  /** For each folder, the last in the queue of those who read or open its databases. */
   const turns = new Map<string, Promise<void>>();
-  /** A program that opens its databases while they are read doesn't come up. Later, both go well together. */
+  /** A program fails to start if its databases are being read at that moment. Once it runs, reading them does no harm. */
   function inTurn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
     const done = (turns.get(path) ?? Promise.resolve()).then(work);
     const free = () => void (turns.get(path) === over && turns.delete(path));
@@ -141,7 +141,7 @@ export function createAppData(folder: string) {
     writeFileSync(join(copy, COPIED), JSON.stringify({ digest, state } satisfies Copied));
     writeFileSync(join(copy, OTHER), state);
     for (const mark of MARKS) setMark(copy, mark);
-    // Pages that show the one before go on with it: they hold nothing that it lacks.
+    // Pages that show the copy before this one go on with the new one, which has everything that they hold.
     if (existsSync(join(own, IDENTITY))) copyFileSync(join(own, IDENTITY), join(copy, IDENTITY));
     else identify(copy, identify(accepted).id);
     rmSync(own, { recursive: true, force: true });
@@ -178,11 +178,11 @@ export function createAppData(folder: string) {
     inTurn(folderOf(branch), () => addedSince(join(rootOf(branch), name, SUBFOLDER), join(folderOf(branch), SUBFOLDER)));
 
   return {
-    /** How the places of an app's data are called in `move`. */
+    /** The names of places in `move`. */
     nameOf,
     keptAs: (version: number) => `${KEPT}${version}`,
     gone: () => GONE + randomUUID(),
-    /** For a copy that is about to take another place. */
+    /** A name for a copy that is about to replace other data. */
     next: () => NEXT + randomUUID(),
     has,
     /** It held nothing of its own, and was cleared away since. */
@@ -244,19 +244,20 @@ export function createAppData(folder: string) {
     async identity(branch: Branch): Promise<DataIdentity> {
       return identify(await this.begin(branch));
     },
-    /** Whether the accepted app was used since the chat's data was copied, in which nobody has entered anything. */
+    /** Whether the chat's data is an outdated copy: the accepted app was used since, and nobody entered anything in the copy. */
     isBehind(branch: Branch): boolean {
       const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
       if (branch.chatId === null || !existsSync(own) || !existsSync(accepted) || isEntered(own, NOBODYS)) return false;
       return readJson<Copied>(join(own, COPIED)).state !== stateOf(accepted);
     },
-    /** Such data is copied anew. The chat's app may not be running. */
+    /** Copies such data anew. The chat's app must not be running. */
     async renew(branch: Branch) {
       if (this.isBehind(branch)) await copyAccepted(branch, folderOf(branch));
     },
     /**
-     * Does what has an app store something, and remembers whether it was entered by a person, or by anybody. `by` knows at the end
-     * whose it may be. Who gives the app nothing, as a page that looks again and again, enters nothing beside others.
+     * Does work that may make an app store something, and remembers whether a person, or anybody, entered it. `by` is asked at
+     * the end who it was. A person's call that passes nothing to the app, as when a page keeps asking for news, counts as no
+     * entry: `isGiven` is false.
      */
     async storing<Result>(
       branch: Branch,
@@ -267,7 +268,7 @@ export function createAppData(folder: string) {
       const isPersons = doer === "person";
       if (isPersons && !isGiven) return work();
       const free = isPersons ? [] : MARKS.filter((mark) => !isEntered(own, mark));
-      // Steps of a chat know what people enter, and nothing else.
+      // Copies of a chat's steps are compared for what people entered, and nothing else.
       const followers = isPersons
         ? []
         : knowing(branch, stateOf(own)).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
@@ -286,13 +287,16 @@ export function createAppData(folder: string) {
         }
       }
     },
-    /** Whether what people entered goes with the chat's data, or with all data of the app. */
+    /** Whether people would lose entries if the chat's data, or with `inAll` all data of the app, were deleted. */
     holdsEntries(branch: Branch, inAll = false): boolean {
       const others = inAll ? ["accepted", ...keptOf(branch).map((version) => `${KEPT}${version}`)] : [];
       return [nameOf(branch), ...others].some((name) => isEntered(join(rootOf(branch), name), NO_PERSONS));
     },
 
-    /** In which of the two something was entered since the chat's data was copied. Neither app may be running. */
+    /**
+     * Whether something was entered in the chat's data, and in the accepted data, since the one was copied from the other. Both
+     * apps must have ended.
+     */
     async changedSides(branch: Branch): Promise<{ own: boolean; accepted: boolean }> {
       const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
       const copied = readJson<Copied>(join(own, COPIED));
@@ -301,9 +305,9 @@ export function createAppData(folder: string) {
       const [mine, theirs] = [await digestOf(own), await digestOf(accepted)];
       return { own: mine !== theirs && mine !== copied.digest, accepted: theirs !== copied.digest };
     },
-    /** What stands for all that is stored there: the same for the same content. */
+    /** A digest of everything that is stored there. */
     digestOf: (app: App, name: string): Promise<string> => digestOf(join(rootOf(app), name)),
-    /** Copies data to another place, while its app works, and answers what stands for it. */
+    /** Copies data to another place, even while its app works, and answers its digest. */
     async copy(app: App, source: string, name: string): Promise<string> {
       const [from, to] = [join(rootOf(app), source), join(rootOf(app), name)];
       const unmarked = MARKS.filter((mark) => !isEntered(from, mark));
@@ -320,7 +324,7 @@ export function createAppData(folder: string) {
       const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
       return (await digestOf(beside)) !== (await lookAtStored(then, join(rootOf(app), LOOK)));
     },
-    /** Keeps how the other place is now, unless it is no longer right at the end, and answers what stands for its content. */
+    /** Keeps a copy of what is in the other place now, unless `isRight` denies it at the end, and answers its digest. */
     async rememberOther(app: App, name: string, other: string, isRight = () => true): Promise<string> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
       const state = stateOf(beside);
@@ -366,7 +370,7 @@ export function createAppData(folder: string) {
       const steps = names.map((name) => ({ name, sequence: Number(name.slice(prefix.length)) }));
       return steps.sort((one, other) => one.sequence - other.sequence);
     },
-    /** The data at this place is about to be a chat's, beside that accepted data. */
+    /** Prepares the data at this place to become a chat's, as if it had been copied from that accepted data. */
     async standsOn(app: App, name: string, accepted: string) {
       const [place, base] = [join(rootOf(app), name), join(rootOf(app), accepted)];
       const copied: Copied = { digest: await digestOf(base), state: stateOf(base) };
@@ -381,9 +385,9 @@ export function createAppData(folder: string) {
     remove: (app: App, name: string) => rmSync(join(rootOf(app), name), { recursive: true, force: true }),
 
     /**
-     * Says which data takes which place with that version of the code. Call it while the version is being written, and then
-     * `finishMoves`, or `forgetMoves` where it wasn't: the server may end at any moment, and code and data stay together. No place
-     * may be taken when its turn comes.
+     * Notes which data takes which place with that version of the code. Call it while the version is being written, then
+     * `finishMoves`, or `forgetMoves` if writing failed: so code and data stay together even if the server ends in between. Each
+     * place must be free when its turn comes.
      */
     move(app: App, version: number, by: string, moves: Moves["moves"]) {
       const file = join(rootOf(app), MOVES);
@@ -400,7 +404,10 @@ export function createAppData(folder: string) {
       await copyFrom(await this.begin(branch), join(copy, SUBFOLDER));
       return copy;
     },
-    /** A place for the copy that an agent's answer may need, and all that an end of the server left there. */
+    /**
+     * The name of the copy that is made before an agent's answer changes data. `leftBefore` finds those that were left when the
+     * server ended.
+     */
     before: ({ chatId }: Pick<Branch, "chatId">, chat: number) => `${BEFORE}${chat}-${nameOf({ chatId })}`,
     leftBefore(): { branch: Branch; chat: number; name: string }[] {
       return namesIn(folder).flatMap((workspaceId) =>
@@ -413,7 +420,10 @@ export function createAppData(folder: string) {
         ),
       );
     },
-    /** What the server's end cut off: trials and copies are over, and `versionOf` knows whether the code of a move came through. */
+    /**
+     * Cleans up after the server ended in the middle of something: removes trials and unfinished copies, and finishes each move
+     * whose code was written, as `versionOf` tells.
+     */
     tidyUp(versionOf: (workspaceId: string) => number) {
       for (const workspaceId of namesIn(folder)) {
         for (const name of namesIn(join(folder, workspaceId))) {

@@ -15,12 +15,10 @@ export const withInserted = (draft: string, text: string) =>
 export function createMessageBox({
   destination,
   draft = "",
-  onDraft = () => {},
 }: {
   /** Where its files go; `say` tells the person about them. */
   destination: (say: (notice: string | null) => void) => Destination;
   draft?: string;
-  onDraft?: (draft: string) => void;
 }) {
   let state: MessageBoxState = { draft, notice: null };
   const { subscribe, tell } = createListeners();
@@ -29,10 +27,7 @@ export function createMessageBox({
     tell();
   }
   const filesGo = destination((notice) => change({ notice }));
-  const write = (edit: (draft: string) => string) => {
-    change({ draft: edit(state.draft) });
-    onDraft(state.draft);
-  };
+  const write = (edit: (draft: string) => string) => change({ draft: edit(state.draft) });
   return {
     get: () => state,
     subscribe,

@@ -1,11 +1,10 @@
 import { useEffect, useState } from "react";
-import { mayBeKept } from "../../common/may-be-kept.ts";
 import type { Destination } from "../chat/attachment-tray.ts";
+import { draftPlace, keepDraft, readDraft } from "../chat/drafts.ts";
 import { createMessage, type Message } from "../chat/message.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { localStore } from "../foundation/storage.ts";
 
 /** The box holds an earlier message, and the person has changed nothing in it. */
 function isAsItWas({ laidAside, get, tray }: Message): boolean {
@@ -14,15 +13,12 @@ function isAsItWas({ laidAside, get, tray }: Message): boolean {
 }
 
 /** A message whose words outlast the page until they are sent. */
-function keptMessage(key: string, destination: Destination): Message {
+function keptMessage(place: string, destination: Destination): Message {
   const message = createMessage(destination);
-  const text = localStore.get(key);
-  if (text) message.set({ draft: { text, tokens: [] } });
+  const left = readDraft(place);
+  if (left) message.set({ draft: { text: left.text, tokens: [] } });
   message.subscribe(() => {
-    const texts = [message.laidAside?.draft.text ?? "", isAsItWas(message) ? "" : message.get().draft.text];
-    const kept = texts.filter((text) => text.trim() && mayBeKept(text));
-    if (kept.length) localStore.set(key, kept.join("\n\n"));
-    else localStore.remove(key);
+    keepDraft(place, [message.laidAside?.draft.text ?? "", isAsItWas(message) ? "" : message.get().draft.text]);
   });
   return message;
 }
@@ -85,7 +81,7 @@ export function useMessageBoxes(
   const [destination] = useState(() => workspaceFiles(getWorkspace, getModel));
   const [boxes] = useState(() => new Map<number | null, Message>());
   const boxOf = (id: number | null) => {
-    const message = boxes.get(id) ?? keptMessage(`velmo:chat-draft:${keptAs}:${id ?? "new"}`, destination);
+    const message = boxes.get(id) ?? keptMessage(draftPlace.chat(keptAs, id ?? "new"), destination);
     boxes.set(id, message);
     return message;
   };

@@ -3,6 +3,7 @@
  * over another's, and holds a lock of that name for as long as it lives: what nobody holds was left by a window that is gone.
  */
 import { isRecord } from "../../../common/is-record.ts";
+import { type Draft, draftPlace, keepDraft } from "../../chat/drafts.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { localStore, tabStore } from "../../foundation/storage.ts";
 import type { TaskPlace } from "./task-place.ts";
@@ -17,8 +18,9 @@ export type Choices = {
   /** As whom a channel runs; missing for none of the person's own agents. */
   agentId?: string;
 };
-/** `files`: the names of those that were attached. `at`: in milliseconds since 1970. */
-export type KeptTask = { text: string; files: string[]; chosen: Choices; at: number };
+export type KeptTask = Draft & { chosen: Choices };
+/** `at`: in milliseconds since 1970. */
+type Stored = KeptTask & { at: number };
 
 const WINDOW_KEY = "velmo:window";
 // The name waits there between two pages alone: a copy of this tab gets another one.
@@ -38,17 +40,16 @@ const holdName = (name: string) =>
     });
   });
 
-const keyOf = (account: string, window = ownWindow) => `velmo:task-in-hand:${account}:${window}`;
-function read(key: string): KeptTask | null {
+const keyOf = (account: string, window = ownWindow) => draftPlace.home(account, window);
+function read(key: string): Stored | null {
   const kept = localStore.read(key);
-  return isRecord(kept) && typeof kept.text === "string" && isRecord(kept.chosen) ? (kept as KeptTask) : null;
+  return isRecord(kept) && typeof kept.text === "string" && isRecord(kept.chosen) ? (kept as Stored) : null;
 }
 
 export const keptTask = (account: string) => read(keyOf(account));
-export function keepTask(account: string, task: KeptTask | null) {
+export function keepTask(account: string, { text, files, chosen }: KeptTask) {
   const key = keyOf(account);
-  if (task) localStore.set(key, JSON.stringify(task));
-  else if (localStore.take(key))
+  if (!keepDraft(key, [text], files, { chosen, at: Date.now() }))
     noteEnd(key).catch((error) => console.warn("A crash now may bring back words that were sent:", error));
 }
 

@@ -3,7 +3,6 @@
  * every page that starts tasks shows it, until it is sent or cleared.
  */
 import { useState, useSyncExternalStore } from "react";
-import { mayBeKept } from "../../../common/may-be-kept.ts";
 import { loadAgentMode } from "../../chat/agent-modes.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessage, ownWords } from "../../chat/message.ts";
@@ -20,9 +19,6 @@ import { readStudioProjects } from "../projects.ts";
 import { type Choices, type KeptTask, keepTask, keptTask, leftTask } from "./kept-task.ts";
 import { createNewWorkspace } from "./new-workspace.ts";
 import { initialTaskPlace } from "./task-place.ts";
-
-/** A page may be gone a moment after the last key. */
-const KEEP_AFTER = 400;
 
 /** Whoever signs in next must not find it. */
 const account = () => getSessionToken()?.split(":")[0] ?? "";
@@ -41,9 +37,8 @@ function begin(kept: KeptTask | null) {
   });
   const message = createMessage(toCloud);
   if (kept) message.set({ draft: { text: kept.text, tokens: [] } });
-  // What was sent or cleared is gone at once.
-  message.subscribe(() => (isUntouched(task) ? keep() : keepSoon()));
-  message.tray.subscribe(keepSoon);
+  message.subscribe(keep);
+  message.tray.subscribe(keep);
   const task = {
     id: crypto.randomUUID(),
     account: account(),
@@ -61,7 +56,7 @@ function begin(kept: KeptTask | null) {
     /** For what follows from something else than the person's choice. */
     fit(choice: Partial<Choices>) {
       task.chosen = { ...task.chosen, ...choice };
-      keepSoon();
+      keep();
       tellWatchers();
     },
   };
@@ -158,22 +153,13 @@ export function setInTask(isThere: boolean) {
   if (isThere) keep();
 }
 
-let timer: ReturnType<typeof setTimeout> | undefined;
-function keepSoon() {
-  timer ??= setTimeout(keep, KEEP_AFTER);
-}
-/** The words outlast their page, also in the middle of being sent; what nobody should find on a disk doesn't. */
+/** The words outlast their page, also in the middle of being sent. */
 function keep() {
-  clearTimeout(timer);
-  timer = undefined;
   if (!inHand) return;
-  const { message, chosen } = inHand;
+  const { account, message, chosen } = inHand;
   const text = ownWords(message).text.replaceAll(LOGO_SPACER, "");
-  const files = namesInTray(message.tray);
-  const isKept = !isInTask && (text.trim() || files.length) && mayBeKept(text);
-  keepTask(inHand.account, isKept ? { text, files, chosen, at: Date.now() } : null);
+  keepTask(account, isInTask ? { text: "", files: [], chosen } : { text, files: namesInTray(message.tray), chosen });
 }
-globalThis.window?.addEventListener("pagehide", keep);
 
 let runsHere = false;
 const watchers = new Set<() => void>();

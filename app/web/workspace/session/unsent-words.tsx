@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import * as Y from "yjs";
+import { draftPlace, readDraft } from "../../chat/drafts.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { localStore } from "../../foundation/storage.ts";
@@ -9,7 +10,7 @@ import { unsavedFiles } from "../code/shared-code.ts";
 
 /** What somebody wrote in a workspace and nobody saved: begun messages, and its code. */
 function unsentWords(keptAs: string): string {
-  const messages = localStore.keys(`velmo:chat-draft:${keptAs}:`).map((key) => localStore.get(key) ?? "");
+  const messages = localStore.keys(draftPlace.chat(keptAs, "")).map((place) => readDraft(place)?.text ?? "");
   const files = unsavedFiles(keptAs);
   // Without the files, all that is left are the letters.
   const waiting = files.length ? [] : outboxOf(keptAs).waiting();

@@ -1,0 +1,33 @@
+import { expect, test, vi } from "vitest";
+
+const storage = () => {
+  const values = new Map<string, string>();
+  return {
+    getItem: (key: string) => values.get(key) ?? null,
+    setItem: (key: string, value: string) => void values.set(key, value),
+    removeItem: (key: string) => void values.delete(key),
+  };
+};
+
+test("a message that an earlier version left in a task is there, names its lost files once, and ends when it is sent", async () => {
+  const localStorage = storage();
+  const open = async () => {
+    vi.stubGlobal("window", Object.assign(new EventTarget(), { localStorage, sessionStorage: storage() }));
+    vi.resetModules();
+    const { messageBoxOf, readingPlaceOf } = await import("./left-behind.ts");
+    return { box: messageBoxOf("ses_1"), other: messageBoxOf("ses_2"), place: readingPlaceOf("ses_1") };
+  };
+  const place = { turn: "a", offset: 3 };
+  const left = { ses_1: { draft: "Half a thought", files: ["list.txt"], place, at: 1 }, ses_2: { draft: "Another", at: 2 } };
+  localStorage.setItem("velmo:local-task-left", JSON.stringify(left));
+  const notice = "Attached files are not kept. Add them again: list.txt";
+  expect((await open()).box.get()).toEqual({ draft: "Half a thought", notice });
+  const next = await open();
+  expect([next.box.get(), next.other.get().draft, next.place]).toEqual([
+    { draft: "Half a thought", notice: null },
+    "Another",
+    place,
+  ]);
+  next.box.write(() => "");
+  expect((await open()).box.get().draft).toBe("");
+});

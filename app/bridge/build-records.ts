@@ -87,6 +87,8 @@ export type BuildState = {
   checks?: { ok: boolean; what: string }[];
   /** What the build changed or found that people should know. */
   warnings?: string[];
+  /** What is behind them, for the agent. */
+  reasons?: string[];
   error?: BuildError | null;
   phoneTest?: PhoneTest | null;
   autoBuild?: AutoBuild;

@@ -71,7 +71,8 @@ export type BuildWork = {
   services: BuildServices;
   /** Says what is done now. */
   begin: (step: string) => void;
-  warn: (text: string) => void;
+  /** In people's words; the reasons are for the agent alone. */
+  warn: (text: string, reasons?: string[]) => void;
   log: (line: string) => void;
 };
 

@@ -12,14 +12,14 @@ function describeArtifact({ file, bytes, package: id, versionName, versionCode, 
 
 /** What the agent is told of a build. */
 export function describeBuild(build: BuildSnapshot): string {
-  const { status, step, target, app, artifacts = [], checks = [], warnings = [], error, phoneTest } = build;
+  const { status, step, target, app, artifacts = [], checks = [], warnings = [], reasons = [], error, phoneTest } = build;
   const lines = [status === "building" ? `status: building (${step})` : `status: ${status}`];
   if (target) lines.push(`project: ${target.label}${app ? ` -- ${app.name} ${app.version}` : ""}`);
   lines.push(...artifacts.map(describeArtifact));
   lines.push(...checks.map(({ ok, what }) => `${ok ? "ok" : "PROBLEM"}: ${what}`));
   if (phoneTest && !phoneTest.ran) lines.push(`phone: ${phoneTest.detail}`);
   if (phoneTest && "crash" in phoneTest && phoneTest.crash) lines.push("--- crash log ---", phoneTest.crash);
-  lines.push(...warnings.map((warning) => `note: ${warning}`));
+  lines.push(...warnings.map((warning) => `note: ${warning}`), ...reasons.map((reason) => `reason: ${reason}`));
   if (error) {
     lines.push(`failed at: ${error.stage} (${error.category}) - ${error.summary}`);
     if (error.retryable) lines.push(retryableAdvice(error.category));

@@ -93,6 +93,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       artifacts: [],
       checks: [],
       warnings: [],
+      reasons: [],
       retries: [],
     });
     const result = await this.#make(kind, request, signal).catch((error: Error) => {
@@ -140,7 +141,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       signal.throwIfAborted();
       this.set({ step });
     };
-    const warn = (text: string) => this.set({ warnings: [...this.state.warnings!, text] });
+    const warn = (text: string, reasons: string[] = []) =>
+      this.set({ warnings: [...this.state.warnings!, text], reasons: [...this.state.reasons!, ...reasons] });
     const env = { ...services.env(), ...LOCALE };
     const log = (line: string) => this.#log(line);
     const prepared = await prepare({

@@ -2,6 +2,7 @@ import { chmodSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } f
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../../workspace/project/fixture.ts";
+import { describeBuild } from "../describe.ts";
 import { servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 
@@ -78,32 +79,28 @@ test("a desktop app is packaged with its pages, never with the apps before it, w
   ]);
 });
 
-test("an app that shows an empty window, or holds the project's signing key, is not handed over", async () => {
-  const blank = notes('win.loadURL("http://localhost:5173")');
-  expect(await blank.build.start({ kind: "desktop" })).toMatchObject({
+test("an app without its page, or with a signing key in it, is not handed over", async () => {
+  // The page is there, and the packager left it out.
+  const without = notes('win.loadFile("dist/index.html")', { packs: "page.html" });
+  expect(await without.build.start({ kind: "desktop" })).toMatchObject({
     status: "failed",
     error: {
       stage: "checking the desktop app",
       category: "build",
       summary: expect.stringMatching(
-        /^The packaged app would not show its own page, so it was deleted: the packaged app would load/,
+        /^The packaged app would not show its own page, so it was deleted: the window loads dist\/index.html, which is not in/,
       ),
-      excerpt: expect.stringContaining("\n  fix: load the dev server only when !app.isPackaged"),
+      excerpt: expect.stringContaining("\n  fix: make the build script write that page"),
     },
   });
-  expect(existsSync(join(blank.dir, "dist/desktop"))).toBe(false);
-  // The page is there, and the packager left it out.
-  const without = notes('win.loadFile("dist/index.html")', { packs: "page.html" });
-  expect(await without.build.start({ kind: "desktop" })).toMatchObject({
-    error: { summary: expect.stringContaining("the window loads dist/index.html, which is not in the package") },
-  });
-  const routed = notes('win.loadFile("dist/index.html")', { "src/main.jsx": "<BrowserRouter>" });
-  expect(await routed.build.start({ kind: "desktop" })).toMatchObject({
+  expect(existsSync(join(without.dir, "dist/desktop"))).toBe(false);
+  // What only may be wrong is told, to each in their words.
+  const served = await notes('win.loadURL("http://localhost:5173")').build.start({ kind: "desktop" });
+  expect(served).toMatchObject({
     status: "succeeded",
-    warnings: [
-      expect.stringMatching(/^If the app’s window stays empty, this may be why: src\/main\.jsx routes by the page's path/),
-    ],
+    warnings: ["Look at its window once: it may load its page from a server that runs only while you develop."],
   });
+  expect(describeBuild(served)).toContain("reason: the packaged app may load http://localhost:5173: if that is");
 
   // The mobile app beside it is a project of its own.
   const keys = { ".velmo/keys/upload.p12": "key", "mobile/.velmo/keys/upload.p12": "key" };

@@ -25,6 +25,11 @@ const system = SYSTEMS[process.platform] ?? { flag: "--linux", name: "Linux" };
 /** What people install or share, among all that a packager leaves. */
 const SHIPPABLE = /\.(?:dmg|zip|pkg|exe|msi|appx|msix|AppImage|deb|rpm|snap|tar\.gz|apk|aab)$/i;
 
+/** A page of the app's own, by its path from the app's package.json. */
+const PACKED_PAGE = /\/resources\/app(?:\.asar)?\/((?!node_modules\/).*\.html)$/i;
+const MAY_NEED_SERVER = "Look at its window once: it may load its page from a server that runs only while you develop.";
+const MAY_BE_EMPTY = "Look at its window once: it may stay empty, or show another page than the app’s own.";
+
 export const desktopBuild: KindOfBuild = {
   hint: "A desktop build needs an Electron app (electron in package.json) in this folder.",
   reason: (appName) => `To package ${appName} as a desktop app.`,
@@ -108,8 +113,11 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
             "The packaged app held the key that signs your Android app, for everybody to take, so it was deleted. Ask the agent to leave the key out of it, then try again.",
         });
       }
-      for (const { problem, fix } of checkApp(dir, output))
-        warn(`If the app’s window stays empty, this may be why: ${problem}. To change that, ${fix}.`);
+      const doubts = checkApp(dir, output);
+      if (doubts.length) {
+        const reasons = doubts.map(({ problem, fix }) => `${problem}; to change that, ${fix}`);
+        warn(doubts.some(({ isServer }) => isServer) ? MAY_NEED_SERVER : MAY_BE_EMPTY, reasons);
+      }
       const made = readdirSync(output).filter((name) => !/^\.|^builder-.*\.ya?ml$/.test(name));
       for (const name of made) await moveTo(join(target, name), join(output, name));
       const shippable = made.filter((name) => SHIPPABLE.test(name));
@@ -125,8 +133,9 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
 /** Answers what may be wrong with a packaged app; fails with what is. */
 function checkApp(dir: string, output: string): DesktopProblem[] {
   const app = openPackedApp(output);
-  const found = app ? desktopAppProblems(dir, app) : [];
-  const problems = found.filter(({ isDoubt }) => !isDoubt);
+  const pages = packedPaths(output).flatMap((path) => PACKED_PAGE.exec(path)?.[1] ?? []);
+  const found = app ? desktopAppProblems(dir, app, pages) : [];
+  const problems = found.filter(({ isProven }) => isProven);
   if (!problems.length) return found;
   throw new BuildFailure({
     category: "build",

@@ -48,6 +48,35 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
     return values.length === 1 ? values[0]! : UNKNOWN;
   };
 
+  /** What a condition comes to in the packaged app; null when the text doesn't settle it. */
+  function truthOf(node: Node): boolean | null {
+    const parts = childrenOf(node);
+    if (node.name === "MemberExpression") return /(?:^|\.)app\.isPackaged$/.test(textOf(node)) || null;
+    if (node.name === "ParenthesizedExpression") return truthOf(parts[1]!);
+    if (node.name === "UnaryExpression" && textOf(parts[0]!) === "!") {
+      const truth = truthOf(parts[1]!);
+      return truth === null ? null : !truth;
+    }
+    if (node.name === "BinaryExpression" && textOf(parts[1]!) === "&&") {
+      return [parts[0]!, parts[2]!].some((part) => truthOf(part) === false) ? false : null;
+    }
+    const value = node.name === "VariableName" ? names.get(textOf(node)) : null;
+    return value && value.to < node.from ? truthOf(value) : null;
+  }
+
+  /** Whether it stands in a branch that only runs during development. */
+  function isSkipped(node: Node): boolean {
+    const { parent } = node;
+    if (!parent) return false;
+    const isIf = parent.name === "IfStatement";
+    if (isIf || parent.name === "ConditionalExpression") {
+      const parts = childrenOf(parent);
+      const truth = truthOf(parts[isIf ? 1 : 0]!);
+      if (truth !== null && parts[truth ? 4 : 2]?.from === node.from) return true;
+    }
+    return isSkipped(parent);
+  }
+
   /** Every value that it may have in the packaged app. */
   function valuesOf(node: Node): string[] {
     const parts = childrenOf(node);
@@ -76,12 +105,10 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
       case "TemplateString":
         return [fromTemplate(node, parts)];
       case "ConditionalExpression":
-        return [parts[2]!, parts[4]!].flatMap(valuesOf);
+        return [parts[2]!, parts[4]!].filter((branch) => !isSkipped(branch)).flatMap(valuesOf);
       case "BinaryExpression": {
         const [left, operator, right] = parts;
-        // Nobody sets variables for a packaged app.
-        if (operator?.name === "LogicOp")
-          return (/^process\.env\b/.test(textOf(left!)) ? [right!] : [left!, right!]).flatMap(valuesOf);
+        if (operator?.name === "LogicOp") return [left!, right!].flatMap(valuesOf);
         return [textOf(operator!) === "+" ? settled(left!) + settled(right!) : UNKNOWN];
       }
     }
@@ -98,7 +125,8 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
     return text + source.slice(at, node.to - 1);
   }
 
-  const loaded = calls.flatMap(({ method, argument }) =>
+  const packaged = calls.filter(({ argument }) => !isSkipped(argument));
+  const loaded = packaged.flatMap(({ method, argument }) =>
     valuesOf(argument).map((text): Loaded => {
       const isFile = method === "loadFile" || /^file:/i.test(text) || (text === UNKNOWN && textOf(argument).includes("file:"));
       return isFile ? { page: pageOf(text, appDir) } : { address: text === UNKNOWN ? null : text };

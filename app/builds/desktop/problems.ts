@@ -4,29 +4,23 @@ import { join, posix, relative, sep } from "node:path";
 import { readText } from "../../common/read-text.ts";
 import { PRODUCTION_SERVER, VELMO_APP_ID } from "../../flavor.ts";
 import { readBuilderSettings } from "./builder-settings.ts";
-import { readMainProcess } from "./main-process.ts";
+import { type MainProcess, readMainProcess } from "./main-process.ts";
 import type { PackedApp } from "./packed-app.ts";
 
 export type DesktopProblem = {
   problem: string;
   fix: string;
-  /** The app may be sound all the same. */
-  isDoubt?: true;
+  /** The finished package settles it. Anything else is only told: the app may be sound. */
+  isProven?: true;
+  /** It may load its page from a development server. */
+  isServer?: true;
 };
 
-const LOOPBACK = /^https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?![\w.-])/i;
+const LOOPBACK = /\bhttps?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?![\w.-])[^\s"'`)]*/i;
 const VELMO = new RegExp(
   `^(?:https?://(?:[\\w-]+\\.)*${new URL(PRODUCTION_SERVER).hostname.replaceAll(".", "\\.")}(?![\\w.-])|velmo://)`,
   "i",
 );
-/** The main process knows a packaged run. */
-const PACKAGED_CHECK = /\bisPackaged\b|\belectron-is-dev\b/;
-/** Nobody sets NODE_ENV for a packaged app, and here its absence means development. */
-const DEV_BY_DEFAULT =
-  /NODE_ENV\s*!==?\s*["'`]production["'`]|["'`]production["'`]\s*!==?\s*process\.env\.NODE_ENV|NODE_ENV\s*(?:\|\||\?\?)\s*["'`]development["'`]/;
-/** The app answers its windows by itself, or starts a program that may. */
-const SERVES = /\.listen\s*\(|\b(?:spawn|fork|execFile)\s*\(/;
-const OWN_PROTOCOL = /\bprotocol\.(?:handle|register(?:File|Buffer|String|Stream|Http)Protocol|interceptFileProtocol)\b/;
 const PATH_ROUTER = /\b(?:BrowserRouter|createBrowserRouter|createWebHistory)\b/;
 /** Another one is there for such a case. */
 const OTHER_ROUTER =
@@ -35,15 +29,15 @@ const OTHER_ROUTER =
 /** Stands for the folder of the app's package.json, wherever the app will lie. */
 const ROOT = "/app";
 
-/** Only what the finished package settles is a problem. `dir` is the project that it was made of. */
-export function desktopAppProblems(dir: string, app: PackedApp): DesktopProblem[] {
+/** What speaks against a packaged app. `dir` is the project that it was made of, `pages` are all that the package holds. */
+export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly string[]): DesktopProblem[] {
   const problems: DesktopProblem[] = [];
-  const add = (problem: string, fix: string, isDoubt = false) =>
-    void problems.push({ problem, fix, ...(isDoubt && { isDoubt }) });
+  const add = (problem: string, fix: string, more: Partial<DesktopProblem> = {}) => void problems.push({ problem, fix, ...more });
   if (readBuilderSettings(dir).appId === VELMO_APP_ID) {
     add(
       `its appId is Velmo's own (${VELMO_APP_ID}), so macOS opens Velmo instead of it`,
       "give it an appId of its own, com.velmo.<app name in lowercase letters>",
+      { isProven: true },
     );
   }
   const { main: named } = JSON.parse(app("package.json") ?? "{}") as { main?: unknown };
@@ -53,72 +47,73 @@ export function desktopAppProblems(dir: string, app: PackedApp): DesktopProblem[
     add(
       `package.json's main (${main}) is not in the package`,
       `point main at the Electron main-process file, make the build script write it there, and have electron-builder's "files" take it in`,
+      { isProven: true },
     );
     return problems;
   }
 
-  const mainDir = posix.dirname(posix.join(ROOT, mainFile));
-  const { code, loaded } = readMainProcess(app(mainFile)!, { appDir: ROOT, mainDir });
-  const whole = [code, ...modulesOf(code, mainFile, app)].join("\n");
-  const addresses = loaded.flatMap((one) => ("address" in one && one.address) || []);
-  const pages = new Set(loaded.flatMap((one) => ("page" in one && one.page ? posix.relative(ROOT, one.page) : [])));
-  const isDevServer = (address: string) => LOOPBACK.test(address) && !SERVES.test(whole);
-  const isMissing = (page: string) => app(page) === null;
-  /** Something else that it loads may be what people see. */
-  const showsMore = loaded.some((one) => {
-    if ("address" in one) return !one.address || !isDevServer(one.address);
-    return !one.page || !isMissing(posix.relative(ROOT, one.page));
-  });
-  const isDevByDefault = DEV_BY_DEFAULT.test(code);
-  const choosesWhenPackaged = PACKAGED_CHECK.test(whole) || (code.includes("NODE_ENV") && !isDevByDefault);
+  const scripts = readScripts(mainFile, app);
+  const loaded = scripts.flatMap((script) => script.loaded);
+  const addresses = loaded.flatMap((one) => ("address" in one ? [one.address] : []));
+  const shown = loaded.flatMap((one) => ("page" in one ? [one.page && posix.relative(ROOT, one.page)] : []));
+  const missing = new Set(shown.filter((page) => page !== null && app(page) === null));
 
-  const product = addresses.find((address) => VELMO.test(address));
+  const product = addresses.find((address) => address && VELMO.test(address));
   if (product) {
     add(`the main process loads ${product}, which is Velmo, not this app`, "load the app's own built page with win.loadFile");
   }
-  const server = addresses.find(isDevServer);
-  if (server && !choosesWhenPackaged) {
+  // An address that is put together at run time may be any that the text names.
+  const texts = addresses.includes(null) ? scripts.map(({ code }) => code) : addresses;
+  const server = texts.flatMap((text) => LOOPBACK.exec(text!)?.[0] ?? [])[0];
+  if (server) {
     add(
-      `the packaged app would load ${server}, a development server: on the user's computer nothing runs there (a white window) or another app does`,
+      `the packaged app may load ${server}: if that is a development server, nothing runs there on the user's computer (a white window) or another app does`,
       "load the dev server only when !app.isPackaged, and win.loadFile(path.join(__dirname, 'dist', 'index.html')) otherwise",
-      showsMore && !isDevByDefault,
+      { isServer: true },
     );
   }
-  for (const page of [...pages].filter(isMissing)) {
+  // Whatever else it loads may be what people see, and beside the package others may put a page.
+  const isProven = !addresses.length && shown.every((page) => missing.has(page) && !page!.startsWith("../"));
+  for (const page of missing) {
     add(
       `the window loads ${page}, which is not in the package`,
       `make the build script write that page (vite build writes dist/index.html), and have electron-builder's "files" take it in (for example "dist/**/*"; build/, its folder for icons, stays out)`,
-      showsMore && choosesWhenPackaged,
+      isProven ? { isProven } : {},
     );
-    pages.delete(page);
   }
-  if (OWN_PROTOCOL.test(whole)) return problems;
-  // Where the app decides on its page at run time, that is the usual one.
-  if (!pages.size && loaded.some((one) => "page" in one && !one.page)) pages.add("dist/index.html");
-  for (const page of pages) {
-    const [asset] = rootAbsoluteAssets(app(page) ?? "");
+  // Where the app decides on its page at run time, it may be any.
+  for (const page of new Set(shown.includes(null) ? pages : shown)) {
+    const [asset] = rootAbsoluteAssets(app(page!) ?? "");
     if (!asset) continue;
     add(
       `${page} loads ${asset} from the root of the disk, not from the app (a white window)`,
       "build with relative addresses: base: './' in vite.config",
     );
   }
-  const router = pages.size ? pathRouter(dir) : null;
+  const router = shown.length > missing.size ? pathRouter(dir) : null;
   if (router) {
     add(
       `${router} routes by the page's path, which in the packaged app is the file's path on disk, so perhaps no route matches (a blank window)`,
       "use HashRouter / createHashRouter (Vue: createWebHashHistory) instead",
-      true,
     );
   }
   return problems;
 }
 
-/** The texts of the app's own files that the main file names. */
-function modulesOf(code: string, mainFile: string, app: PackedApp): string[] {
-  const named = [...code.matchAll(/["'](\.{1,2}\/[^"'\n]+)["']/g)].map(([, name]) => posix.join(posix.dirname(mainFile), name!));
-  const files = named.flatMap((path) => ["", ".js", ".cjs", ".mjs", "/index.js"].map((ending) => path + ending));
-  return files.flatMap((file) => (/\.[cm]?js$/.test(file) && app(file)) || []);
+/** The main file, and the app's own scripts that it leads to. */
+function readScripts(mainFile: string, app: PackedApp): MainProcess[] {
+  const files = new Set([posix.normalize(mainFile)]);
+  // Those found on the way are read in their turn.
+  return Array.from(files.values(), (file) => {
+    const folder = posix.dirname(file);
+    const script = readMainProcess(app(file)!, { appDir: ROOT, mainDir: posix.join(ROOT, folder) });
+    for (const [, name] of script.code.matchAll(/["'](\.{1,2}\/[^"'\n]+)["']/g)) {
+      const paths = ["", ".js", ".cjs", ".mjs", "/index.js"].map((ending) => posix.join(folder, name + ending));
+      const found = paths.find((path) => /\.[cm]?js$/.test(path) && app(path) !== null);
+      if (found) files.add(found);
+    }
+    return script;
+  });
 }
 
 const slashed = (path: string) => path.split(sep).join("/");

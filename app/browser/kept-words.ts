@@ -46,9 +46,9 @@ export function createKeptWords(file: { load: () => Kept[] | null; save: (kept: 
   const openers = new Map<WebContents, WebContents>();
   /** The load of each page, which all of its frames share. */
   const loads = new WeakMap<WebContents, string>();
-  /** What has no place any more on the page that it was written on. */
+  /** Words whose field was not found again on their page. */
   const homeless = new Set<string>();
-  /** What pages still tell of, and nobody wants any more. */
+  /** Words that the person is done with, though pages still report them. */
   const done = new Set<string>();
   const nameOf = ({ document, id }: Kept) => `${document} ${id}`;
   const openerOf = ({ document }: Kept) => openers.get(pages.get(document)!);

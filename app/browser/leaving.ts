@@ -15,7 +15,7 @@ export const guardOf = (page: WebContents) => guards.get(page);
 export function guardLeaving(page: WebContents, askPerson: Ask) {
   let isClosing = false;
   let other: Ask | null = null;
-  /** Who presses "Reload" again meanwhile is asked once. */
+  /** Pressing "Reload" again while the question is open doesn't ask twice. */
   let answer: Promise<boolean> | null = null;
   function ask() {
     answer ??= (other ?? askPerson)().finally(() => {

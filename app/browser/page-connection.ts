@@ -1,4 +1,7 @@
-/** The DevTools connection to a tab's page. It is there from the page's beginning, so that what Velmo runs beside the page's scripts comes before them, and the page's own dialogs are known of. */
+/**
+ * The DevTools connection to a tab's page. It opens with the page, so that Velmo's page scripts run before the page's own, and no
+ * dialog is missed.
+ */
 
 import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
@@ -36,7 +39,7 @@ export const TAKEN_OVER =
 export class Disturbed extends Error {}
 /** What `agent/page/element.js` does that moves the caret or changes a field. */
 const MOVES = new Set(["focus", "mark", "set", "choose", "paste"]);
-/** What was begun is ended all the same. */
+/** Whether the command presses, types or edits something. Letting go doesn't count, so that a press never stays down. */
 function isInput(method: string, params: object = {}): boolean {
   const { type = "", arguments: given } = params as { type?: string; arguments?: { value?: string }[] };
   return method.startsWith("Input.") ? !/Released|keyUp/.test(type) : MOVES.has(given?.[0]?.value ?? "");

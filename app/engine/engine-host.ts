@@ -88,7 +88,7 @@ export function createEngineHost(collaborators: Collaborators) {
     const made = { over: new AbortController(), kill: new AbortController(), token: null, port: null, engine: null, closers: [] };
     const ready = Promise.resolve().then(() => start(run, window, ended));
     const run: Run = Object.assign(made, {
-      // What broke off at the end of the engine's process says less than why it was ended.
+      // If the run was ended on purpose, that reason says more than the error that followed.
       ready: ready.catch((error) => Promise.reject(made.over.signal.aborted ? made.over.signal.reason : error)),
     });
     run.ready.catch(() => {

@@ -1,4 +1,7 @@
-/** What an action of the agent has in hand, and what all of them keep to: nothing is done past the person, or on a page that changed. */
+/**
+ * What all presses and edits of the agent share. None happens without the person where they have a say, or on a page that has
+ * changed.
+ */
 import { setTimeout as pause } from "node:timers/promises";
 import type { QuestionView } from "../../bridge/records.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
@@ -95,7 +98,7 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
   tab.isSending = sends;
 }
 
-/** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
+/** Sends input that the page may react to. If it opens a dialog, the answer is held up, but the input has arrived. */
 export async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
   let isOver = false;
   let disturbed: unknown = null;
@@ -122,7 +125,7 @@ export async function pressKey(tab: Acting, { key, code, vk, text: produced, mod
   await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
 }
 
-/** What an action may add to: tabs, windows, files, and questions for one. */
+/** What is there before the agent acts, to tell afterwards what it opened or saved. */
 export const whatIsThere = async ({ tabs, id, connection, page }: Pick<Acting, "tabs" | "id" | "connection" | "page">) => ({
   lost: await tabs.lost(id),
   tabs: new Set(tabs.list().map(({ id }) => id)),

@@ -8,9 +8,9 @@ import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
 /** A page with more elements is a long one. */
 const LONG = 10_000;
 const AT_ONCE = 100;
-/** Whoever has to look at more of them gets the whole at once sooner. */
+/** Beyond this number, reading the whole page is faster. */
 const MOST = 10_000;
-/** More of them than are told: some turn out to say something else. */
+/** More than are reported, since some turn out not to match. */
 const MOST_PLACES = 60;
 
 /** What may be acted on: Chromium tells what each of them really is. */
@@ -20,7 +20,7 @@ type IsEnough = (nodes: readonly AxNode[]) => boolean;
 /** What of a page is wanted: its beginning, up to where that is enough, or the places that may match some words. */
 export type Part = { isEnough: IsEnough; interactiveOnly: boolean } | { query: string };
 
-/** How many read a page now: whoever ends its description takes it from all of them. */
+/** How many are reading each page now: ending the page's description ends it for all of them. */
 const readers = new WeakMap<PageConnection, number>();
 const described = new WeakSet<PageConnection>();
 
@@ -118,10 +118,10 @@ async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: IsE
     const found = await Promise.all(now.map((id) => page.send("Accessibility.getChildAXNodes", { id, frameId }, session)));
     for (const { nodes } of found) {
       for (const child of (nodes as AxNode[]).toReversed()) {
-        // Of a child that nobody is told of, its own children are named as well.
+        // Chromium lists the children of an ignored child as well, so a node may come twice.
         if (known.has(child.nodeId)) continue;
         known.set(child.nodeId, child);
-        // What a run of text consists of is told by nobody.
+        // The pieces of a run of text aren't needed.
         if (child.childIds?.length && child.role?.value !== "StaticText") open.push(child.nodeId);
       }
     }

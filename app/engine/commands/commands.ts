@@ -40,7 +40,7 @@ export type CommandRun = {
 /** Settings that would change what a plain command means, and whatever belongs to the application. */
 const NOT_FOR_COMMANDS =
   /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
-/** A build server that works for several tasks could not end with one of them. */
+/** A build server that several tasks share could not be ended with one of them. */
 const OWN_BUILDS = "-Dorg.gradle.daemon=false";
 const MOST_KEPT = 4_000_000;
 const SHOW_EVERY = 250;

@@ -31,7 +31,7 @@ export function createChangingTools(access: ServerAccess) {
 
   const putBack = createPutBack(backups);
   const queue = createKeyedQueue();
-  /** Changes of one file follow each other, so that several edits that the agent makes at once all count. */
+  /** Changes of one file are made one after the other, so that none is lost when the agent makes several at once. */
   const inTurn = (at: Target, work: () => Promise<ToolAnswer>) => queue(`${at.host.id} ${at.file}`, work);
 
   /** The file's text, null when there is none, or the answer that stands in the way. */

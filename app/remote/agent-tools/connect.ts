@@ -158,7 +158,7 @@ export function createConnect(access: Collaborators) {
 
     const name = freeName(textArg(args.name).trim() || alias || host);
     const said = readRole(args.role);
-    // What asks more counts until the server was looked at.
+    // Until the server was looked at, the stricter role counts.
     const role = { role: said ?? ("production" as const), ...(!said && { roleUnsaid: true as const }) };
     const folder = textArg(args.project_folder).trim() || null;
     const candidate = {

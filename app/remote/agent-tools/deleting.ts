@@ -120,7 +120,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
 
     const decided = { ...about, decision: "allowed", decidedBy: asks ? "user" : "open" };
     const record = ({ backupId }: Copy, more: object) => report({ ...decided, backupId, ...(folder && { folder }), ...more });
-    /** Whatever went all the same can be taken back from the same line. */
+    /** If something was deleted all the same, its line in the history can bring it back. */
     const failed = (error: string, [gone]: Copy[]) => {
       if (gone) record(gone, { error });
       else report({ ...decided, error });

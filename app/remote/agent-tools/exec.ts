@@ -46,7 +46,7 @@ const UNNAMED = /[*?\]}](?=['"\s;|&)]|$)|\bxargs\b/;
 const mayShowSettings = (command: string) =>
   command.split(/[\s'"=]+/).some((word) => textKind(word) === "configuration") || (PRINTS.test(command) && UNNAMED.test(command));
 
-/** Masked before it is cut, since half a secret is none that anybody recognises. */
+/** Masked before it is cut: half a secret would not be recognised. */
 function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string) => string): string {
   const parts = [
     stdout && `--- stdout ---\n${clipText(mask(stdout))}`,
@@ -98,7 +98,7 @@ export function createExec(access: StagedAccess) {
       const { reason } = decision;
       decidedBy = "user";
       const yes = (await ask({ kind: "command", host, cwd: cwd ?? "", command, reason })) === "yes";
-      // Nobody waits any more for what a late yes would start.
+      // If the call was stopped meanwhile, a late yes starts nothing.
       if (!yes || callStopped()) {
         report({ ...about, decision: "refused", decidedBy, reason });
         return fail(`The user did not allow this command on ${host.name}. Do not retry it; carry on without it or ask them.`);
@@ -122,12 +122,12 @@ export function createExec(access: StagedAccess) {
         );
       }
       step = activity.exec({ host, command, cwd, timeoutMs, mask });
-      // The copy is no repository, and one further up is none of its business.
+      // The copy is no repository, and Git must not find one in a folder above it.
       const above = found.site === "copy" && found.workspace && dirname(found.workspace);
       const lines = [
         NO_INPUT,
         above && `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}`,
-        // What nobody was asked about, a hook doesn't add to.
+        // A command that the person wasn't asked about must not run a hook.
         isGuarded(host) && decidedBy !== "user" && NO_HOOKS,
         command,
       ];

@@ -20,7 +20,7 @@ type Options = {
   what: string;
   /** How long an answer is good for a page that opens later, in ms. Without it, for as long as the session. */
   freshFor?: number;
-  /** The same for whoever is signed in, so that it outlives a sign-out. */
+  /** The answer doesn't depend on who is signed in, so it is kept across a sign-out. */
   everybodys?: boolean;
 };
 

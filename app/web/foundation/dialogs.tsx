@@ -14,7 +14,7 @@ export type ConfirmRequest = {
   title: string;
   message: string;
   confirmLabel: string;
-  /** It costs money, in place of something that is lost. */
+  /** The person is asked because it costs money, not because something is lost. */
   pays?: boolean;
   /** What goes can come back as easily. */
   comesBack?: boolean;

@@ -1,6 +1,6 @@
 import { RpcTarget } from "capnweb";
 
-/** Keeps the items that there were until the first whole list of a new session is in. */
+/** Keeps the old items until a new session has sent its first whole list. */
 export class ItemsListener<Item extends { id: number }> extends RpcTarget {
   #items = new Map<number, Item>();
   #ready = false;

@@ -1,6 +1,6 @@
 /** How a list is searched, filtered, sorted and cut into pages, whatever stands in it. */
 
-/** Of each filter the choice; one without a choice, or with "all", lets everything through. */
+/** The choice for each filter. Without one, or with "all", a filter lets everything through. */
 export type Chosen<Filter extends string> = { readonly [Name in Filter]?: string };
 type Compare<Item> = (a: Item, b: Item) => number;
 

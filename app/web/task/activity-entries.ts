@@ -7,7 +7,7 @@ import { getDesktopBridge } from "../foundation/desktop.ts";
 /** The shell's activity feed, when this shell has one. */
 export const getActivityBridge = (): VelmoDesktop["activity"] | null => getDesktopBridge()?.activity ?? null;
 
-/** What belongs to no task is shown with every task; an error of that kind only when it came `since` the page listens. */
+/** Entries without a task are shown in every task; errors among them only if they came after `since`. */
 export function entryBelongsTo(entry: ActivityEntry, taskId: string | null, since: number): boolean {
   if (!taskId || entry.sessionId === taskId) return true;
   if (entry.sessionId) return false;

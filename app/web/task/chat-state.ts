@@ -121,7 +121,7 @@ export function reduceEngineEvent(state: LocalChatState, taskId: string, event: 
   }
 }
 
-/** Before a new request: an answer that has no end by now will never have one. */
+/** Called before a new request: an answer that hasn't ended by now never will. */
 export function withoutUnfinished(messages: Messages): Messages {
   const at = messages.findLastIndex(({ info }) => info.role === "assistant");
   const held = messages[at];
@@ -129,7 +129,7 @@ export function withoutUnfinished(messages: Messages): Messages {
   return messages.with(at, { ...held, info: { ...held.info, brokenOff: true } });
 }
 
-/** A chat whose end was read first, made whole: the end stays as it was followed meanwhile. */
+/** Puts the beginning before a chat whose end was read first. The end stays, since it was kept up to date meanwhile. */
 export function withEarlier(whole: Messages, end: Messages): Messages {
   const known = new Set(end.map(({ info }) => info.id));
   const from = whole.findIndex(({ info }) => known.has(info.id));
@@ -154,7 +154,7 @@ function withInfo(messages: Messages, info: MessageInfo): Messages {
   return [...messages, { info, parts: [] }].sort(byTime);
 }
 
-/** Changes the parts of one message. A message whose parts are known before itself waits with them for its own record. */
+/** Changes the parts of one message. Parts that arrive before their message are kept until its record comes. */
 function withParts(messages: Messages, id: unknown, change: (parts: EnginePart[]) => EnginePart[]): Messages {
   const at = positionOf(messages, id);
   const held = messages[at];

@@ -55,9 +55,9 @@ export type TaskChat = ReturnType<typeof createLocalTask>;
 const LOADING: LocalTaskView = { phase: { kind: "loading" }, session: null, chat: EMPTY_CHAT, whole: false };
 const listOf = <Item>(answer: unknown): Item[] => (Array.isArray(answer) ? answer : []);
 
-/** So many messages of a chat's end are read first: they are on screen before the engine has given a long chat whole. */
+/** The latest messages are read first, so that they are on screen while the engine still reads the rest of a long chat. */
 const MESSAGES_AT_FIRST = 60;
-/** What the agent has not read yet is among so many at the end. */
+/** Messages that the agent hasn't read yet are among the last so many. */
 const LATEST = 30;
 
 /**

@@ -6,7 +6,7 @@ const account = () => getSessionToken()?.split(":")[0];
 let newest: AccountStub | null = null;
 const waiting: (() => void)[] = [];
 
-/** For whoever holds the session: each time it is another one. */
+/** Called by whoever holds the session, each time there is a new one. */
 export function setSession(api: AccountStub | null) {
   newest = api;
   for (const goOn of waiting.splice(0)) goOn();

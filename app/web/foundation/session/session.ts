@@ -45,7 +45,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
   let root: RootStub | null = null;
   let held: { api: AccountStub; token: string } | null = null;
   let generation = 0;
-  /** Signed out here, and perhaps not yet on the server. */
+  /** Tokens that are signed out here, and perhaps not yet on the server. */
   const toEnd = new Set<string>();
 
   function change(next: SessionState) {

@@ -59,7 +59,7 @@ function readAddress(address: string): URL | null {
   const url = URL.canParse(address) ? new URL(address) : null;
   return url && /^https?:$/.test(url.protocol) ? url : null;
 }
-/** What an address and its site have in common, whatever their case and a "www." say. */
+/** The form in which addresses are compared: in small letters and without "www.". */
 const siteKey = (address: string) => readAddress(address)?.hostname.replace(/^www\./, "") ?? "";
 const siteLabel = (address: string) => siteKey(address).split(".", 1)[0] ?? "";
 const oncePerAddress = (offers: readonly SiteOffer[]) => [...new Map(offers.map((offer) => [offer.url, offer])).values()];

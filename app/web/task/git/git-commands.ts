@@ -71,7 +71,7 @@ export async function askAndCommit(place: GitPlace) {
   if (await runGitAction(place, { type: "git:commit", message }, "Commit")) unused.delete(place.sessionId);
 }
 
-/** When the last push ended that was told of, by its folder: several may have waited. */
+/** For each folder, when the last push ended that the person was told of. */
 const told = new Map<string, number>();
 
 /** Tells how a push ended that had waited for the connection: nobody pressed anything for it. */

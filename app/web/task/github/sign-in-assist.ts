@@ -112,7 +112,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     /** The person says something to the agent. */
     async said(text: string, place: Pick<Place, "repoOnGitHub">) {
       const isUnderWay = card?.phase === "starting" || card?.phase === "code";
-      // They may have thought better of what just failed, or not: it waits for a word of theirs, until the next message at most.
+      // They may not want any more what just failed, so it isn't repeated unasked. The next message drops it.
       const mayWait = isUnderWay || (card?.phase === "done" && nudge === "by itself");
       nudge = nudge && mayWait ? "on request" : undefined;
       if (card && !isUnderWay && !retry && !nudge) show(null);

@@ -56,7 +56,7 @@ function TextButton({ onPress, children }: { onPress: () => void; children: stri
   );
 }
 
-/** More lines than these are folded to the first of them: a pasted log is no reading matter. */
+/** Longer messages are folded to their first lines: nobody reads a pasted log. */
 const MOST_LINES = 24;
 const LINES_SHOWN = 8;
 /** A line of so many characters takes several on screen. */

@@ -105,7 +105,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
     const text = event.clipboardData.getData("text/plain");
     if (pasted.length) void tray.addFiles(pasted);
     else if (text.length > MUCH_TEXT) {
-      // The browser puts it in line by line, for which the page would stand still.
+      // The browser would put it in line by line, and the page would freeze.
       const { selectionStart, selectionEnd } = textBox.current!;
       textBox.current!.setRangeText(text.replace(/\r\n?/g, "\n"), selectionStart, selectionEnd, "end");
       textBox.current!.dispatchEvent(new Event("input", { bubbles: true }));

@@ -24,7 +24,7 @@ type Props = {
   onOpenChange: ((path: string) => void) | null;
 };
 
-/** A group at work doesn't say yet that it did what is still open, or what the person may refuse. */
+/** While a group is at work, it doesn't claim to have done what is still running or may be refused. */
 function workingSummary({ parts, outcomes, summary }: ToolsBlock, isAsked: boolean): string {
   const done = parts.filter((_, index) => outcomes[index] !== "running");
   if (done.length) return summarizeToolGroup(done);

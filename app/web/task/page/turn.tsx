@@ -43,13 +43,13 @@ export type ReplyControls = {
 /** What can be done with replies. It changes with the clock, so only the bars under the replies read it. */
 export const ReplyContext = createContext<ReplyControls | null>(null);
 
-/** So many blocks stand in an element of their own: a word that streams into a turn of hundreds lays out and compares only these. */
+/** Blocks are drawn in groups of this size. When a word streams into a turn of hundreds, only its group is laid out anew. */
 const BLOCKS_TOGETHER = 30;
 
 /** What the person asked, and what came of it. */
 export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; view: TranscriptView }) {
   return (
-    // Out of sight it is not drawn, which a long chat needs; its padding is room for what reaches over the text's edge.
+    // Not drawn while out of sight, so that long chats stay fast. The padding leaves room for what sticks out beside the text.
     <article
       data-turn={turn.key}
       className="group/turn -mx-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]"

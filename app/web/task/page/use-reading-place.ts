@@ -4,7 +4,7 @@ import { leaveReadingPlace, type ReadingPlace } from "./left-behind.ts";
 const turnsIn = (scroller: HTMLElement) => scroller.querySelectorAll<HTMLElement>("[data-turn]");
 const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
 
-/** So long a chat may take to find its heights. */
+/** For so many frames the heights in a chat that was just opened may still change. */
 const FRAMES = 30;
 
 function placeIn(scroller: HTMLElement): ReadingPlace | null {
@@ -56,7 +56,7 @@ export function useReadingPlace({
       return turn ? topOf(turn) - topOf(element) - place.offset : 0;
     };
     let frame = 0;
-    // What comes into sight is drawn only then, and takes another height than was thought.
+    // A turn is drawn only when it comes into sight, and its height then differs from the estimate.
     const settle = (left: number, steady: number) => {
       const by = missing();
       element.scrollTop += by;

@@ -8,7 +8,7 @@ import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-ta
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { useSignsOfWork } from "../panel/signs.ts";
 
-/** A window that is narrower keeps to what the person opened. */
+/** In a narrower window the panel opens only when the person opens it. */
 const ROOM_TO_OPEN = 1_100;
 
 type Task = { id: string; folder: string | null; busy: boolean; state: WorkspaceSnapshot | null };
@@ -29,7 +29,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     setOpen(true);
   }, []);
   useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
-    // What is there already when the person comes is no work of the agent.
+    // If the agent isn't working, this was there before.
     if (!busy || innerWidth < ROOM_TO_OPEN || workbench?.open) return;
     const tab = opener.on(sign, open);
     if (tab) openOn(tab, sign);

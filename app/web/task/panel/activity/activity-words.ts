@@ -126,7 +126,7 @@ function commandEnd(entry: CommandEntry): string[] {
   return entry.error ? [`could not run: ${entry.error}`] : [exitText(entry), duration];
 }
 
-/** So much of an output's end holds its last lines. */
+/** The last lines are looked for in so many characters at the output's end. */
 const TAIL_READ = 20_000;
 
 /** The last 3 lines of what a command printed. */

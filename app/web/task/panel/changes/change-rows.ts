@@ -19,7 +19,10 @@ export type ChangeRow = {
   from?: string;
   /** It may be somebody else's change. */
   shared?: boolean;
-  /** It changed after the task's turn, while a program that this had left still ran; with `shared`, only then. */
+  /**
+   * It changed after the task's turn, while a program that the task had started was still running. With `shared`, it changed only
+   * then.
+   */
   whileRunning?: boolean;
   /** An undo left it as somebody had saved it. */
   kept?: boolean;

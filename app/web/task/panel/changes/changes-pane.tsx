@@ -14,7 +14,7 @@ import { useNextFile } from "./use-next-file.ts";
 import { useTaskChanges } from "./use-task-changes.ts";
 import { KeptFile, Line, WaysBack } from "./ways-back.tsx";
 
-/** Of the files that a notice speaks of, so many are named. */
+/** The most files that a notice names. */
 const MOST_NAMED = 8;
 
 const NOTHING = { decisions: [], lost: [], branch: undefined, committed: false };

@@ -2,7 +2,7 @@ import { type CSSProperties, memo, useMemo, useState } from "react";
 import { type PatchRow, parsePatchText } from "../../../../common/patch-text.ts";
 import { Button } from "../../../ui/index.ts";
 
-/** So many lines are drawn at once, and so much of one line: a generated file must not hold up the page. */
+/** The most lines drawn at once, and the most of one line: a generated file must not freeze the page. */
 const LINES_AT_ONCE = 500;
 const LINE_LENGTH = 2_000;
 

@@ -63,7 +63,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     await read({ failed: failed !== null });
     setBusy(false);
   }
-  /** Shows what a putting back left as it was, and gives the failure of the whole. */
+  /** Lists the files that could not be put back. Answers the error if the whole call failed. */
   function told(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
     if (!answer.ok) return answer.error;
     // What somebody saved since is kept, and the list says so.

@@ -12,11 +12,11 @@ const CHECK_EVERY = 5_000;
 
 /** Shows the application only once the person's e-mail address is confirmed: by code, by link, or somewhere else. */
 export function EmailVerificationGate({ children }: { children: ReactNode }) {
-  const { authenticatedApi, logout } = useAuthenticatedApi();
+  const { authenticatedApi, currentUser, userFailed, logout } = useAuthenticatedApi();
+  const email = currentUser?.email ?? null;
   const { login } = useSessionAuth();
   const stub = useRpcStub();
   const [verified, setVerified] = useState<boolean | null>(null);
-  const [email, setEmail] = useState<string | null>(null);
   const [code, setCode] = useState("");
   const task = useTask();
 
@@ -43,29 +43,15 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
   }, []);
 
   useEffect(() => {
-    let current = true;
-    Promise.all([authenticatedApi.isEmailVerified(), authenticatedApi.whoami()]).then(
-      ([answer, user]) => {
-        if (!current) return;
-        setVerified((before) => before || answer);
-        setEmail(user.email);
-      },
-      // Better in than locked out by a fault of ours.
-      () => current && setVerified(true),
-    );
-    return () => {
-      current = false;
-    };
-  }, [authenticatedApi]);
-
-  useEffect(() => {
-    if (verified !== false) return;
+    if (verified) return;
     let current = true;
     const check = () =>
       authenticatedApi.isEmailVerified().then(
-        (answer) => current && answer && setVerified(true),
-        () => {},
+        (answer) => current && setVerified(answer),
+        // Better in than locked out by a fault of ours.
+        () => current && setVerified((before) => before ?? true),
       );
+    void check();
     const timer = setInterval(check, CHECK_EVERY);
     window.addEventListener("focus", check);
     document.addEventListener("visibilitychange", check);
@@ -77,7 +63,8 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
     };
   }, [authenticatedApi, verified]);
 
-  if (verified) return children;
+  // Without an address nobody could enter their code.
+  if (verified || (userFailed && !currentUser)) return children;
   if (verified === null) return <WaitingScreen>Checking account…</WaitingScreen>;
 
   const ready = email !== null && isWholeCode(code) && !task.busy;

@@ -61,7 +61,7 @@ export type PhoneTest =
 /** What became of the builds that nobody asked for, in the task that made the app. */
 export type AutoBuild = {
   attempts: number;
-  /** So many times the agent was asked to mend the project. */
+  /** How many times the agent was asked to mend the project. */
   fixes: number;
   /** The agent mends it now; the end of its turn builds again. */
   awaitingFix: boolean;

@@ -18,5 +18,5 @@ export function isThisComputerAppUrl(address: unknown): address is string {
 
 export const isTabId = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,64}$/.test(value);
 
-/** So many paths fit into one request about a task's changes. More of them go in several, one after the other. */
+/** The most paths in one request about a task's changes. More go in several requests, one after the other. */
 export const MOST_PATHS = 500;

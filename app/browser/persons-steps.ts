@@ -8,7 +8,7 @@ async function agrees(window: BaseWindow, message: string, detail: string, butto
   return response === 1;
 }
 
-/** The question of every browser before a page is loaded anew that came after a form was sent. */
+/** What every browser asks before it reloads a page that answered a form. */
 export const askToRepeat = (window: BaseWindow) =>
   agrees(
     window,

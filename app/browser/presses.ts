@@ -25,7 +25,7 @@ export function followPresses(page: WebContents) {
   });
 }
 
-/** Sends input of the agent's, which is not the person's. */
+/** Sends input for the agent, so that it doesn't count as the person's. */
 export async function asAgent<Result>(page: WebContents, send: () => Promise<Result>): Promise<Result> {
   const given = pages.get(page);
   if (given) given.underWay++;

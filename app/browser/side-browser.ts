@@ -21,7 +21,7 @@ export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   list: () => (TabState & { shown: boolean })[];
   /** How many windows of their own the pages have open, such as for signing in. */
   windows: () => number;
-  /** What the reading tools look into; null for a tab without a page. `visit` is another number with each document. */
+  /** What the reading tools look into; null for a tab without a page. `visit` changes with each document. */
   inspect: (id: string) => { contents: WebContents; console: ConsoleEntry[]; network: NetworkEntry[]; visit: number } | null;
   /** Says in the tab that the agent works there, until `rest`. */
   markDriving: (id: string) => void;

@@ -124,7 +124,7 @@ export function createBrowserTabs(
     return tab;
   }
 
-  /** `first` is where a page is on its way to that another one opened. */
+  /** `first` is the address that a page is loading which another page opened. */
   function follow(id: string, tab: Tab, first: string) {
     const page = tab.view.webContents;
     page.setWindowOpenHandler(({ url, disposition }) => {

@@ -13,7 +13,7 @@ let typed: string[] = [];
 let long = hideHeld([]);
 let all = hideHeld([]);
 
-/** Some pages tell of each key: the beginning of a secret that says much of it. */
+/** Some pages log each key press, so the beginning of a secret is hidden as well once it is more than half of it. */
 const isBeginning = (word: string) => typed.some((known) => word.length > known.length / 2 && known.startsWith(word));
 
 function hear(text: string) {

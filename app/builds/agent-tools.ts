@@ -14,7 +14,7 @@ import type { ProjectBuild } from "./project-build.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildRequest, BuildSnapshot } from "./types.ts";
 
-/** A build is answered for before people wonder; it goes on by itself. */
+/** The agent gets an answer after this time at the latest; the build goes on. */
 const ANSWER_WITHIN = 480_000;
 const DEFAULT_LINES = 120;
 const MAX_LINES = 600;

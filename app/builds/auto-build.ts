@@ -52,7 +52,7 @@ export function createAutoBuild(collaborators: Collaborators) {
   const attempts = new Map<string, Map<string, Attempts>>();
   /** The questions and builds of each task that are under way. */
   const underWay = new Map<string, { question: AbortController; build: ProjectBuild | null }>();
-  /** The person's latest messages: whether anything of each was heard yet. */
+  /** For the person's latest messages, whether the engine has reported anything of them yet. */
   const messages = new Map<string, boolean>();
 
   function folderOf(dir: string): Folder {

@@ -81,12 +81,12 @@ export type PreparedBuild = {
   /** Where the steps run, when that isn't the project's folder. */
   buildDir?: string;
   env: NodeJS.ProcessEnv;
-  /** For the steps that run Gradle, and nobody else. */
+  /** Only for the steps that run Gradle. */
   signingEnv: Record<string, string>;
   secrets: string[];
   /** Folders that the project builds pages into or packs, where earlier results may lie. */
   packedFolders?: string[];
-  /** Once every step is done. Not sound: a check failed that counts. */
+  /** Called after the last step. `isSound` is false when a check failed that counts. */
   collect: () => Promise<{
     artifacts: BuildArtifact[];
     checks: NonNullable<BuildSnapshot["checks"]>;

@@ -32,7 +32,7 @@ type Collaborators = {
   events: WindowEvents;
 };
 
-/** So often in a minute is the studio's page loaded again when its process has gone. */
+/** How often in a minute the studio's page is loaded again after its process has crashed. */
 const MOST_LOSSES = 3;
 
 /** Makes the window and its home view, and finds "the" window for callers that have none. */

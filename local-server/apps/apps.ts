@@ -19,7 +19,7 @@ import { type Caller, createRunningApps } from "./running-apps.ts";
 import { digestOf, type ServerSide, serverModules, serverSide } from "./server-modules.ts";
 
 const TRIAL_LIMIT = 120_000;
-/** So long after it was given something, an app may still store it. */
+/** For how long an app may still store what it was given. */
 const LATE_MS = 2_000;
 
 type Collaborators = {

@@ -27,7 +27,7 @@ type Moves = [from: string, to: string][];
 type Written = { branch: Branch; before: string; isTold?: true };
 type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
 
-/** So many texts are named that would be set aside. */
+/** The most texts that a question names of those that would be set aside. */
 const MOST_TOLD = 4;
 
 export type Entries = ReturnType<typeof createEntries>;

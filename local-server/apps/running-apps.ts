@@ -30,12 +30,15 @@ type Collaborators = {
 };
 
 const IDLE_MS = 20_000;
-/** So often it is looked whether a call still goes on: longer than one may wait for a person's word. */
+/**
+ * How often an idle app is checked for calls that still go on. Together that is longer than a call may wait for a person's
+ * answer.
+ */
 const MOST_LOOKS = 45;
 const PATIENCE_MS = 5_000;
-/** So long visitors wait for it. */
+/** The same for visitors. */
 const LONG_PATIENCE_MS = 30_000;
-/** The workspace's next call often comes at once: for so long a visitor lets it come, and not for ever. */
+/** How long a visitor waits after a call of the workspace, since the next one often follows at once. */
 const TURN_MS = 1_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */

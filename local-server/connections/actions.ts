@@ -109,7 +109,7 @@ export function createActions(store: Store, chats: Chats) {
     tell(workspaceId, record);
   }
 
-  /** Takes the wish out of the line first, so that it is done once however often somebody agrees. */
+  /** Takes the wish off the list first, so that it is done once even if somebody agrees twice. */
   async function approve(workspaceId: string, id: unknown, { id: personId, name }: Person) {
     const key = keyOf(workspaceId, id);
     const wish = waiting.get(key);

@@ -145,7 +145,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
     }
   }
 
-  /** Whether a question is one no more since the person allowed another of its kind for good. */
+  /** Whether a question is settled because the person allowed another one of its kind for good. */
   const isAllowedNow = async ({ event }: Shown, permission: string) =>
     event.properties.permission === permission && (await judge(await callOf(event))).is === "allowed";
 

@@ -50,7 +50,7 @@ const VARIABLE = /^\$(?:([A-Za-z_]\w*|[\d?#$!@*-])|\{#?([A-Za-z_]\w*)((?::?[-+]|
 const SUM = /^\$\(\([\d\s+*/%-]+\)\)$/;
 /** Outside of quotes these mean more than themselves to some shells, or may. */
 const UNPLAIN = /[$`(){}[\]!]|(?:^|[=:])~/;
-/** The parser takes seconds for more commands within each other than anybody writes. */
+/** The parser takes seconds for commands that are nested more deeply than this, which nobody writes. */
 const MOST_WITHIN = 1_000;
 /** After a command's name the parser passes over it when it is left open. */
 const BRACKET = /(?:[ \t]|\\\n)*\(/y;

@@ -54,7 +54,7 @@ export type Collaborators = {
 
 /** Where a command runs; a folder of null is where the account lands. */
 export type Place = { host: ServerRecord; workspace: string | null; cwd: string | null } & InStaging;
-/** Set in the site that a staging copy protects: "live" is what the copy has none of its own of. */
+/** Set in a site that has a staging copy: "live" for files that are never copied. */
 type InStaging = { site?: "copy" | "live" };
 export type Target = InStaging & {
   host: ServerRecord;

@@ -17,7 +17,7 @@ const KEYS_AT_ONCE = 5;
 /** After a third sign-in that failed, such a server turns the whole computer away for a while, the right password included. */
 const MOST_REFUSALS = 2;
 const MOST_PASSPHRASES = 3;
-/** So long the agent does not put a question again that the person turned down. */
+/** For how long the agent doesn't repeat a question that the person turned down. */
 const DECLINE_MS = 60_000;
 const GONE = "That server is no longer in the list.";
 

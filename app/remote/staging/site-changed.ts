@@ -26,8 +26,8 @@ type Given = {
 const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
 
 /**
- * The site that is changed; null when it is none. "any": a copy can't take the change, since it concerns more than one site, or what
- * the copy has none of its own of, or nobody can tell what. Then the person decides.
+ * The site that is changed; null when it is none. "any": a copy can't take the change, since it concerns more than one site, or
+ * files that are never copied, or can't be told. Then the person decides.
  */
 export async function siteChanged(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | null> {
   const { known, copy, isLive, realPath } = given;

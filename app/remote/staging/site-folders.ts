@@ -23,7 +23,7 @@ export function mapIntoStage(file: string, liveDir: string, stageDir: string): s
 export const copyAround = (file: string): string | undefined => /\/\.velmo\/staging\/([^/]+)\/site(?:\/|$)/.exec(file)?.[1];
 export const isInSomeCopy = (file: string): boolean => copyAround(file) !== undefined;
 
-/** What a copy has none of its own of, from the top of the site: a change there is one of the live site. */
+/** Whether a path of the site is never copied, such as its uploads: a change there changes the live site. */
 export const isNeverCopied = (rel: string): boolean =>
   /^(?:wp-content\/(?:uploads|cache|upgrade)|node_modules)(?:\/|$)/.test(rel) ||
   /(?:^|\/)(?:(?:\.git|storage\/(?:framework|logs)|var\/(?:cache|log))(?:\/|$)|(?:wp-config|bootstrap\/cache\/config)\.php$)/.test(

@@ -101,7 +101,7 @@ export function PendingChanges({ overseer, chatId, changes, working, onDecided }
   );
 }
 
-/** Takes back what was proposed from an answer on; nothing where nothing is. */
+/** Takes back what was proposed from an answer on. Not shown where nothing was. */
 export function DiscardFrom({
   controls,
   sequence,

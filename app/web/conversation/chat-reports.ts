@@ -35,7 +35,7 @@ function lastOf(chats: ChatMetadata[]): number | null {
 
 type Given = { store: ChatStore; version: number; chatId: number | null; onReport: (reports: ChatReports) => void };
 
-/** Tells the page beside the chats what it follows of them, whenever that is another thing. */
+/** Tells the page beside the chats what it follows of them, whenever that changes. */
 export function useReports({ store, version, chatId, onReport }: Given) {
   const told = useRef("");
   useEffect(() => {

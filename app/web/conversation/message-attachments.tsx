@@ -5,7 +5,7 @@ import { Button, Dialog, FileText } from "../ui/index.ts";
 
 const FEW = 8;
 
-/** An address for bytes that are held, until they are another thing's. */
+/** The address of a picture that is held in memory; null for any other file. */
 function usePicture({ mimeType, content }: ChatAttachment): string | null {
   const url = useMemo(
     () =>

@@ -13,7 +13,7 @@ import type { EngineSession } from "./engine-records.ts";
 export type LocalTask = Pick<EngineSession, "id" | "directory" | "title" | "time">;
 export type ListedTask = LocalTask & { pinned: boolean };
 
-/** So many are remembered, and every favorite. */
+/** How many are remembered beside the favorites. */
 export const MAX_LOCAL_TASKS = 50;
 const TASKS_KEY = "velmo:local-tasks";
 const PINS_KEY = "velmo:local-task-pins";

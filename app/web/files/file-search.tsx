@@ -7,11 +7,11 @@ type SearchReply = Awaited<ReturnType<NonNullable<FilesBridge["search"]>>>;
 type Found =
   Exclude<SearchReply, { ok: true }> | (Omit<Extract<SearchReply, { ok: true }>, "next"> & { looked?: number; over: boolean });
 type Shown = Extract<Found, { ok: true }>;
-/** So many are shown; whoever gets more has to say more. */
+/** The most that are shown: beyond that, the search has to be narrowed. */
 const MOST_MATCHES = 200;
 
 const PART = "Nothing found in the part of this folder that was looked through.";
-/** So much must be typed before a search begins. */
+/** How many characters must be typed before a search begins. */
 export const SHORTEST_SEARCH = 2;
 
 function joined(all: Shown, answer: Extract<SearchReply, { ok: true }>): Shown {

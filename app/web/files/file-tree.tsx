@@ -4,7 +4,7 @@ import { treeRows } from "./tree-rows.ts";
 import type { FolderTree } from "./use-folder-tree.ts";
 
 const ROW_HEIGHT = 26;
-/** So many rows are all drawn; of more only those in view, with some around them. */
+/** Up to this many rows are all drawn; of a longer list only those in view, with some around them. */
 const ROWS_AT_ONCE = 400;
 
 type Props = {

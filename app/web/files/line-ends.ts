@@ -15,7 +15,7 @@ export function keepLineEnds(before: string, edited: string, usual: string): str
   const old = before.split(LINE_END);
   const lines = edited.split("\n");
   const more = lines.length - old.length;
-  /** So many lines at the end are as they were. */
+  /** How many lines at the end are unchanged. */
   let same = 0;
   while (same < Math.min(old.length, lines.length) && old.at(-1 - same) === lines.at(-1 - same)) same++;
   const endOf = (at: number) => (at >= lines.length - same ? ends[at - more] : at < old.length - same ? ends[at] : usual);

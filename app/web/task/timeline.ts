@@ -38,7 +38,7 @@ export type ToolsBlock = {
   failed: number;
   timedOut: number;
   interrupted: number;
-  /** So many the person did not allow. */
+  /** How many the person did not allow. */
   refused: number;
   /** One for each part. */
   outcomes: ToolOutcome[];

@@ -4,7 +4,7 @@ import { createLocalTask, type LocalTaskView, type TaskChat } from "./local-task
 
 export type LocalTaskHandle = LocalTaskView & TaskChat["controls"];
 
-/** So many tasks stay current after somebody looked at them: going back to one of them takes no time. */
+/** How many tasks are kept current after somebody looked at them, so that going back to one takes no time. */
 const MOST_KEPT = 8;
 /** The one that was opened last stands at the end. */
 const kept = new Map<string, TaskChat>();

@@ -4,7 +4,7 @@ type Props<Item> = {
   items: readonly Item[];
   /** What the items were found by: another search is read from its first item. */
   search: string;
-  /** So many are drawn in any case. */
+  /** How many are drawn in any case. */
   least?: number;
   /** How many are drawn at a time: a few more than fit on a screen. */
   step?: number;

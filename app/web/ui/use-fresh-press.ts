@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef } from "react";
 
-/** So long must a question stand still before it can be answered: nobody answers what has just come under their hand. */
+/** How long a question must stand still before it can be answered: nobody means to press what has just moved under their hand. */
 const STANDS_MS = 300;
 
 /**

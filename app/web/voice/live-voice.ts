@@ -4,10 +4,10 @@ import { joinTranscripts, newRecognizer, type Recognizer } from "./recognizer.ts
 import { NO_MICROPHONE } from "./record-speech.ts";
 import { isInterruption, nextSpokenChunk } from "./spoken-text.ts";
 
-/** So long nobody speaks before what was said is sent. */
+/** After this much silence, what was said is sent. */
 const SILENCE_MS = 1_100;
 const RESTART_MS = 100;
-/** So much of what Velmo said last can come back through the microphone. */
+/** How much of what Velmo said last can come back through the microphone. */
 const ECHO_LENGTH = 600;
 const BLOCKED = "Microphone access was blocked. Allow it in your browser to talk to Velmo.";
 const FATAL: Record<string, string> = {

@@ -13,11 +13,11 @@ type Props = Told & {
   chatId?: number | null;
   /** The chat on screen, whether it changes the app or not. */
   openChatId?: number | null;
-  /** Another number asks for the app's newest page. */
+  /** A new number asks for the app's newest page. */
   reloadTrigger?: number;
-  /** Another number says that what the app shows was changed on the server. */
+  /** A new number says that the app's data was changed on the server. */
   documentRevision?: number;
-  /** Another number says that an agent is through with its work on the app. */
+  /** A new number says that an agent has finished its work on the app. */
   turns?: number;
   isVisible?: boolean;
   /** Says this to the agent of the chat on screen; missing where none can take it now. */

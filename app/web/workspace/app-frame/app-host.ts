@@ -26,7 +26,10 @@ export type AppView =
   | { kind: "failed"; message: string; remedy?: Remedy }
   /** The app has no page yet. */
   | { kind: "empty" }
-  /** Another number is another document. One whose code is old, or which began before an agent’s last work, stays while something is written in it. */
+  /**
+   * A new number means a new document. One whose code is old, or which began before an agent’s last work, stays while something
+   * is written in it.
+   */
   | { kind: "running"; frame: number; isOld: false | "code" | "work" };
 
 export type Told = {

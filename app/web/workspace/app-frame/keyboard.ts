@@ -1,8 +1,11 @@
-/** The word of a press and the focus come over lines of their own: so much later may the word be. */
+/** A press in the app is reported separately from the focus, and up to this much later. */
 const PRESS_DELAY = 100;
-/** Whoever was busy outside of the app so shortly before hasn't turned to it, as a screen reader does for people. */
+/**
+ * If the person did something outside of the app this shortly before, it took the focus by itself. After a pause they may have
+ * moved it there, as with a screen reader.
+ */
 const BUSY_MS = 2_000;
-/** An app that has taken the keyboard so often since the person last turned to it goes on doing so. */
+/** An app that takes the keyboard this often will go on doing so. */
 const MOST = 4;
 /** Where people write. */
 const FIELDS = "input,textarea,[contenteditable]";
@@ -10,8 +13,8 @@ const FIELDS = "input,textarea,[contenteditable]";
 export type Keyboard = { pressed: () => void; stop: () => void };
 
 /**
- * The keyboard is the person's: an app has it by a press in it, which whoever watches there tells with `pressed`, or by Tab. What it
- * takes from somebody who is writing elsewhere goes back; `onTaken` hears of an app that goes on taking it.
+ * The keyboard is the person's. They give it to an app by a press in it, reported with `pressed`, or by Tab. If the app takes it
+ * from somebody who is writing elsewhere, they get it back; `onTaken` hears of an app that keeps taking it.
  */
 export function keepKeyboard(frame: HTMLIFrameElement, onTaken: () => void): Keyboard {
   const over = new AbortController();

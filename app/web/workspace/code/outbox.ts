@@ -15,7 +15,7 @@ const LATE_MS = 7_000;
 const MOST_AT_ONCE = 16 * 1024 * 1024;
 /** What the server hasn't taken after so long is kept beyond the page, which may end without a word. */
 const KEEP_MS = 2_000;
-/** So long after the server took an edit of a chat, the edit may still be missing in what it says of that chat. */
+/** For how long after the server took an edit of a chat its reports on that chat may still lack the edit. */
 const ECHO_MS = 10_000;
 
 /**

@@ -12,7 +12,7 @@ export type ActivityState = {
 };
 export const NO_ACTIVITY: ActivityState = { order: [], entries: {}, output: {} };
 
-/** So many characters of each command's output are kept. */
+/** How many characters of each command's output are kept. */
 export const ACTIVITY_OUTPUT_CAP = 200_000;
 
 /** The state after one message; the same record when the message changes nothing here. */

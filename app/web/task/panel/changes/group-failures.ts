@@ -1,6 +1,6 @@
 import type { RejectedChange } from "../../../../bridge/records.ts";
 
-/** So many files are told one by one. */
+/** Up to this many files are listed one by one. */
 const MOST_LINES = 3;
 const FAILED = "It could not be put back";
 

@@ -6,7 +6,7 @@ import type { ChangeRow } from "./change-rows.ts";
 import { firstPress } from "./first-press.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
-/** So many files of a decision, and so many decisions, stand there at once: what follows stays in view. */
+/** How many files of a decision, and how many decisions, are listed at once: what stands below must stay in view. */
 const MOST_FILES = 8;
 const MOST_DECISIONS = 6;
 

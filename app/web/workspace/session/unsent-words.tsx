@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import * as Y from "yjs";
 import { draftPlace, readDraft } from "../../chat/drafts.ts";
+import { loadQueued, wordsOf } from "../../conversation/queued-message.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { localStore } from "../../foundation/storage.ts";
@@ -8,9 +9,10 @@ import { addToast, Button } from "../../ui/index.ts";
 import { outboxOf } from "../code/outbox.ts";
 import { unsavedFiles } from "../code/shared-code.ts";
 
-/** What somebody wrote in a workspace and nobody saved: begun messages, and its code. */
+/** What somebody wrote in a workspace and nobody saved: begun messages, one that waits for the connection, and its code. */
 function unsentWords(keptAs: string): string {
   const messages = localStore.keys(draftPlace.chat(keptAs, "")).map((place) => readDraft(place)?.text ?? "");
+  const queued = loadQueued(keptAs);
   const files = unsavedFiles(keptAs);
   // Without the files, all that is left are the letters.
   const waiting = files.length ? [] : outboxOf(keptAs).waiting();
@@ -19,7 +21,7 @@ function unsentWords(keptAs: string): string {
       .structs.map((struct) => (struct instanceof Y.Item && struct.content instanceof Y.ContentString ? struct.content.str : ""))
       .join(""),
   );
-  return [...messages, ...files, code.join("")].filter((text) => text.trim()).join("\n\n");
+  return [...messages, queued ? wordsOf(queued) : "", ...files, code.join("")].filter((text) => text.trim()).join("\n\n");
 }
 
 /** Lets somebody whose access has changed take along what they hadn't sent. Nothing where there is nothing. */

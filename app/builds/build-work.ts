@@ -77,7 +77,7 @@ export type BuildWork = {
 };
 
 export type PreparedBuild = {
-  recipe: BuildRecipe;
+  recipe: Pick<BuildRecipe, "steps">;
   /** Where the steps run, when that isn't the project's folder. */
   buildDir?: string;
   env: NodeJS.ProcessEnv;

@@ -53,21 +53,6 @@ export async function copyArtifact(source: string, dir: string, name: string): P
   return target;
 }
 
-/** What a folder holds now, each with what changes when it is written again. */
-export function filesNow(folder: string): Map<string, string> {
-  const names = existsSync(folder) ? readdirSync(folder) : [];
-  return new Map(
-    names.map((name) => {
-      const { mtimeMs, size, ino } = statSync(join(folder, name), { throwIfNoEntry: false }) ?? {};
-      return [name, [mtimeMs, size, ino].join()];
-    }),
-  );
-}
-
-/** The names of what was written into a folder since. */
-export const changesSince = (folder: string, before: Map<string, string>): string[] =>
-  [...filesNow(folder)].filter(([name, state]) => before.get(name) !== state).map(([name]) => name);
-
 /** Null for a folder. */
 export function sizeOf(path: string): number | null {
   const stats = statSync(path);
@@ -184,5 +169,5 @@ export async function moveTo(to: string, from: string) {
     throw error;
   }
   await rm(from, { recursive: true, force: true });
-  await rm(old, { recursive: true, force: true });
+  if (isThere) await rm(old, { recursive: true, force: true });
 }

@@ -97,7 +97,7 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
   const output = join(scratch, "desktop");
   const target = join(dir, "dist/desktop");
   return {
-    recipe: { steps: electronSteps(dir, output), outputs: { desktop: target } },
+    recipe: { steps: electronSteps(dir, output) },
     env,
     signingEnv: {},
     secrets: [],

@@ -1,5 +1,5 @@
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { join, relative } from "node:path";
+import { basename, join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../../workspace/project/fixture.ts";
 import { servicesForTest } from "../fixture.ts";
@@ -15,7 +15,7 @@ case "$4" in
     [ -d .godot/imported ] && grep -q "^name=\\"$5\\"" export_presets.cfg || exit 1
     [ -e broken ] && echo "ERROR: No space for $5" && exit 0
     echo game > "$6"
-    case "$6" in *.html) echo engine > "\${6%.html}.wasm"; echo data > "\${6%.html}.pck";; esac
+    case "$6" in *.html) echo engine > "\${6%.html}.js"; echo data > "\${6%.html}.pck";; esac
 esac
 `;
 const bin = folderWith({ godot: GODOT });
@@ -42,10 +42,11 @@ test("a game without presets gets some and is exported for the web and this comp
     ],
     warnings: [expect.stringContaining("Wrote export_presets.cfg")],
   });
-  expect(build.logs.filter(({ line }) => line.startsWith("$")).map(({ line }) => line)).toEqual([
-    `$ godot --headless --path ${dir} --import`,
-    `$ godot --headless --path ${dir} --export-release Web ${dir}/dist/game/web/index.html`,
-    `$ godot --headless --path ${dir} --export-release Linux ${dir}/dist/game/linux/Star-Cafe.x86_64`,
+  const commands = build.logs.filter(({ line }) => line.startsWith("$")).map(({ line }) => line.replace(/ \/\S*(?=\/)/g, " …"));
+  expect(commands).toEqual([
+    `$ godot --headless --path …/${basename(dir)} --import`,
+    `$ godot --headless --path …/${basename(dir)} --export-release Web …/index.html`,
+    `$ godot --headless --path …/${basename(dir)} --export-release Linux …/Star-Cafe.x86_64`,
   ]);
   expect(existsSync(join(dir, "dist/.gdignore"))).toBe(true);
 
@@ -89,27 +90,32 @@ test("a game's own presets stay as they are, are known by their platform, and ex
   });
 });
 
-test("an export replaces no source of the game, and nothing outside of it through a link", async () => {
-  const outside = folderWith({ "notes.x86_64": "mine", "game/web/index.html": "mine" });
+test("an export replaces what an export made, and nothing else in the project or behind a link", async () => {
+  const outside = folderWith({ "notes.x86_64": "mine", "data.pck": "mine", "game/web/index.html": "mine" });
   const own = [
     preset(0, "Linked", "Linux", "builds/notes.x86_64"),
-    preset(1, "File", "Linux", "out/notes.x86_64"),
-    preset(2, "Script", "Linux", "src/player.gd"),
-    preset(3, "Page", "Web", "site/index.html"),
-    preset(4, "Game", "Web", "docs/index.html"),
+    preset(1, "Script", "Linux", "src/player.gd"),
+    preset(2, "Page", "Web", "site/index.html"),
+    preset(3, "Beside", "Web", "docs/index.html"),
+    preset(4, "Free", "Web", "web/index.html"),
   ].join("\n");
-  const sources = { "src/player.gd": "mine", "site/index.html": "mine", "docs/index.html": "old", "docs/index.pck": "old" };
-  const { dir, build } = buildIn({ "export_presets.cfg": own, "out/": "", ...sources });
+  const sources = { "src/player.gd": "mine", "site/index.js": "mine", "web/index.html.old": "mine" };
+  const { dir, build } = buildIn({ "export_presets.cfg": own, "docs/": "", ...sources });
   symlinkSync(outside, join(dir, "builds"));
-  symlinkSync(join(outside, "notes.x86_64"), join(dir, "out/notes.x86_64"));
-  const made = await build.start({ kind: "game", targets: ["web", "linux"] });
-  expect(made.artifacts!.map(({ file }) => relative(dir, file))).toEqual([
-    "dist/game/linked/Star-Cafe.x86_64",
-    "dist/game/file/Star-Cafe.x86_64",
-    "dist/game/script/Star-Cafe.x86_64",
-    "dist/game/page",
-    "docs",
-  ]);
+  symlinkSync(join(outside, "data.pck"), join(dir, "docs/index.pck"));
+  const places = async () => {
+    const made = await build.start({ kind: "game", targets: ["web", "linux"] });
+    return made.artifacts!.map(({ file }) => relative(dir, file));
+  };
+  const safe = ["dist/game/linked/notes.x86_64", "dist/game/script/player.gd", "dist/game/page", "dist/game/beside"];
+  expect(await places()).toEqual([...safe, "web"]);
+  expect(build.state.warnings).toContain(
+    "Page is exported to dist/game/page/index.html: at site/index.html it would replace files that Velmo did not export.",
+  );
+  expect(await places()).toEqual([...safe, "web"]);
+  // Somebody has made it theirs.
+  writeFileSync(join(dir, "web/index.js"), "mine");
+  expect(await places()).toEqual([...safe, "dist/game/free"]);
 
   rmSync(join(dir, "dist"), { recursive: true });
   symlinkSync(outside, join(dir, "dist"));
@@ -118,10 +124,8 @@ test("an export replaces no source of the game, and nothing outside of it throug
     error: { summary: expect.stringContaining("leads elsewhere through a link") },
   });
   const kept = [
-    join(outside, "notes.x86_64"),
-    join(outside, "game/web/index.html"),
-    join(dir, "src/player.gd"),
-    join(dir, "site/index.html"),
+    ...["notes.x86_64", "data.pck", "game/web/index.html"].map((path) => join(outside, path)),
+    ...[...Object.keys(sources), "web/index.js"].map((path) => join(dir, path)),
   ];
   expect(kept.map((file) => readFileSync(file, "utf8"))).toEqual(kept.map(() => "mine"));
 });

@@ -1,10 +1,13 @@
-import { mkdir, writeFile } from "node:fs/promises";
-import { basename, dirname, join, relative } from "node:path";
+import { lstatSync, readdirSync } from "node:fs";
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join, posix } from "node:path";
+import { writeFileAtomic } from "../../common/atomic-write.ts";
+import { readJson } from "../../common/read-json.ts";
 import { readText } from "../../common/read-text.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
-import { changesSince, filesNow, sizeOf } from "../results.ts";
+import { moveTo, sizeOf } from "../results.ts";
 import type { BuildArtifact, BuildRequest, GameTarget } from "../types.ts";
-import { godotRecipe, leadsThroughLink, usualTargets } from "./recipe.ts";
+import { EXPORTS, type GodotExport, godotRecipe, usualTargets } from "./recipe.ts";
 import { TURNED_ON, withMacTextures } from "./settings.ts";
 
 const PLACES: Readonly<Record<GameTarget, string>> = { web: "the web", windows: "Windows", macos: "macOS", linux: "Linux" };
@@ -14,7 +17,7 @@ export const gameBuild: KindOfBuild = {
   reason: (appName) => `To export the game ${appName}.`,
   spaceNeeded: () => 2e9,
   plan(dir, _target, { targets = usualTargets() }: BuildRequest) {
-    const { steps, writePresets } = godotRecipe(dir, targets);
+    const { steps, writePresets } = godotRecipe(dir, "", targets);
     return {
       what: `a game for ${targets.map((target) => PLACES[target]).join(" and ")}`,
       steps: [
@@ -27,10 +30,10 @@ export const gameBuild: KindOfBuild = {
   prepare,
 };
 
-async function prepare({ dir, request, env, warn }: BuildWork): Promise<PreparedBuild> {
-  const { steps, outputs, writePresets, missing, moved, forMac } = godotRecipe(dir, request.targets);
-  const written = [...Object.values(outputs).map((path) => relative(dir, path).replaceAll("\\", "/")), "dist/.gdignore"];
-  const linked = written.find((path) => leadsThroughLink(dir, path));
+async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise<PreparedBuild> {
+  const output = join(scratch, "game");
+  const { steps, exports, writePresets, missing, forMac } = godotRecipe(dir, output, request.targets);
+  const linked = [...exports.map(({ usual }) => usual), NOTE, IGNORED].find((path) => leadsThroughLink(dir, path));
   if (linked) {
     const summary = `${linked} leads elsewhere through a link, where an export could replace other files. Put a real folder in the link's place and build again.`;
     throw new BuildFailure({ stage: "detect", category: "build", summary, forPerson: summary });
@@ -43,7 +46,6 @@ async function prepare({ dir, request, env, warn }: BuildWork): Promise<Prepared
   if (!steps.length) {
     throw new BuildFailure({ stage: "detect", category: "not-buildable", summary: "There is no export preset to run." });
   }
-  for (const { name, from, to } of moved) warn(`${name} is exported to ${to}: ${from} is no place for exports in this project.`);
 
   const project = join(dir, "project.godot");
   const withTextures = forMac ? withMacTextures(readText(project)) : null;
@@ -52,30 +54,73 @@ async function prepare({ dir, request, env, warn }: BuildWork): Promise<Prepared
     warn(TURNED_ON);
   }
   // Godot would import its own exports.
-  await mkdir(join(dir, "dist"), { recursive: true });
-  await writeFile(join(dir, "dist/.gdignore"), "", { flag: "a" });
-  for (const path of Object.values(outputs)) await mkdir(dirname(path), { recursive: true });
-  const before = new Map(Object.values(outputs).map((path) => [path, filesNow(dirname(path))]));
+  await mkdir(join(dir, EXPORTS), { recursive: true });
+  await writeFile(join(dir, IGNORED), "", { flag: "a" });
+  for (const { made } of exports) await mkdir(dirname(made), { recursive: true });
   return {
-    recipe: { steps, outputs },
+    recipe: { steps },
     env,
     signingEnv: {},
     secrets: [],
     async collect() {
       const artifacts: BuildArtifact[] = [];
-      const checks = Object.entries(outputs).map(([kind, path]) => {
-        const folder = dirname(path);
-        const made = changesSince(folder, before.get(path)!);
-        const what = relative(dir, path);
-        if (!made.includes(basename(path))) return { ok: false, what: `${kind}: expected ${what}, but it is not there` };
-        // A game for the web is its page and all that lies beside it; exports that share a folder are each a file.
-        const isWhole = made.every((name) => Object.values(outputs).includes(join(folder, name)));
-        const file = isWhole ? path : folder;
-        artifacts.push({ kind, file, bytes: sizeOf(file) });
-        return { ok: true, what: `${kind}: ${what}` };
-      });
+      const checks = [];
+      for (const one of exports) {
+        const names = readdirSync(dirname(one.made));
+        if (!names.includes(basename(one.made))) {
+          checks.push({ ok: false, what: `${one.name}: expected ${one.place ?? one.usual}, but it is not there` });
+          continue;
+        }
+        const path = await putInPlace(dir, one, names);
+        if (one.wanted && path !== one.place) {
+          const why = one.place
+            ? `at ${one.wanted} it would replace files that Velmo did not export`
+            : `${one.wanted} is no place for exports in this project`;
+          warn(`${one.name} is exported to ${path}: ${why}.`);
+        }
+        // A game for the web is its page and all that lies beside it.
+        const file = join(dir, names.length > 1 ? dirname(path) : path);
+        artifacts.push({ kind: one.name, file, bytes: sizeOf(file) });
+        checks.push({ ok: true, what: `${one.name}: ${path}` });
+      }
       // One that is missing among others is told, and they are there to be played.
       return { artifacts, checks, isSound: true };
     },
   };
+}
+
+const IGNORED = "dist/.gdignore";
+/** What exports left outside of their own folder, by its path in the project, each with what changes when somebody writes it. */
+const NOTE = `${EXPORTS}/.exports.json`;
+
+const stateOf = (path: string) => {
+  const stats = lstatSync(path, { throwIfNoEntry: false });
+  return stats && [stats.mtimeMs, stats.size, stats.ino].join();
+};
+
+/** Whether a path within the project leads through a link, or is one: what is written there would land elsewhere. */
+function leadsThroughLink(dir: string, path: string): boolean {
+  const parts = path.split("/");
+  const places = parts.map((_, index) => join(dir, ...parts.slice(0, index + 1)));
+  return places.some((place) => lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink());
+}
+
+/** Moves all files of an export to where its preset wants it, unless one would replace what no export made. Answers where it is. */
+async function putInPlace(dir: string, { made, place, usual }: GodotExport, names: string[]): Promise<string> {
+  const noted = (readJson(join(dir, NOTE)) ?? {}) as Record<string, string>;
+  const isFree = (path: string) => {
+    const state = stateOf(join(dir, path));
+    return !leadsThroughLink(dir, path) && (!state || state === noted[path] || path.startsWith(`${EXPORTS}/`));
+  };
+  const beside = (path: string, name: string) => posix.join(posix.dirname(path), name);
+  const path = place && names.every((name) => isFree(beside(place, name))) ? place : usual;
+  for (const name of names) {
+    const to = beside(path, name);
+    // Beside it may lie what people keep of it under a similar name.
+    await rm(join(dir, to), { recursive: true, force: true });
+    await moveTo(join(dir, to), join(dirname(made), name));
+    if (!to.startsWith(`${EXPORTS}/`)) noted[to] = stateOf(join(dir, to))!;
+  }
+  writeFileAtomic(join(dir, NOTE), JSON.stringify(noted));
+  return path;
 }

@@ -8,8 +8,6 @@ type Platform = {
   platform: string;
   folder: string;
   file: (base: string) => string;
-  /** How exports for it end: nothing else is replaced by one. */
-  endings: RegExp;
   options: (base: string) => string[];
 };
 
@@ -20,21 +18,18 @@ export const PLATFORMS: Readonly<Record<GameTarget, Platform>> = {
     platform: "Web",
     folder: "web",
     file: () => "index.html",
-    endings: /\.html$/i,
     options: () => ["variant/extensions_support=false", "variant/thread_support=false", "html/export_icon=true"],
   },
   windows: {
     platform: "Windows Desktop",
     folder: "windows",
     file: (base) => `${base}.exe`,
-    endings: /\.(?:exe|zip)$/i,
     options: () => ONE_FILE,
   },
   macos: {
     platform: "macOS",
     folder: "macos",
     file: (base) => `${base}.zip`,
-    endings: /\.(?:zip|dmg|pkg|app)$/i,
     options: (base) => [
       'binary_format/architecture="universal"',
       "codesign/codesign=0",
@@ -45,7 +40,6 @@ export const PLATFORMS: Readonly<Record<GameTarget, Platform>> = {
     platform: "Linux",
     folder: "linux",
     file: (base) => `${base}.x86_64`,
-    endings: /\.(?:x86(?:_\d+)?|arm\d+|zip)$/i,
     options: () => ONE_FILE,
   },
 };

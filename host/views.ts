@@ -14,7 +14,7 @@ const BINDING = "__velmoHostViews";
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const here = dirname(fileURLToPath(import.meta.url));
 
-/** So long nothing moves before the last picture is asked for again. */
+/** How long nothing must move before the last picture is asked for again. */
 const AT_REST_MS = 100;
 
 type Shown = { view: WebContentsView; stop: () => void; picture: string | null; isDrawing: boolean };

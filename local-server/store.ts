@@ -67,7 +67,7 @@ export function openStore(dataDir: string) {
     run,
     /** Adds a row, given by its columns. */
     insert: adding("insert"),
-    /** The same, in place of the row that has its key. */
+    /** Adds a row in place of the one with the same key. */
     replace: adding("replace"),
     /** All of the work counts, or none of it; the work is synchronous. Inside other such work, it counts with that. */
     together<Result>(work: () => Result): Result {
@@ -82,9 +82,9 @@ export function openStore(dataDir: string) {
         throw error;
       }
     },
-    /** Whoever remembers what was read forgets it when it may be of work that counts for nothing. */
+    /** Runs `forget` when a transaction is rolled back, so that nobody remembers rows that never came to be. */
     whenUndone: (forget: () => void) => void forgetful.push(forget),
-    /** Tells people of what was written, at once or when everything is kept that is written together with it. */
+    /** Tells people of what was written: at once, or at the end of the transaction that it belongs to. */
     afterwards: (tell: () => void) => void (database.inTransaction ? untold.push(tell) : tell()),
     close: () => void database.close(),
   };

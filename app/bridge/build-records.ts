@@ -74,7 +74,7 @@ export type AutoBuild = {
 export type BuildState = {
   status: "idle" | "building" | "succeeded" | "failed";
   kind?: BuildKind;
-  /** Nobody asked for it, so nobody is asked anything. */
+  /** Nobody asked for this build, so it puts no questions to anybody. */
   auto?: boolean;
   step?: string;
   startedAt?: number | null;

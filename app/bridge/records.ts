@@ -37,7 +37,10 @@ export type FileChange = {
   from?: string;
   /** Something else was at work when it changed: it may be somebody else's change. */
   shared?: boolean;
-  /** It changed after the task's turn, while a program that this had left still ran; with `shared`, only then. */
+  /**
+   * It changed after the task's turn, while a program that the task had started was still running. With `shared`, it changed only
+   * then.
+   */
   whileRunning?: boolean;
   /** An undo left it as somebody had saved it. */
   kept?: boolean;

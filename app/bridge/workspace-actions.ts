@@ -23,7 +23,7 @@ export type WorkspaceActions = {
   "folder:open": Action<OpenedFolder, { dir: string }>;
   "folder:forget": Action<Done, { dir: string }>;
   "folder:reveal": Action<Done>;
-  /** These four mean the folder `dir`, and without one the window's, which may be another before a site is published. */
+  /** These four are about the folder `dir`, or without it about the window's, which may change before a site is published. */
   "site:get": Action<{ site: PublishedSite | null }, { dir?: string }>;
   "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
   /** Makes the folder's site and lists its files, and the links, which are no part of it. `detail` says more of a build that failed. */

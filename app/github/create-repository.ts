@@ -6,7 +6,7 @@ import { GITHUB } from "./links.ts";
 
 const ACTION = "create-repo";
 
-/** Whether `gh` is there, and holds an account that nothing speaks against. */
+/** Whether `gh` is there and signed in, as far as anybody knows. */
 export async function githubCli(): Promise<{ installed: boolean; authed: boolean }> {
   const account = await readGhAccount(runCommand);
   return { installed: account !== null, authed: Boolean(account?.signedIn) };

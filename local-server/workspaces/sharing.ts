@@ -31,7 +31,7 @@ function rolesFrom(owner: string, grants: Grant[]): Roles {
   return roles;
 }
 
-/** Somebody's invitations go; who has none loses the links that they came by. */
+/** Removes somebody's invitations, or if they have none, the links that they came by. */
 function withoutPerson(grants: Grant[], id: string): Grant[] {
   const invited = grants.some((grant) => grant.account_id === id && !grant.link_id);
   return grants.filter((grant) => grant.account_id !== id || (invited && grant.link_id !== null));

@@ -7,7 +7,7 @@ import { Refusal } from "../refusal.ts";
 /** A template with all that it takes to start from it. */
 export type Archive = {
   metadata: Omit<Blueprint["metadata"], "lastUpdated">;
-  /** The id of what its apps are, as the server that wrote the file has it; empty where they are of no kind. */
+  /** The id of the apps' kind on the server that wrote the file; empty where they have none. */
   kind: string;
   /** Milliseconds since 1970. */
   updated: number;

@@ -21,7 +21,7 @@ type Row = {
   default_app: number | null;
   private: number;
 };
-/** Whether somebody has shown that they may see what those see who have this role in the workspace. */
+/** Whether somebody has proved that they may see everything that this role shows in the workspace. */
 type Proven = (accountId: string, id: string, role: WorkspaceRole) => boolean;
 /** Whether something is about this person in this workspace. */
 export type Concerns = (id: string, accountId: string) => boolean;
@@ -222,7 +222,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       else store.run("update workspaces set pinned = ? where id = ?", value, id);
       changed(id);
     },
-    /** Those of the person's own, also what they never used. */
+    /** All workspaces that the person owns, also those that they never used. */
     ownedBy: (accountId: string) =>
       store.all<{ id: string }>("select id from workspaces where account_id = ?", accountId).map(({ id }) => id),
     remove(id: string) {

@@ -47,7 +47,10 @@ export const numbersOf = (results: readonly Result[]): number[] =>
   });
 
 const KINDS = ["number", "string", "boolean"];
-/** Below, at or above 0, as the first stands before, with or after the second: numbers, then texts, then truths. */
+/**
+ * Below, at or above 0, as the first value comes before, with or after the second. Numbers come first, then texts, then true and
+ * false.
+ */
 export function order(one: Result, other: Result): number {
   const [first, second] = [single(one), single(other)];
   const empty = (beside: typeof first) => (typeof beside === "string" ? "" : typeof beside === "boolean" ? false : 0);

@@ -19,7 +19,7 @@ type Drawing = Tools<Size> & {
   props: ReturnType<typeof readProperties>;
   x: number;
   y: number;
-  /** Where the deck leaves them open, each kind of block has its own. */
+  /** Where the deck sets none, each kind of block has its own size. */
   w: number | undefined;
   h: number | undefined;
 };
@@ -29,7 +29,7 @@ const BLACK = "000000";
 const WHITE = "FFFFFF";
 const TONES: Partial<Record<string, string>> = { tangerine: TANGERINE, ruby: "FF6633" };
 const GRADIENT = ["FF6633", "F6821F", "FBAD41"];
-/** How large the text of a block is that says nothing of it. */
+/** The text size of each kind of block, where the block sets none. */
 export const FONT_SIZES = { title: 42, subtitle: 19, text: 19, sectionLabel: 10, table: 18, tonePill: 11 };
 const SIDES: Partial<Record<string, Paragraph["align"]>> = { left: "l", center: "ctr", right: "r" };
 
@@ -38,7 +38,7 @@ function numberOf(value: unknown): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** Reads what an app stored under a name, or takes what is usual. */
+/** Reads the properties that an app stored, with the usual value where one is missing. */
 export function readProperties(record: unknown, colorOf: (text: string) => string | null) {
   const values = isRecord(record) ? record : {};
   return {

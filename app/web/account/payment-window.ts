@@ -75,7 +75,7 @@ type InWindow = {
   confirm: (proof: PaymentProof) => PromiseLike<CheckoutResult>;
   /** Whether the provider's window is on the page. */
   isShown: () => boolean;
-  /** A window that nobody waited for any more was paid in after all. */
+  /** Called when somebody pays in a window that nobody waits for any more. */
   onLate: (result: CheckoutResult) => void;
 };
 /** Opens the provider's window, and says how the purchase ended. */

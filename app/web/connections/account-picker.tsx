@@ -3,7 +3,7 @@ import { Button, Check, Plus, Spinner, User } from "../ui/index.ts";
 import type { ConnectedAccount } from "./connected-accounts.ts";
 import { LogoTile } from "./logo-tile.tsx";
 
-/** Where no account is signed in to: the service only receives what is sent to it. */
+/** For a service without accounts, which only receives what is sent to it. */
 const MAILBOX = { vendorId: "email", resource: "Email Mailbox" };
 
 /** Chooses as whom a connection reaches its resource, and connects, renews or widens accounts on the way. */

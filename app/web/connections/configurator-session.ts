@@ -36,7 +36,7 @@ const scrollStep = (value: unknown) => Math.min(MOST_SCROLL, Math.max(-MOST_SCRO
 type Told = {
   initialResource: () => { resourceUrl: string; resourceUrlPattern: string } | null;
   resize: (heights: Heights) => void;
-  /** Whether the person has chosen something. A picker that never says so is asked as soon as it is there. */
+  /** Whether the person has chosen something. A picker that never reports this counts as ready once it is loaded. */
   selection: (ready: boolean) => void;
   scroll: (x: number, y: number) => void;
   /** Where the frame is in the window. */

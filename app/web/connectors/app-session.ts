@@ -98,7 +98,7 @@ export class AppSession {
   #wanted = false;
   #waiting: ((presented: Presented) => void)[] = [];
   #closed = false;
-  /** Several wishes between two frames are one switch, to the last of them. */
+  /** Several requests between two frames are one switch, to the last of them. */
   #presenting = oncePerFrame(() => {
     const waiting = this.#waiting.splice(0);
     const presented = this.#wanted === this.#isFull ? UNCHANGED : this.#told.present(this.#wanted);

@@ -18,7 +18,7 @@ export const MAX_LOCAL_TASKS = 50;
 const TASKS_KEY = "velmo:local-tasks";
 const PINS_KEY = "velmo:local-task-pins";
 const DELETED_KEY = "velmo:deleted-local-tasks";
-/** Of so many deleted tasks it is known that they were on this computer. */
+/** How many deleted tasks are remembered as having been on this computer. */
 const MOST_DELETED = 500;
 /** Fired on the window whenever the list or the pins were written. */
 export const LOCAL_TASKS_CHANGED_EVENT = "velmo:local-tasks-changed";

@@ -15,5 +15,7 @@ export function useWorkspaceState(): WorkspaceSnapshot | null {
   return state;
 }
 
-/** Another one whenever a task may have changed files. What nobody follows, such as a build, is there when its turn ends. */
+/**
+ * Changes whenever a task may have changed files. Changes that nobody follows, such as a build's, count at the end of its turn.
+ */
 export const filesVersionOf = (state: WorkspaceSnapshot | null) => `${state?.changesRevision} ${state?.session?.status}`;

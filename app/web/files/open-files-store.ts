@@ -5,7 +5,7 @@ import { localStore } from "../foundation/storage.ts";
 import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
 import { isDirty, type OpenFile, type OpenFiles, restored } from "./open-files.ts";
 
-/** A page may be gone a moment after the last key. */
+/** Short, since a page may close right after the last key. */
 const KEEP_AFTER = 100;
 
 const settled = { status: "ok", saving: false, message: null } as const;

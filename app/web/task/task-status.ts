@@ -24,7 +24,7 @@ export function deriveTaskStatus({ status, messages, error }: Pick<LocalChatStat
   const stopped = answer?.error?.name === "MessageAbortedError";
   if (!answer || answered < asked || createdAt(answered) < createdAt(asked)) {
     if (error) return "failed";
-    // What was written while the agent worked is stopped with it.
+    // Messages that were written while the agent worked are stopped with it.
     return stopped && (answer.time?.completed ?? 0) >= createdAt(asked) ? "stopped" : "pending";
   }
   if (stopped) return "stopped";

@@ -257,7 +257,7 @@ export function toolTargetLabel(part: ToolPart, folder: string | null): string {
   return (typeof about === "string" && about.trim()) || part.state?.title || "";
 }
 
-/** What is done to the target of a call, once it is done and before. */
+/** The verb for a call's target: when the call is done, and before. */
 const VERBS: Partial<Record<ToolCategory, readonly [done: string, todo: string]>> = {
   edit: ["Edited", "edit"],
   read: ["Read", "read"],

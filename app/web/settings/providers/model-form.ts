@@ -63,7 +63,7 @@ export function parseModelSelection(value: string): { provider: ModelProvider; s
 
 export type ModelForm = Record<"selection" | "id" | "name" | "token" | "accountId" | "apiUrl", string>;
 export const EMPTY_FORM: ModelForm = { selection: "", id: "", name: "", token: "", accountId: "", apiUrl: "" };
-/** The form as it begins once something was chosen. */
+/** The form's first values for what was chosen. */
 export function formFor(selection: string): ModelForm {
   const { provider, suggested } = parseModelSelection(selection);
   return { ...EMPTY_FORM, selection, ...suggested, apiUrl: provider === "ollama" ? LOCAL_OLLAMA : "" };

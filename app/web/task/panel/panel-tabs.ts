@@ -14,5 +14,5 @@ export const PANEL_TABS: readonly { id: TaskPanelTab; label: string; Icon: Icon 
 
 export const isTaskPanelTab = (value: unknown): value is TaskPanelTab => PANEL_TABS.some(({ id }) => id === value);
 
-/** Something asked of a view once; the same again has another `nonce`. */
+/** A request to a view. Asked again, it has a new `nonce`. */
 export type Asked<Fields> = (Fields & { nonce: number }) | null;

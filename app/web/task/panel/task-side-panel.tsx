@@ -71,7 +71,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     view: "shell" as TerminalView,
     focusedId: null as string | null,
   });
-  /** What the page asks for was chosen by the person, there. */
+  /** When the person last chose a tab. What the page asks for counts as their choice. */
   const chosenAt = useRef(tabRequest && Date.now() - (nonce() - tabRequest.nonce));
   const [follower] = useState(() => createFollower(props.openedBy));
 

@@ -14,7 +14,7 @@ import SITE_SERVER_SOURCE from "./site/server.js?raw";
 
 /** Characters of base64 in one uploaded piece. Of four each, so that every piece can be read by itself. */
 const PIECE_CHARS = 65_536;
-/** Each file waits for the shell and for the server, so many are on their way together. */
+/** Each file waits for the shell and for the server, so several are sent at once. */
 const FILES_AT_ONCE = 64;
 const SITE_FILES = { "server.js": SITE_SERVER_SOURCE, "client.js": SITE_CLIENT_SOURCE };
 
@@ -123,7 +123,7 @@ class CodeListener extends RpcTarget {
   }
 }
 
-/** Gives the app these files; whether any was another one before. */
+/** Gives the app these files. Answers whether any of them changed. */
 async function writeSiteAppCode(overseer: WorkspaceStub, root: string, files: Record<string, string>): Promise<boolean> {
   const code = new Y.Doc();
   const whole = Promise.withResolvers<void>();

@@ -8,17 +8,17 @@ export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null
 
 type Props = {
   url: string;
-  /** Counts the app's starts: another one loads the page anew. */
+  /** Counts the app's starts: each new one reloads the page. */
   run: number | undefined;
-  /** Grows with each wish of the workspace to see the page afresh, counted anew from another `since`. */
+  /** Grows each time the workspace wants the page reloaded. With a new `since`, the count begins again. */
   reloads: number;
   since: number;
   device: PreviewDevice;
-  /** Called as soon as the page is in sight; whoever sets it takes it back then. */
+  /** Called as soon as the page is in sight. Whoever set it removes it then. */
   onceInSight: (() => void) | null;
 };
 
-/** The page shown last, and the wish that it has followed: who comes back to it finds what they typed there. */
+/** The page shown last, and the last reload that it had: whoever comes back finds what they typed there. */
 let followed: { page: string; wish: string } | null = null;
 
 /** Keeps the place of the running app, which the shell lays over it. */

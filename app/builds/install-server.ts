@@ -55,6 +55,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
+    response.setHeader("connection", "close");
     response.setHeader("cache-control", "no-store");
     response.setHeader("x-content-type-options", "nosniff");
     if (!isRight(request)) {
@@ -63,7 +64,8 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
       return;
     }
     // A connection that is over has forgotten whose it was.
-    const { remoteAddress } = request.socket;
+    const { socket } = request;
+    const { remoteAddress } = socket;
     const apk = await open(file).catch(() => null);
     const stats = await apk?.stat();
     if (!apk || !stats?.isFile()) {
@@ -73,30 +75,39 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     response.writeHead(200, {
       "content-type": "application/vnd.android.package-archive",
       "content-length": stats.size,
-      // Otherwise it ends as soon as the system has taken all.
-      connection: "keep-alive",
+      // Otherwise this computer closes it as soon as the system has taken all.
+      connection: request.method === "HEAD" ? "close" : "keep-alive",
       "content-disposition": `attachment; filename="${name}"`,
     });
     if (request.method === "HEAD") {
       response.end();
       return apk.close();
     }
-    const ended = new Promise<boolean>((resolve) => {
-      request.socket.once("close", (hadError) => resolve(!hadError));
+    // The system takes megabytes that no phone has yet. One that has them all hangs up; one that does so before ends in an error.
+    const hungUp = new Promise<boolean>((resolve) => {
+      let isPhone = false;
+      socket.once("end", () => {
+        isPhone = true;
+      });
+      socket.once("close", (hadError) => resolve(isPhone && !hadError));
     });
     await pipeline(apk.createReadStream(), response);
-    // The system takes megabytes that no phone has yet: one that hangs up before it has them all ends the connection in an error.
-    if (!(await ended) || phone !== undefined) return;
+    // Says that nothing more comes, after all that is still on its way.
+    socket.end();
+    if (!(await hungUp) || phone !== undefined) return;
     phone = remoteAddress;
     clearTimeout(timer);
     timer = setTimeout(close, SAME_PHONE_MS).unref();
     over(true);
   }
 
-  const server = createServer({ headersTimeout: HEADERS_MS, requestTimeout: REQUEST_MS }, (request, response) => {
-    // A phone that hangs up, or a file that can't be read to its end, leaves the link as it was.
-    answer(request, response).catch(() => response.destroy());
-  });
+  const server = createServer(
+    { headersTimeout: HEADERS_MS, requestTimeout: REQUEST_MS, keepAliveTimeout: 0 },
+    (request, response) => {
+      // A phone that hangs up, or a file that can't be read to its end, leaves the link as it was.
+      answer(request, response).catch(() => response.destroy());
+    },
+  );
   server.maxConnections = MOST_CONNECTIONS;
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);

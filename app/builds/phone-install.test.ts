@@ -62,6 +62,17 @@ test("one phone gets the app, also when its browser hangs up first and another p
   expect(ended).toHaveLength(1);
 });
 
+test("a phone that is slow has the app when it has all of it", async () => {
+  const slow = await ask(await start());
+  await new Promise((resolve) => slow.once("data", resolve));
+  slow.pause();
+  // A server's patience with a silent connection usually ends after five seconds.
+  await new Promise((resolve) => setTimeout(resolve, 6_500));
+  expect(ended).toEqual([]);
+  slow.resume();
+  await expect.poll(() => ended).toEqual([{ file: apk, completed: true }]);
+}, 20_000);
+
 test("a link ends with its card, with the next link, and after 20 wrong requests", async () => {
   const first = await start();
   const url = await start();

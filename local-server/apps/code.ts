@@ -32,12 +32,12 @@ type NewApp = { title: string; output?: OutputKind; files: Record<string, string
 type MergeOptions = { includeDraft?: boolean };
 export type Code = ReturnType<typeof createCode>;
 
-/** Pages hold to the limit. Where several write at once, they may pass it together. */
+/** Each page keeps to the limit, but several that write at once may exceed it together. */
 const MOST_KEPT = 2 * MOST_CODE;
 /** More than that doesn't reach a page in one message. */
 const MOST_TOLD_BYTES = 64 * 1024 * 1024;
 
-/** The document was so large before. Only what makes it larger is refused: whoever makes room goes on. */
+/** Refuses a change that makes the code larger than allowed. Code that was too large before may still be shortened. */
 function checkSize(document: Y.Doc, before: number) {
   const now = sizeOf(document);
   if (now > MOST_KEPT && now > before) throw new Refusal(`${MOST_CODE_IN_WORDS} Delete files, or make them shorter.`);
@@ -51,22 +51,22 @@ const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.spli
 const people = (authors: ChatAuthor[]) => [
   ...new Map(authors.flatMap((author) => (author.type === "user" ? [[author.id, author] as const] : []))).values(),
 ];
-/** How a chat is called that has the unsaved code of a deleted one. */
+/** Begins the title of a chat that took over the unsaved code of a deleted one. */
 const UNSAVED = "Unsaved code of";
-/** Stands for the text in what an agent knows; no file is an empty digest. */
+/** What is kept of a text that an agent knows; empty where there is no file. */
 const digestOf = (text: string | undefined) => (text === undefined ? "" : createHash("sha256").update(text).digest("base64"));
 /** An agent that has read nothing may still make new files. */
 const UNKNOWN: KnownFile = { digest: "", since: -1 };
 
 /**
  * How the code of a workspace changes. Agents and people propose changes in a chat; accepted, they become the next version of the
- * code. What an update did is kept before anybody is told of it.
+ * code. Every change is saved before anybody is told of it.
  */
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
   const audiences = new Audiences<Listener>();
   const { standingHere, onEarlier, conflicts } = createClashes(codeStore);
 
-  /** Makes the change in the document, which is the code that it was written on, unless it brings something that is no file. */
+  /** Applies the change to the document, the code that it was written on. Refuses one that adds anything but files. */
   function checked(document: Y.Doc, update: unknown): Uint8Array {
     const refusal = new Refusal("That isn’t a change of the code.");
     if (!(update instanceof Uint8Array) || update.length > MOST_EDIT_BYTES) throw refusal;
@@ -89,8 +89,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     return version;
   }
   /**
-   * Takes a change into the accepted code. Words that nobody deleted and that would be lost with it stay. `seen` tells how much of
-   * the code its writer knew, where that wasn't all.
+   * Takes a change into the accepted code. Words that would be lost with it, though nobody deleted them, stay. `seen` tells how
+   * much of the code its writer had seen, if not all.
    */
   function take(
     workspaceId: string,
@@ -123,7 +123,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       codeStore.propose(workspaceId, chatId, { ...change, sequence }),
     );
   }
-  /** The code as the chat's changes would make it without what was accepted from elsewhere since that version. */
+  /** The code with the chat's changes, but without what other chats have had accepted since that version. */
   function ownCode(workspaceId: string, chatId: number, since: number, changes: Uint8Array[]): Y.Doc {
     const own = codeStore.steps(workspaceId, 0).filter((step) => step.version <= since || step.chatId === chatId);
     return documentOf([...own.map(({ update }) => update), ...changes]);
@@ -144,7 +144,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     for (const base of new Set(entries.map((entry) => entry.base))) {
       const updates = entries.flatMap((entry) => (entry.base === base ? [entry.update] : []));
       note(document, updates, base);
-      // A file that others deleted since shows nothing of what was written in it.
+      // What was written in a file that others have deleted since shows only in the chat's own code.
       if (base < version) note(ownCode(workspaceId, chatId, base, proposals), updates, base);
     }
     const update = Y.mergeUpdates(entries.map((entry) => entry.update));
@@ -161,7 +161,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     });
   }
 
-  /** An agent knows what it wrote itself. Where it didn't know all of the file, it still doesn't. */
+  /** An agent knows what it wrote itself, but a file that it didn't know whole stays unknown. */
   function wasWritten(workspaceId: string, chatId: number, before: Files, after: Files, files: string[]) {
     for (const file of files) {
       const known = codeStore.knownFile(workspaceId, chatId, file) ?? UNKNOWN;
@@ -211,7 +211,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         const { version, state } = codeStore.accepted(workspaceId);
         const known = Number(knownVersion) || 0;
-        // A number from another life of this server says nothing about what the page has.
+        // A version that this server doesn't have yet says nothing about what the page has.
         const isNew = known <= 0 || known > version;
         if (isNew && state.length <= MOST_TOLD_BYTES) say(newcomer.update({ update: state, version }));
         else
@@ -243,20 +243,17 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     finalizeDraft,
 
-    /** The chat's agent, whose last answer stood on everything up to `read`, is told the file's text: its next answer knows it. */
+    /** The chat's agent was shown the file's text, so its next answer knows it. Its last one knew everything up to `read`. */
     wasRead(workspaceId: string, chatId: number, read: number, file: string, text: string | undefined) {
       const digest = digestOf(text);
       if (codeStore.knownFile(workspaceId, chatId, file)?.digest === digest) return;
       codeStore.keepKnownFile(workspaceId, chatId, file, { digest, since: read + 1 });
     },
-    /**
-     * Whether the chat's agent knew the file as it is now, with everything that anybody changed, when it wrote its last answer.
-     * That one stood on everything up to `read`.
-     */
+    /** Whether the chat's agent knew the file as it is now when it wrote its last answer, which knew everything up to `read`. */
     isKnown(workspaceId: string, chatId: number, read: number, file: string): boolean {
       const text = filesOf(codeStore.branch(workspaceId, chatId)).get(file);
       const known = codeStore.knownFile(workspaceId, chatId, file) ?? UNKNOWN;
-      // Nothing is lost where there is nothing.
+      // Where there is no file, nothing can be lost.
       return text === undefined || (known.since <= read && known.digest === digestOf(text));
     },
     /**
@@ -374,20 +371,23 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const now = Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId));
       if (documentOf([now, update]).store.pendingStructs)
         throw new Refusal("This was written on changes that were discarded, too. Put those back first.");
-      // Whose words they are stays, whoever puts them back.
+      // The words stay their writer's, whoever puts them back.
       const writer = content.wrote.find(({ id }) => id !== author.id) ?? author;
       store.together(() => {
         this.draft(workspaceId, chatId, writer, update);
         chats.amend(workspaceId, chatId, Number(sequence), { ...content, undone: true });
       });
     },
-    /** For a chat that is about to be cut back: says afterwards in it what people wrote in the part that went. */
+    /**
+     * For a chat whose end is about to be deleted. The function that it gives says in the chat, afterwards, whose words went with
+     * that.
+     */
     wordsSince(workspaceId: string, chatId: number, author: ChatAuthor, from: number) {
       const wrote = writersSince(workspaceId, chatId, from);
       const gone = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
       return () => void (wrote.length && tellDiscarded(workspaceId, chatId, author, from, gone, wrote));
     },
-    /** All that the chat would change and nobody has accepted, and the people who wrote of it; null for nothing. */
+    /** Everything in the chat's code that isn't accepted yet, and the people who wrote some of it; null for nothing. */
     unsavedIn(workspaceId: string, chatId: number) {
       const [proposals, drafts] = [codeStore.proposals(workspaceId, chatId), codeStore.drafts(workspaceId, chatId)];
       if (!proposals.length && !drafts.length) return null;
@@ -434,7 +434,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         brimlos.remove(workspaceId, apps);
         if (author) tellDiscarded(workspaceId, chatId, author, from, gone, wrote);
         if (!draft) return;
-        // What people are writing stays, without what it stood on.
+        // What people are writing stays, without the changes that it was written on.
         const branch = codeStore.branch(workspaceId, chatId);
         const update = changeOf(branch, () => {
           for (const file of Object.keys(draft.files)) {

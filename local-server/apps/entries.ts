@@ -23,7 +23,10 @@ type Merge = Extract<ChatContent, { type: "merge" }>;
 type Told = { sequence: number; content: Merge };
 /** What takes which place in the data of an app. */
 type Moves = [from: string, to: string][];
-/** An answer changed the data of one version of an app: where that from before lies, and whether the chat says so. */
+/**
+ * An answer changed the data of one version of an app. `before` names the copy from before, and `isTold` says whether the chat
+ * mentions it.
+ */
 type Written = { branch: Branch; before: string; isTold?: true };
 type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
 
@@ -33,8 +36,8 @@ const MOST_TOLD = 4;
 export type Entries = ReturnType<typeof createEntries>;
 
 /**
- * What is entered in apps has versions like their code: each is a copy from before something took its place, and belongs to a
- * version of the code. The app lists them; a chat that speaks of one has the shorter way to it.
+ * What people enter in apps has versions, as the code has. Each is a copy that was made before something replaced it, and belongs
+ * to a version of the code. The app lists them, and a chat that mentions one can bring it back.
  */
 export function createEntries({ store, apps, data, code, codeStore, brimlos, chats }: Collaborators) {
   /** Changes code, chats and the apps' data together, or nothing. Whoever replaces an app's data holds the app meanwhile. */
@@ -59,7 +62,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     });
   }
 
-  /** Says in the chat that entries changed or were set aside. Answers the place for those that can come back. */
+  /** Says in the chat that entries changed or were set aside. Answers where to keep the copy that can be brought back. */
   function offer(workspaceId: string, chatId: number, author: ChatAuthor | null, entries: ChangedEntries): string {
     const version = code.mark(workspaceId, chatId);
     const app: ChatAuthor = { type: "brimlo", id: String(entries.brimloId), name: entries.title };
@@ -83,7 +86,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     });
   }
 
-  /** Where an app has its entries: one that a chat proposes has them there. */
+  /** Where an app's entries are: for an app that a chat proposes, in that chat's data. */
   const homeOf = (workspaceId: string, brimloId: number): Branch => {
     return { workspaceId, brimloId, chatId: brimlos.get(workspaceId, brimloId).chatId ?? null };
   };
@@ -92,7 +95,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     if (ofChat && codeStore.isChanging(workspaceId, chatId, brimloId)) return { workspaceId, brimloId, chatId };
     return (ofChat && !setAside) || !brimlos.exists(workspaceId, brimloId) ? null : homeOf(workspaceId, brimloId);
   }
-  /** Whether anything was entered since those from before were kept. */
+  /** Whether anything was entered since that copy was made. */
   const isUsedSince = (branch: Branch, kept: string) => data.isOtherUsed(branch, kept, data.nameOf(branch));
   /** Says what was entered since then, as far as it can be told. */
   async function usedSince(branch: Branch, kept: string, title: string): Promise<string> {
@@ -110,8 +113,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   const programOf = (branch: Branch) =>
     serverSide(filesOfApp(filesOf(codeStore.branch(branch.workspaceId, branch.chatId)), branch.brimloId)).digest;
   /**
-   * Has the entries of an app change places with those that were kept at that version of the code, which a chat may speak of. Answers
-   * what that one says then.
+   * Swaps an app's entries with those that were kept at that version of the code. If a chat mentions them, answers its new entry.
    */
   async function bringBack(
     { workspaceId, brimloId }: Pick<Branch, "workspaceId" | "brimloId">,
@@ -139,7 +141,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         ];
         if (reasons.length) throw new Refusal(`Entries lost: ${reasons.join(" ")}`);
       }
-      // Accepted changes are undone with their copy, and a program that doesn't know these entries may do away with them.
+      // The copy stays if accepted changes may still be undone with it, or if the app's present code might destroy these entries.
       const stays = isOthers || (told !== null && !entries);
       if (stays) await data.copy(branch, kept, copy);
       await data.rememberOther(branch, place, kept);
@@ -186,15 +188,15 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       });
     },
     /**
-     * Has an agent's answer do something in an app. What is entered there is copied before; where the answer changes it, the chat
-     * says so after the step, with the way back.
+     * Lets an agent's answer do something in an app. The app's entries are copied before. If the answer changes them, the chat
+     * says so after the step and offers to undo it.
      */
     async whileWritten<Result>(turn: Answering, branch: Branch, work: () => Promise<Result>): Promise<Result> {
       const place = data.nameOf(branch);
       const key = `${branch.brimloId}/${place}`;
       const answer = answers.get(turn.signal) ?? new Map<string, Written>();
       answers.set(turn.signal, answer);
-      // What the same answer made goes with it.
+      // An app that the same answer made needs no copy: it goes when the answer goes.
       if (chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId)) return work();
       const before = data.before(branch, turn.chatId);
       const last = answer.get(key);
@@ -208,7 +210,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
           return await work();
         } finally {
           const written = known ?? { branch, before };
-          // What can't be read may well be changed.
+          // Data that can't be read counts as changed.
           const digest = await data
             .rememberOther(branch, written.before, place, () => isAgents && !isBesidePerson())
             .catch(() => "");
@@ -229,8 +231,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       await data.keepStep(branch, read + 1);
     },
     /**
-     * The copy of the chat's data that belongs to its code without what was done from the sequence on; null where the data may stay.
-     * Ask before that is discarded, and `isStillRight` afterwards.
+     * The copy of the chat's data that fits its code once everything from the sequence on is discarded; null where the data may
+     * stay. Call it before discarding, and `isStillRight` afterwards.
      */
     stepBefore(workspaceId: string, chatId: number, brimloId: number, from: number) {
       const branch = { workspaceId, brimloId, chatId };
@@ -261,7 +263,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       for (const written of answers.get(signal)?.values() ?? [])
         if (!written.isTold) noteWritten(workspaceId, chatId, author, written);
     },
-    /** The server ended in the middle of such steps. */
+    /** Called at the start, for steps that the end of the server interrupted. */
     tellCutOff() {
       for (const { branch, chat, name } of data.leftBefore()) {
         const { workspaceId } = branch;
@@ -285,8 +287,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       return sentences;
     },
     /**
-     * Gives the apps the entries from before that part of the chat, which is about to go. Answers what the chat has to say
-     * afterwards, so that those set aside can come back.
+     * Gives the apps back their entries from before the part of the chat that is about to be deleted. Answers what the chat has
+     * to say afterwards, so that the entries set aside can be brought back.
      */
     async takeBack(workspaceId: string, chatId: number, from: number, by: ChatAuthor): Promise<Merge[]> {
       const told: Merge[] = [];
@@ -294,7 +296,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         (entries!.setAside || undone) && data.has({ workspaceId, brimloId: entries!.brimloId }, data.keptAs(version));
       for (const { content } of chats.changedEntries(workspaceId, chatId, from)) if (isAside(content)) told.push(content);
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
-        // Those of the chat's own version went back with its changes.
+        // Entries in the chat's own version went back with its changes.
         if (content.entries!.ofChat) continue;
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
         const isUsed = await isUsedSince(branch, data.keptAs(content.version));

@@ -3,9 +3,9 @@ import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import { changeOf, documentOf, textsOf, writeFile } from "./document.ts";
 
 /**
- * Whoever deletes, renames or replaces a file takes its text away, also what somebody else wrote there meanwhile, on a copy that
- * had not heard of it. And of two files that were made under one name at once, the document keeps one. What is gone like this,
- * though nobody who knew it deleted it, is found here and given back.
+ * Deleting, renaming or replacing a file removes its text, even words that somebody else was just writing there without knowing
+ * of it. And of two files that are made under one name at once, the document keeps only one. Words that were lost like this,
+ * without anybody who knew them deleting them, are found here and given back.
  */
 type Change = {
   update: Uint8Array;
@@ -13,7 +13,7 @@ type Change = {
   before: Iterable<Y.Text>;
   /** All that led to them. */
   earlier: () => Uint8Array[];
-  /** How much its writer knew, where that wasn't all: what they had not seen is no part of their text. */
+  /** How much of the code its writer had seen, if not all. The rest doesn't count as their text. */
   seen?: () => Map<number, number>;
 };
 
@@ -24,7 +24,7 @@ const stepOf = (update: Uint8Array): Step => ({ ds: Y.decodeUpdate(update).ds, .
 const brings = ({ from, to }: Step, { client, clock }: Y.ID) =>
   clock >= (from.get(client) ?? Number.POSITIVE_INFINITY) && clock < to.get(client)!;
 
-/** Letters that stand in a row and have numbers in a row. */
+/** Letters that follow each other in the text and were written one after the other. */
 type Stretch = { id: Y.ID; letters: string };
 /** A text's letters in their order, also those that are deleted. */
 function stretchesIn(file: Y.Item): Stretch[] {
@@ -37,7 +37,7 @@ const partOf = ({ id, letters }: Stretch, from: number, to: number): Stretch => 
   id: Y.createID(id.client, id.clock + from),
   letters: letters.slice(from, to),
 });
-/** Where something changes in what each writer made, in order. */
+/** For each writer, the places in their letters where something changes, in order. */
 type Borders = Map<number, number[]>;
 function bordersOf(places: Iterable<[client: number, clock: number]>): Borders {
   const borders: Borders = new Map();
@@ -55,7 +55,7 @@ function* endsOf({ clients }: DeleteSet): Iterable<[number, number]> {
       yield [client, clock + len];
     }
 }
-/** Parts the stretches at the borders, so that what holds for its first letter holds for a whole stretch. */
+/** Splits the stretches at the borders, so that all letters of a stretch had the same fate. */
 function partedAt(borders: Borders, stretches: Stretch[]): Stretch[] {
   return stretches.flatMap((stretch) => {
     const { id, letters } = stretch;
@@ -80,7 +80,7 @@ function partedAt(borders: Borders, stretches: Stretch[]): Stretch[] {
 const lettersOf = (stretches: Stretch[]) => stretches.map(({ letters }) => letters).join("");
 const lengthOf = (stretches: Stretch[]) => stretches.reduce((sum, { letters }) => sum + letters.length, 0);
 
-/** Stretches of a file, and those that stand for them elsewhere. */
+/** Stretches of a file, each with its copy in another file. */
 type Pairs = [Stretch, Stretch][];
 /** Finds the letters of `part`, in their order, among those of `whole`. */
 function pairUp(whole: Stretch[], part: Stretch[]): Pairs {
@@ -105,8 +105,8 @@ const fileAround = (struct: Y.Item | Y.GC) =>
   struct instanceof Y.Item ? (struct.parent as Y.AbstractType<unknown>)._item : null;
 
 /**
- * Whether others did something in a file that the change took away, unknown to its maker, or the change does something in one that
- * is gone. The document keeps the letters that it lost last.
+ * Whether the change removes a file in which others wrote something that its maker didn't know, or writes in a file that is gone.
+ * The document still has the letters that it lost last.
  */
 function concernsOthers(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
   const { structs, ds } = Y.decodeUpdate(update);
@@ -132,8 +132,8 @@ type Successor = { text: Y.Text; pairs: Pairs };
 const lastPart = (path: string | null) => path?.slice(path.lastIndexOf("/") + 1);
 const idOf = (file: Y.Item) => fileId((file.content as Y.ContentType).type as Y.Text);
 /**
- * The file that went on with this one's text, under another name or given back, and which of its letters stand for which. None of
- * `taken`: of two files that read the same, each has its own.
+ * The file in which this one's text goes on, renamed or given back, and which letters correspond. Never one of `taken`, so that
+ * two files with the same text each get their own.
  */
 function successorOf(
   document: Y.Doc,
@@ -158,20 +158,23 @@ function successorOf(
       const brought = partedAt(moment.borders, stretchesIn(text._item!)).filter(({ id }) => brings(ender, id));
       const pairs = pairUp(known, brought);
       const found = lengthOf(pairs.map(([letters]) => letters));
-      // What was given back there before needn't be all.
+      // An earlier change may have given back only a part.
       const isSame = fileId(text) === idOf(file) || found * 2 >= lengthOf(known);
       const isIt = successor || (brought.length && found === lengthOf(brought) && isSame);
       if (!isIt) continue;
       successor = { text, pairs: [...(successor?.pairs ?? []), ...pairs] };
       break;
     }
-    // Who only deleted the file left its letters to whoever gave them back.
+    // If one change only deleted the file, a later one may have given its letters back.
     if (successor) left = left.filter(({ id }) => !Y.isDeleted(ender.ds, id));
   }
   return successor;
 }
 
-/** The file as it is called now, after more than one new name: what both begin and end with stands for the same. */
+/**
+ * The file under its present name, after it was renamed more than once. The letters at its beginning and end that are the same
+ * correspond.
+ */
 function presentOf(document: Y.Doc, file: Y.Item, stretches: Stretch[], enders: Step[]): Successor | null {
   const text = [...textsOf(document).values()].find((other) => other.parent === file.parent && fileId(other) === idOf(file));
   if (!text) return null;
@@ -202,7 +205,7 @@ function between(stretches: Stretch[], from: number, to: number): Stretch[] {
   });
 }
 
-/** Does in the successor what was done in the file. */
+/** Repeats in the successor what was done in the file. */
 function followIn(
   { text, pairs }: Successor,
   stretches: Stretch[],
@@ -214,7 +217,7 @@ function followIn(
     Y.createAbsolutePositionFromRelativePosition(new Y.RelativePosition(null, null, Y.createID(client, clock), -1), text.doc!)!
       .index;
   const keyOf = ({ client, clock }: Y.ID) => `${client}:${clock}`;
-  const successors = new Map(pairs.map(([{ id }, successor]) => [keyOf(id), successor]));
+  const counterparts = new Map(pairs.map(([{ id }, counterpart]) => [keyOf(id), counterpart]));
   const borders = bordersOf(
     pairs.flatMap(([{ id, letters }]): [number, number][] => [
       [id.client, id.clock],
@@ -228,11 +231,11 @@ function followIn(
   };
   for (const { id, letters } of partedAt(borders, stretches)) {
     if (isAdded(id)) run += letters;
-    const successor = successors.get(keyOf(id));
-    if (!successor) continue;
+    const counterpart = counterparts.get(keyOf(id));
+    if (!counterpart) continue;
     insert();
-    const { client, clock } = successor.id;
-    const end = clock + successor.letters.length;
+    const { client, clock } = counterpart.id;
+    const end = clock + counterpart.letters.length;
     last = Y.createID(client, end - 1);
     if (!isRemoved(id)) continue;
     for (let at = clock; at < end; ) {
@@ -246,7 +249,7 @@ function followIn(
   insert();
 }
 
-/** An update that only deletes these: whoever has it knows them. */
+/** An update that only deletes these letters, so that they count as known from now on. */
 function deletionOf(file: Y.Item, stretches: Stretch[]): Uint8Array {
   const ds = Y.createDeleteSet();
   const add = ({ client, clock }: Y.ID, len: number) => {
@@ -270,8 +273,8 @@ type Moment = {
   isSeen: (id: Y.ID) => boolean;
 };
 /**
- * What was done in a file that is gone, unknown to those who ended it: letters that came, letters that went, and all that are
- * `left` in the text of whoever did it. Null for nothing.
+ * What somebody did in a file that is gone, unknown to those who removed it: letters added, letters removed, and all that are
+ * `left` in that person's text. Null for nothing.
  */
 function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, isNew, isSeen }: Moment) {
   const wasThere = Y.isDeleted(died, file.id);
@@ -280,12 +283,12 @@ function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, is
   const stood = (id: Y.ID) => !isNew(id) && !Y.isDeleted(deleted, id);
   const isLast = (id: Y.ID) => Y.isDeleted(last.ds, id);
 
-  // The change itself ended the file, or it comes from somebody who wrote in it.
+  // Either the change itself removed the file, or it was made by somebody who wrote in it.
   const isEnd = wasThere && enders.length > 0;
   const isTheirs = (id: Y.ID) => isNew(id) || (stood(id) && (wasThere || isSeen(id)));
   const isKnown = (id: Y.ID) => (isEnd ? !isNew(id) && isLast(id) : isTheirs(id) && enders.some(({ ds }) => Y.isDeleted(ds, id)));
   const isLeft = (id: Y.ID) => (isEnd ? stood(id) : isTheirs(id) && !isLast(id));
-  // Who knew that the file was gone took no single letters out.
+  // Somebody who knew that the file was gone didn't remove single letters from it.
   const isAware = !wasThere && isLast(file.id);
 
   const isAdded = (id: Y.ID) => isLeft(id) && !isKnown(id);
@@ -297,8 +300,8 @@ function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, is
 }
 
 /**
- * Gives back what the document lost with a change, as a change that follows it: in the file that took the other's place, else under
- * its own name, or one like it where that is taken.
+ * Gives back what the document lost with a change, by another change after it: in the file in which the text goes on, else in a
+ * file of the old name, or of a similar one where that is taken.
  */
 export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }: Change): Uint8Array | null {
   if (!concernsOthers(document, update, before)) return null;

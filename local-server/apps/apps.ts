@@ -50,7 +50,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     const files = chatId === null ? codeStore.accepted(workspaceId).files : filesOf(codeStore.branch(workspaceId, chatId));
     return filesOfApp(files, brimloId);
   }
-  /** The server sides of the accepted apps, for as long as their workspace's code stays as it is. */
+  /** The server sides of the accepted apps, remembered until their workspace's code changes. */
   const accepted = new WeakMap<Files, Map<number, ServerSide>>();
   function codeOf(branch: Branch): ServerSide {
     if (branch.chatId !== null) return serverSide(filesOfBranch(branch));
@@ -78,9 +78,9 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
   }
 
-  /** Of each process: its start, and who did something in it last, which may be stored until then. */
+  /** For each process its start, who used it last, and until when the app may still store what they did. */
   const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer; until: number }>();
-  /** Has the app do something, and remembers who had it store what. */
+  /** Lets somebody use the app, and remembers whose entries it stores by that. */
   const use = <Result>(
     branch: Branch,
     doer: Doer,
@@ -114,8 +114,8 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       page,
     );
   /**
-   * What a page was made for: the app's server side, the page itself, and a chat's own data. A page of another server side may mean
-   * something else by the same call, unless it is still the app's page; one of other data shows what is gone.
+   * Names what a page was made for: the app's server side, the page itself, and a chat's own data. With another server side the
+   * same call may mean something else, unless the page is still the app's newest. With other data the page shows what is gone.
    */
   const versionOf = (code: ServerSide, page: string, chatData: string) => [code.digest, digestOf(page), chatData].join("~");
   async function isOld(branch: Branch, pageVersion: string, code: ServerSide) {
@@ -146,7 +146,10 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     const changed = typeof chatId === "number" && codeStore.isChanging(workspaceId, chatId, brimloId);
     return { workspaceId, brimloId, chatId: changed ? chatId : null };
   }
-  /** The same once no changes are being accepted or discarded there: what is stored then would else go to a version that is gone. */
+  /**
+   * The same, once no changes are being accepted or discarded there. Otherwise an entry could be stored in a version that is
+   * about to go.
+   */
   async function settledBranch(workspaceId: string, brimloId: number, chatId: number | null | undefined): Promise<Branch> {
     for (;;) {
       const branch = branchOf(workspaceId, brimloId, chatId);
@@ -155,7 +158,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     }
   }
 
-  /** A chat's version in which nobody has entered anything shows what was entered in the accepted app meanwhile. */
+  /** As long as nobody entered anything in a chat's version, it shows the newest entries of the accepted app. */
   async function bringUpToDate(branch: Branch) {
     if (data.isBehind(branch)) await running.replace([branch], () => data.renew(branch));
   }
@@ -175,7 +178,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     subscribeToLogs: ({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) =>
       logs.of(workspaceId).add(listener, signal, () => {}),
     isPageBroken: async (branch: Branch) => Boolean((await bundle(filesOfBranch(branch)))?.failure),
-    /** With a `failure`, the page can't be built, and its module fails with that. */
+    /** With a `failure`, the page can't be built, and its module throws that failure. */
     async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<(UiBundle & { failure?: string }) | null> {
       const branch = await settledBranch(workspaceId, brimloId, chatId);
       const files = filesOfBranch(branch);
@@ -260,7 +263,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       return callable((name, values) => process.call(name, values), end);
     },
 
-    /** What keeps the app from starting, in sentences. An app without a page may only do its work. */
+    /** What keeps the app from starting, in sentences. With `needsPage` false, an app may have no page. */
     async check(branch: Branch, { needsPage = true } = {}): Promise<string[]> {
       const files = filesOfBranch(branch);
       const problems: string[] = [];

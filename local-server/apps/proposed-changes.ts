@@ -19,7 +19,7 @@ type Collaborators = {
   codeStore: CodeStore;
   brimlos: Brimlos;
   chats: Chats;
-  /** Hears that changes were accepted, or with a chat, that its own were discarded. */
+  /** Called when changes were accepted, or, with a chat's id, when that chat's were discarded. */
   settled: (workspaceId: string, discarded?: number) => void;
 };
 
@@ -30,7 +30,7 @@ const inQuotes = (apps: { title: string }[]) => apps.map(({ title }) => `“${ti
 export function createProposedChanges({ apps, data, entries, code, codeStore, brimlos, chats, settled }: Collaborators) {
   const changedBy = (workspaceId: string, chatId: number) =>
     brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
-  /** Whose words in the chat's code go with what it proposes from the sequence on, other than the one who asks. */
+  /** Who else wrote code that would go if everything that the chat proposes from the sequence on were discarded. */
   function othersIn(workspaceId: string, chatId: number, from: number, { id }: ChatAuthor): string[] {
     const saved = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
     const authors = chats.authorsOf(
@@ -43,10 +43,13 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       authors.push(...codeStore.drafts(workspaceId, chatId).map(({ author }) => author));
     return [...new Set(authors.flatMap((author) => (author.type === "user" && author.id !== id ? [author.name] : [])))];
   }
-  /** What people entered in the chat's versions of apps, or wrote, and what becomes of it without what it proposes from the sequence on. */
+  /**
+   * Says what people would lose, of their entries and their code, if everything that the chat proposes from the sequence on were
+   * discarded. Null for nothing.
+   */
   function lostWithout(workspaceId: string, chatId: number, from: number, by: ChatAuthor): string | null {
     const kept = codeStore.changedBefore(workspaceId, chatId, from);
-    // An app that exists only in the chat goes with all that it holds, also from when it was accepted.
+    // An app that exists only in the chat goes with all its entries, even those from a time when it was accepted.
     const isGoing = (app: Workpiece) => app.chatId === chatId;
     const entered = changedBy(workspaceId, chatId).filter(
       (app) => !kept.has(app.id) && data.holdsEntries({ workspaceId, brimloId: app.id, chatId }, isGoing(app)),
@@ -67,8 +70,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     if (lost) throw new Refusal(`Entries lost: ${lost}`);
   }
   /**
-   * Does away with changes of the chat from the sequence on, and with the data of apps that it no longer changes. What people
-   * entered there is set aside. Where the chat goes on, it says so.
+   * Discards the chat's changes from the sequence on, and the data of apps that it then no longer changes. What people entered
+   * there is set aside, and the chat says so unless it is being deleted.
    */
   async function discard(
     workspaceId: string,
@@ -91,7 +94,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           if (step && (await data.isOtherUsed(app, step.name, own))) usedSince.add(id);
           await data.rememberOther(app, own, step?.name ?? data.nameOf({ chatId: null }));
         }
-        // Looked at again: open calls were finishing.
+        // Checked again, since open calls have finished meanwhile.
         refuseLoss(workspaceId, chatId, from, asked);
         entries.together(workspaceId, asked.by, () => {
           work();
@@ -129,7 +132,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     const broken: string[] = [];
     for (const { id, title } of changed) {
       const check = (version: number | null) => apps.check({ workspaceId, brimloId: id, chatId: version }, { needsPage: false });
-      // One that was just being ended starts the second time.
+      // An app that was just being ended starts at the second try.
       const [problem] = (await check(chatId)).length ? await check(chatId) : [];
       if (problem && !(await check(null)).length) broken.push(`“${title}”: ${problem}`);
     }
@@ -172,7 +175,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     /** Accepts what the chat proposes up to the sequence: the apps' code, and what they stored meanwhile. */
     async merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions) {
       const concerned = () => {
-        // What people are writing goes along only when everything before it does.
+        // Unsaved code is accepted only together with everything before it.
         const isAll = codeStore.proposals(workspaceId, chatId).every(({ sequence }) => sequence <= Number(through));
         const before = codeStore.changedBefore(workspaceId, chatId, Number(through) + 1);
         return changedBy(workspaceId, chatId).filter(({ id }) => (options.includeDraft && isAll) || before.has(id));
@@ -201,7 +204,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         );
         const usedTwice = found.flatMap(({ app, isFirst, isTwice }) => (isTwice && !isFirst ? [app] : []));
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
-        // The new code works on the data that stays, and may change it.
+        // The new code will work on the data that stays, and may change it: a copy is kept.
         const copies = new Map<number, string>();
         for (const { place, isChats, isTwice } of found) {
           if (isChats) continue;
@@ -210,7 +213,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           await data.copy(place, accepted, copies.get(place.brimloId)!);
           if (isTwice) await data.rememberOther(place, own, accepted);
         }
-        // Looked at again: the chat may have gone on meanwhile.
+        // Checked again, since the chat may have gone on meanwhile.
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
         entries.together(workspaceId, author, () => {
           const kept = data.keptAs(code.merge(workspaceId, chatId, author, through, options));
@@ -245,8 +248,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         goesOn ? code.discardDraft(workspaceId, chatId, asked.by) : void codeStore.dropDraft(workspaceId, chatId),
       ),
     /**
-     * Takes back what that version brought: entries alone, or accepted changes with the entries that came with them and since. Those
-     * belong to the chat's version then, so that accepting the changes again brings back both.
+     * Undoes that version: either a change of entries alone, or accepted changes with all entries since. These go to the chat's
+     * version of the app, so that accepting the changes again brings back both.
      */
     async restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown, agreed?: AcceptedLoss) {
       const merge = code.mergeOf(workspaceId, to);
@@ -283,7 +286,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           return new Map(
             changed.map((app) => {
               const { brimloId, title } = app;
-              // An app that these changes made is the chat's again, with all that it holds.
+              // An app that these changes made belongs to the chat again, with all its entries.
               const isMade = brimlos.get(workspaceId, brimloId).chatId === chatId;
               if (!isMade && !data.has(app, kept)) return [brimloId, []];
               const aside = used.has(app)

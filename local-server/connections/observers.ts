@@ -17,8 +17,9 @@ type Collaborators = {
 };
 
 /**
- * Whoever comes into another person's workspace proves, with accounts of their own, that they may see what it reads outside: what
- * accepted apps are connected to, and to build there also what was read in a chat. What only waits to be used concerns nobody.
+ * People who join somebody else's workspace prove, with accounts of their own, that they may see what it reads from outside
+ * services: everything that accepted apps are connected to and, if they are to build there, also what was read in a chat. A
+ * connection that nothing has used yet needs no proof.
  */
 export function createObservers({ store, codeStore, connections, gatekeepers, workspaces }: Collaborators) {
   const isNew = !store.get("select 1 from sqlite_master where name = 'chat_readings'");
@@ -43,7 +44,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       select chats.workspace_id, chats.id, gatekeepers.id, 1 from actions
       join chats on chats.workspace_id = actions.workspace_id and chats.id = actions.chat_id
       join gatekeepers on gatekeepers.id = json_extract(body, '$.gatekeeperId')`);
-  /** Those who are being asked: each looks again whether that is still needed. */
+  /** A function for each person who is being asked: it checks whether the question is still needed. */
   const waiting = new Set<() => void>();
 
   function required(workspaceId: string, role: WorkspaceRole) {
@@ -56,7 +57,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       ({ gatekeeperId: id }) => areConnectedTo(id, files) || read.some(({ gatekeeper_id }) => gatekeeper_id === id),
     );
   }
-  /** What this person has to prove for a role; nothing to the owner, and nothing of what they lent themselves. */
+  /** What this person has to prove for a role. The owner proves nothing, and nobody proves what they connected themselves. */
   function needsOf(accountId: string, workspaceId: string, role: WorkspaceRole): ObserverNeed[] {
     const owns = store.get("select 1 from workspaces where id = ? and account_id = ?", workspaceId, accountId);
     if (owns) return [];
@@ -68,13 +69,13 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       gatekeeperId,
       accountId,
     )?.connection_id;
-  /** What the person hasn't proven yet, by what was found when they came in and with accounts that they still have. */
+  /** What the person still has to prove. Earlier proofs count as long as the person has the account. */
   const openNeeds = (accountId: string, workspaceId: string, role: WorkspaceRole) =>
     needsOf(accountId, workspaceId, role).filter((need) => !connections.has(accountId, provenBy(accountId, need)));
   const admitted = (accountId: string, workspaceId: string, role: WorkspaceRole) =>
     openNeeds(accountId, workspaceId, role).length === 0;
 
-  /** Keeps what this account of the person's proves now, or answers the need with what is wrong. */
+  /** Keeps the proof if this account can open the resource; otherwise answers the need, with what is wrong. */
   function prove(accountId: string, need: ObserverNeed, connectionId: string | undefined): ObserverNeed[] {
     const { gatekeeperId, vendorId, resourceTitle, resourceUrl = "" } = need;
     store.run("delete from observers where gatekeeper_id = ? and account_id = ?", gatekeeperId, accountId);
@@ -134,7 +135,10 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       if (!admitted(accountId, workspaceId, "use"))
         throw new Refusal("Open this workspace first, and connect an account for every service that it reads.");
     },
-    /** Asks for what the apps read, and then, if the person was let in to build, for the rest. Without that they use the apps. */
+    /**
+     * Asks for proof of what the apps read, and then, if the person was invited to build, of the rest. Without the rest they can
+     * only use the apps.
+     */
     async admit(accountId: string, workspaceId: string, configurator: RpcStub<ObserverConfigurator>) {
       await proveAll(accountId, workspaceId, "use", configurator).catch((error: Error) => {
         throw new Refusal(error.message);
@@ -142,12 +146,15 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       const sql = "select 1 from members where workspace_id = ? and account_id = ? and role = 'build'";
       if (store.get(sql, workspaceId, accountId)) await proveAll(accountId, workspaceId, "build", configurator).catch(() => {});
     },
-    /** Before something is learned through a connection, whoever may not see that is out. */
+    /** Called before something is read through a connection: people who haven't proved that they may see it lose access first. */
     used({ workspaceId, gatekeeperId }: { workspaceId: string; gatekeeperId: string }, chatId: number | null, byAgent = false) {
       const sql = "insert or ignore into chat_readings (workspace_id, chat_id, gatekeeper_id, by_agent) values (?, ?, ?, ?)";
       if (chatId !== null && store.run(sql, workspaceId, chatId, gatekeeperId, byAgent ? 1 : 0)) review();
     },
-    /** Changes were accepted or discarded. What a chat's versions of apps had read went with them; what its agent read is still said. */
+    /**
+     * Called when changes were accepted or discarded. What a chat's versions of apps had read went with them, but what its agent
+     * read still stands in the chat.
+     */
     settled(workspaceId: string) {
       const sql = "select distinct chat_id from chat_readings where workspace_id = ? and by_agent = 0";
       for (const { chat_id } of store.all<{ chat_id: number }>(sql, workspaceId)) {
@@ -156,7 +163,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       }
       review();
     },
-    /** What is read, or who reaches it, may be different now: tells everybody whom that concerns. */
+    /** Called when the workspace may read something else, or people may reach other things: checks everybody's access again. */
     review,
   };
 }

@@ -1,4 +1,5 @@
 /** Has the person decide about a key that isn't simply used, and restore it from their backup. */
+import { sameFolder } from "../../common/folders.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { quoted } from "../identity.ts";
 import { openBackup, readBackup } from "./backup.ts";
@@ -22,12 +23,13 @@ const NEEDED = "Phones and Google Play take an update only with the key of the v
 const STAYS = "The key that is replaced is kept in .velmo/keys.";
 const RESTORE = { copy: "Bring it back", backup: "Restore from a backup…" };
 
-/** The key of another folder's project: a project only says of itself which app it is, and its scripts read what it gets. */
-const forAnotherFolder = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOwner): Words => ({
+/** The key of another project: a project only says of itself which app it is, and its scripts read what it gets. */
+const forAnotherProject = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOwner): Words => ({
   message: `Is this the same app as ${quoted(app)}?`,
   detail: [
-    `The key of ${quoted(app)} comes from ${folder}`,
-    `It would go to ${dir}`,
+    ...(sameFolder(folder, dir)
+      ? [`The key of ${quoted(app)} signed an app in ${dir}, which had another package name`]
+      : [`The key of ${quoted(app)} comes from ${folder}`, `It would go to ${dir}`]),
     "",
     `Updates of an app need its key. But this project’s scripts could then read it with its password, and whoever has both can sign updates of ${quoted(app)}: say yes only to a project of your own. Another app needs a key and a package name of its own.`,
   ].join("\n"),
@@ -76,7 +78,7 @@ function wordsFor(question: KeyQuestion): Words {
     },
   };
   const isElsewhere = hasCopy && owner && !owner.isHere && words[trouble].choices.copy;
-  return isElsewhere ? forAnotherFolder(question, owner) : words[trouble];
+  return isElsewhere ? forAnotherProject(question, owner) : words[trouble];
 }
 
 function whyNoBackup(file: string) {

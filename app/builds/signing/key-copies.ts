@@ -10,8 +10,8 @@ import { openKey } from "./open-key.ts";
 
 export type BuiltVersion = { versionName: string; versionCode: number };
 /**
- * What a key signed last on this computer; `isHere`: it did so in the very folder in question. A folder around it or in it says
- * nothing: people keep somebody else's project among their own.
+ * What a key signed last on this computer; `isHere`: it did so in the very folder in question, for an app of the same package name.
+ * A folder around it or in it says nothing: people keep somebody else's project among their own.
  */
 export type KeyOwner = { app: string; folder: string; isHere: boolean };
 
@@ -72,11 +72,14 @@ export function createKeyCopies(folder: string) {
     signersOf: (name: string): string[] =>
       Object.entries(keys.load() ?? {}).flatMap(([sha256, { packages }]) => (name in packages ? [sha256] : [])),
     /** Null for a key that never signed on this computer. A project's own word on its key says nothing about whose that is. */
-    ownerOf(sha256: string, dir: string): KeyOwner | null {
+    ownerOf(sha256: string, dir: string, packages: readonly string[]): KeyOwner | null {
       const signed = signedBy(sha256);
       if (!signed) return null;
-      const isHere = lastHere(dir) === sha256 || sameFolder(signed.folder, dir);
-      return { app: signed.app, folder: signed.folder, isHere };
+      const { app, folder, packages: known } = signed;
+      const isSameFolder = lastHere(dir) === sha256 || sameFolder(folder, dir);
+      // Another project may have come into the folder since.
+      const isSameApp = packages.length ? packages.some((name) => name in known) : !Object.keys(known).length;
+      return { app, folder, isHere: isSameFolder && isSameApp };
     },
     replacedBy: (sha256: string): string | null => signedBy(sha256)?.replaced ?? null,
     lastBuild: (sha256: string, name: string): BuiltVersion | null => signedBy(sha256)?.packages[name] ?? null,

@@ -197,6 +197,11 @@ test("one app has one key in whichever folder it is built, and no folder gets an
   // Two apps of one name, as the person wanted it: neither is asked about again.
   expect(await keyFor(foreign, [], home, notes)).toMatchObject({ sha256: other.sha256, asked: [] });
   expect(await keyFor(dir, [], home, notes)).toMatchObject({ sha256, asked: [] });
+
+  // Another project in the same place is another app.
+  rmSync(join(dir, ".velmo"), { recursive: true });
+  const diary = await keyFor(dir, ["new"], home, ["com.example.diary"]);
+  expect(diary.asked).toEqual([`gone, copy of ${dir}`]);
 });
 
 test("what earlier builds left is never taken for nothing because Git left its marks in it", async () => {

@@ -101,7 +101,7 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
 
     const sentence = found instanceof Unreadable ? found.message : `${WHY[trouble as keyof typeof WHY]} ${ASK_AGAIN}`;
     const earlier = trouble === "replaced" ? copies.replacedBy(key!.sha256) : other;
-    const owner = earlier ? copies.ownerOf(earlier, dir) : null;
+    const owner = earlier ? copies.ownerOf(earlier, dir, packages) : null;
     const copy = earlier && owner ? await copies.read(earlier, { secrets, env }) : null;
     const answer = await ask?.({ trouble, appName, dir, owner, hasCopy: copy !== null });
     if (!answer) throw new Error(sentence);
@@ -125,7 +125,7 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
 
   async function troubleWith({ plain, sha256 }: OpenedKey, other: string | null): Promise<KeyTrouble | null> {
     if (isChosen) return null;
-    if (plain && !copies.ownerOf(sha256, dir)) return (await isTracked(dir, env)) ? "tracked" : "plain";
+    if (plain && !copies.ownerOf(sha256, dir, packages)) return (await isTracked(dir, env)) ? "tracked" : "plain";
     if (other) return "another";
     // It signs until the person says otherwise, so a build that can't ask goes on.
     return ask && copies.replacedBy(sha256) ? "replaced" : null;

@@ -57,7 +57,10 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   );
 }
 
-/** What is done to each file that the command before has found: neither it nor `sed` and `rm` follow the links among them. */
+/**
+ * What is done to each file that the command before it has found. Links among them are followed neither by that command nor by
+ * `sed` and `rm`.
+ */
 function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | null {
   const [name = "", ...options] = before ?? [];
   const flags = options.filter((word) => word.startsWith("-")).join(" ");

@@ -50,7 +50,7 @@ const WAITS = "Visitors see the site as it was before. What you took back waits 
 const STILL_WORKING =
   "Velmo is still working on this site, so its changes may be half done. Cancel, and deploy when it has finished, or put live what is there now.";
 
-/** Of which files the web server may not be able to read what goes live, or comes back. */
+/** Names the files that the web server may be unable to read after a deploy, or after its undo. */
 const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): string[] => [
   ...(closed.length
     ? [
@@ -64,7 +64,10 @@ const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): str
     : []),
 ];
 
-/** What the person reads before a deploy. Little of it shows at once, so the files come first, and what stays behind before them. */
+/**
+ * What the person reads before a deploy. Only the beginning shows at once, so the files come right after a mention of what stays
+ * behind.
+ */
 export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: StagedChanges, liveDir: string): string {
   const lines = [
     ...deleted.map((path) => `${inLine(path)}  (deleted)`),
@@ -193,7 +196,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const place = staging.get(host.id) ?? { liveDir: "", siteUrl: null };
     const total = files.length + deleted.length;
     if (!total) {
-      // Who asked for the copy keeps it until something of it went live.
+      // A copy that the person asked for stays until something of it went live.
       if (!staging.last(host.id)?.always) await endIfDone(host);
       const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
       return note("Nothing to deploy", left.length ? whatStays(changes) : none);
@@ -255,7 +258,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     if (entry?.siteUrl) pages.open(host, entry.siteUrl, null);
   }
 
-  /** Has another try at showing a copy that could not be shown, at the same page. */
+  /** Tries again to show a copy that could not be shown, at the same page. */
   async function showAgain(host: ServerRecord, { url }: LiveSite, window: BaseWindow) {
     const copy = await staging.resume(host, { asked: true });
     const now = pages.state(window);

@@ -37,7 +37,7 @@ export async function siteChanged(touched: readonly Touched[] | null, given: Giv
     const name = plainPath(written);
     const around = copyAround(real);
     if (around !== undefined) {
-      // Nobody would see what is changed in a copy that is no longer in use: its site is meant.
+      // Nobody would see a change in a copy that is no longer in use, so its live site is meant.
       if (around !== basename(copy?.paths.root ?? "")) return "any";
       if (copy?.ended) roots.set(copy.realDir, { root: copy.liveDir, site: null });
       continue;

@@ -1,6 +1,6 @@
 /**
- * Sends what the agent does in a live site to the site's staging copy. The first step that changes one makes the copy, whichever tool
- * it comes from; what a copy can't take, the person decides.
+ * Leads what the agent does in a live site to the site's staging copy. The first change makes the copy, whichever tool it comes
+ * from. The person decides about changes that can't be made in a copy.
  */
 
 import { AsyncLocalStorage } from "node:async_hooks";
@@ -32,7 +32,7 @@ type Call = {
   host?: ServerRecord;
   site?: "copy" | "live";
   entry?: Staged;
-  /** What a command does beside printing: it stays in the copy, takes something over from the live site, or may change that. */
+  /** What a command does beside printing: it stays in the copy ("own"), reads the live site, or may change it. */
   does?: "own" | "reads" | "changes";
   /** What the agent has to know of the copy that this call made. */
   note?: string;
@@ -40,10 +40,13 @@ type Call = {
 /** Where a command runs; `live` says why the person is asked first. */
 export type CommandPlace = Place & { command: string; live?: string };
 const CHANGING = new Set([...FILE_TOOLS, "exec", "git"]);
-/** Only a folder that is given apart can give way to the copy. */
+/** Finds a folder at the beginning of a command. Only such a one can be replaced by the copy's. */
 const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
 
-/** Whether the copy $1 lacks what this account may not read of the live site, as $2: it would seem not to be there. */
+/**
+ * Whether the copy lacks $1 because this account may not read $2 of the live site. Without this check, the file would seem not to
+ * exist.
+ */
 const UNREAD = `[ ! -e "$1" ] && [ ! -L "$1" ] || exit 1
 up=$2
 while [ "$up" ] && [ ! -e "$up" ]; do up=\${up%/*}; done
@@ -51,7 +54,7 @@ if [ -d "$up/" ]; then [ ! -x "$up/" ]; else [ ! -r "$up" ]; fi`;
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
 
-/** What the agent has to know of a call's place, before its answer. A command may have done more than its text says. */
+/** Tells the agent, before a call's answer, where the call worked. A command may have done more than its text says. */
 function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call): string {
   if (site === "live") {
     return `This is the live site itself: the staging copy of ${liveDir} has no part of its own for it.`;
@@ -70,7 +73,7 @@ function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call):
 export function createStagedAccess(access: ServerAccess, staging: Staging) {
   const { store, context, preview, reach, report } = access;
   const calls = new AsyncLocalStorage<Call>();
-  /** The tasks that have begun with what the live site had by then, and those that were shown the copy. */
+  /** The tasks for which the copy was brought up to date with the live site, and those that were shown it. */
   const [caughtUp, shown] = [new Set<string>(), new Set<string>()];
   const taskOn = async ({ id }: ServerRecord) => `${await access.taskNow()} ${id}`;
   /** Whether a live site there gets a copy before it is changed. */
@@ -82,10 +85,13 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const entry = staging.last(hostId);
     return (entry && mapIntoStage(path, entry.paths.dir, entry.liveDir)) ?? path;
   };
-  /** The agent may name a place in the copy, which it has read somewhere. */
+  /** The live path for what the agent names, since it may have read a path of the copy somewhere. */
   const given = (name: unknown, path: unknown) => (typeof path === "string" ? livePath(store.find(name)?.id ?? "", path) : path);
 
-  /** The path to work on instead of a live one. What the copy lacks, and what its links lead out to, is the live site itself. */
+  /**
+   * The path to work on instead of a live one. It is the live path itself where the copy has no file of its own, or a link that
+   * leads out of it.
+   */
   async function locate(
     host: ServerRecord,
     session: SshSession,
@@ -254,7 +260,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (!started.ok) return started;
     const task = await taskOn(host);
     caughtUp.add(task);
-    // Another call of the same moment has made it.
+    // Another call has made it in the same moment.
     if (started.already) return { ok: true };
     report({ kind: "staging", host, cwd: root, decision: "allowed", decidedBy: "rule" });
     shown.add(task);
@@ -321,7 +327,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       return (await staging.start(host, { liveDir: last.liveDir })).ok;
     },
     livePath,
-    // What the agent has read of the live file, it knows of the copy's as well.
+    // An agent that has read the live file knows the copy's, too.
     seen: (host: ServerRecord, file: string) => access.seen(host, livePath(host.id, file)),
 
     /** Shows the copy in place of its live site, at the same page. Null when the address isn't that site's. */

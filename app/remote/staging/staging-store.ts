@@ -52,7 +52,7 @@ export class StagingStore {
     return entry?.ended ? null : entry;
   }
 
-  /** The same, or the last one that was: its deploy can be undone. */
+  /** The copy in use, or the last one that was: its deploy can still be undone. */
   last(hostId: string): Staged | null {
     const entry = this.#entries().get(hostId);
     if (!isRecord(entry) || typeof entry.liveDir !== "string" || typeof entry.home !== "string") return null;
@@ -61,7 +61,7 @@ export class StagingStore {
     return { ...(known as unknown as StagingEntry), paths: stagingPaths(entry.home, entry.liveDir) };
   }
 
-  /** Null takes the server's entry away. What can't be written throws, since the live site would be thought safe. */
+  /** Null removes the server's entry. Throws if it can't be written: otherwise the live site would be thought safe. */
   set(hostId: string, entry: StagingEntry | null) {
     const entries = this.#entries();
     if (entry) entries.set(hostId, entry);

@@ -1,6 +1,6 @@
 /**
- * Keeps a server's live site as it is while the agent works on a copy of it, on the same server. What is deployed, and what of it is
- * taken back, the person decides. The scripts say how each step is done there.
+ * Keeps a server's live site as it is while the agent works on a copy of it, on the same server. The person decides what is
+ * deployed, and what is undone of that. The scripts say how each step is done there.
  */
 
 import type { Result } from "../../bridge/records.ts";
@@ -37,10 +37,10 @@ import type { Staged, StagingEntry, StagingStore } from "./staging-store.ts";
 
 /** In how many changed files a listing counts the lines. */
 const MOST_COUNTED = 300;
-/** Of how many files, and how much of each, a person reads the changed lines. */
+/** The most files whose changed lines a person is shown, and the most of each. */
 const MOST_READ = 30;
 const MOST_READ_BYTES = 20_000;
-/** Room for the names of all that was ever changed in a site. */
+/** Enough for the names of all files that were ever changed in a site. */
 const MOST_NAMES_BYTES = 64_000_000;
 const LONG_MS = 600_000;
 const MOST_SERVE_TRIES = 3;
@@ -48,7 +48,7 @@ const MOST_SERVE_TRIES = 3;
 export type StagedChanges = {
   files: string[];
   deleted: string[];
-  /** Changed in the copy, and on the live site since: a deploy leaves them as they are. */
+  /** Changed in the copy, and since then on the live site as well: a deploy leaves these as they are. */
   left: string[];
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
@@ -96,7 +96,7 @@ type Wanted = {
 type Ending = Pick<ScriptRun, "code" | "bytes" | "text" | "error">;
 const OFF = refuse("Staging is not on for this server.");
 const LONGEST_WORDS = 300;
-/** What a tool says of itself begins with its name, and what a person reads is the sentence after it. */
+/** A tool's messages begin with its name. A person reads only the sentence after it. */
 const TOOL = /^[\w./-]+: /;
 /** Why something went wrong on a server, in a sentence for people. */
 export function wordsOf({ error, text, code }: Pick<Ending, "error" | "text" | "code">): string {
@@ -131,7 +131,9 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
   const workers = new Map<string, Set<string | null>>();
   /** The calls that are at work on each server. */
   const calls = new Map<string, Set<Promise<void>>>();
-  /** What the files of a listing held then. Nothing else of them goes live, whatever is done in the copy while the list is read. */
+  /**
+   * What the listed files held at that moment. Only this goes live, whatever changes in the copy while the person reads the list.
+   */
   const listings = new WeakMap<readonly string[], ReadonlyMap<string, string>>();
 
   /** One step of a server after the other; whatever goes wrong is told in a sentence. */
@@ -484,7 +486,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
           places.push(saved);
           left.push(...plainNames(after(records, "left")));
         }
-        // What was taken back waits in the copy again, to be mended.
+        // What was undone waits in the copy again, to be corrected.
         store.set(host.id, { ...now, lastDeploy: null, ended: false });
         return { ok: true, saved: places.join(" and "), left };
       }),

@@ -45,6 +45,9 @@ type About = { time: number; by: string };
 const CLEARED = "cleared";
 /** Of data that was set aside: it holds something that the accepted data lacked when they were compared, so it is kept. */
 const ONLY = "only";
+/** Of data that was set aside before an agent's answer: the chat that is still to say what the answer changed. */
+const UNTOLD = "untold.json";
+type Untold = { chat: number; own: number | null };
 /** In the app's folder: which data takes which place as soon as the code has that version. */
 const MOVES = "moves.json";
 type Moves = { version: number; moves: [from: string, to: string][] } & About;
@@ -52,7 +55,6 @@ type Moves = { version: number; moves: [from: string, to: string][] } & About;
 const TRIAL = "trial-";
 const GONE = "gone-";
 const KEPT = "kept-";
-const BEFORE = "before-";
 const NEXT = "next-";
 const LOOK = "look";
 const STEP = "step-";
@@ -158,7 +160,7 @@ export function createAppData(folder: string) {
       if (existsSync(join(root, from)) && !existsSync(join(root, to))) renameSync(join(root, from), join(root, to));
       if (to.startsWith(KEPT) && existsSync(join(root, to))) {
         writeFileSync(join(root, to, ABOUT), JSON.stringify({ time, by }));
-        rmSync(join(root, to, ONLY), { force: true });
+        for (const old of [ONLY, UNTOLD]) rmSync(join(root, to, old), { force: true });
       }
     }
     rmSync(join(root, MOVES), { force: true });
@@ -404,20 +406,22 @@ export function createAppData(folder: string) {
       await copyFrom(await this.begin(branch), join(copy, SUBFOLDER));
       return copy;
     },
-    /**
-     * The name of the copy that is made before an agent's answer changes data. `leftBefore` finds those that were left when the
-     * server ended.
-     */
-    before: ({ chatId }: Pick<Branch, "chatId">, chat: number) => `${BEFORE}${chat}-${nameOf({ chatId })}`,
-    leftBefore(): { branch: Branch; chat: number; name: string }[] {
+    /** Notes that the chat is to say what its agent changes since that copy was kept; `untold` finds it if the server ends first. */
+    willTell: (branch: Branch, version: number, chat: number) =>
+      writeFileSync(
+        join(rootOf(branch), `${KEPT}${version}`, UNTOLD),
+        JSON.stringify({ chat, own: branch.chatId } satisfies Untold),
+      ),
+    wasTold: (app: App, version: number) => rmSync(join(rootOf(app), `${KEPT}${version}`, UNTOLD), { force: true }),
+    untold(): { branch: Branch; chat: number; version: number }[] {
       return namesIn(folder).flatMap((workspaceId) =>
-        namesIn(join(folder, workspaceId)).flatMap((app) =>
-          namesIn(join(folder, workspaceId, app)).flatMap((name) => {
-            const [, chat, own] = /^before-(\d+)-(?:accepted|chat-(\d+))$/.exec(name) ?? [];
-            const branch = { workspaceId, brimloId: Number(app), chatId: own === undefined ? null : Number(own) };
-            return chat === undefined ? [] : [{ branch, chat: Number(chat), name }];
-          }),
-        ),
+        namesIn(join(folder, workspaceId)).flatMap((name) => {
+          const app = { workspaceId, brimloId: Number(name) };
+          return keptOf(app).flatMap((version) => {
+            const { chat, own = null } = readJson<Untold>(join(rootOf(app), `${KEPT}${version}`, UNTOLD));
+            return chat === undefined ? [] : [{ branch: { ...app, chatId: own }, chat, version }];
+          });
+        }),
       );
     },
     /**

@@ -1,4 +1,4 @@
-import { cpSync } from "node:fs";
+import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { accept, begin, call, names, undo, write } from "../../tests/scripted-workspace.ts";
@@ -78,15 +78,38 @@ test("what an agent does to people's entries is undone by one press, and brought
   // The server ends just after the agent wrote.
   const folder = join(server.dataDir, "apps", (await workspace.getMetadata()).id, String(app));
   const kept = (await workspace.getChatHistory(again)).messages.findLast((entry) => entry.type === "merge")!;
-  await server.restart(() =>
-    cpSync(join(folder, `kept-${kept.version}`), join(folder, `before-${again}-accepted`), { recursive: true }),
-  );
+  const looks = await ask(run("return brimlo.list()"));
+  await server.restart(() => {
+    const left = join(folder, `kept-${kept.version + 1}`);
+    cpSync(join(folder, `kept-${kept.version}`), left, { recursive: true });
+    writeFileSync(join(left, "untold.json"), JSON.stringify({ chat: looks, own: null }));
+  });
   const later = await reopen();
   await vi.waitFor(async () => {
-    expect((await later.getChatHistory(again)).messages.at(-1)).toMatchObject({ type: "merge", entries: { title: "Guests" } });
+    expect((await later.getChatHistory(looks)).messages.at(-1)).toMatchObject({ type: "merge", entries: { title: "Guests" } });
   }, 20_000);
-  await undo(later, again);
+  await undo(later, looks);
   expect(await names(later, app)).toEqual(["Agent", "Cleo"]);
+});
+
+test.each<[string, (all: Awaited<ReturnType<typeof beginList>>, chat: number) => Promise<unknown>]>([
+  ["is stopped", ({ workspace }, chat) => workspace.stopAgent(chat)],
+  ["goes with its chat", ({ workspace }, chat) => workspace.deleteChat(chat)],
+])("names that an agent removes are one press away when it %s between two of them", async (_name, end) => {
+  const all = await beginList();
+  const { app, have, model, workspace } = all;
+  await have("add", ["Ann", "Ben"]);
+  model.say({ calls: [run("await brimlo.clear(); await new Promise((go) => setTimeout(go, 60_000))")] });
+  const chat = await workspace.newChat("Remove who cancelled", "velmo/pro");
+  await vi.waitFor(async () => expect(await names(workspace, app)).toEqual([]), 20_000);
+  const brimlo = workspace.getBrimlo(app);
+  const kept = await brimlo.listSetAside();
+  expect(kept).toMatchObject([{ texts: ["Ann", "Ben"] }]);
+  await end(all, chat);
+  expect(await brimlo.listSetAside()).toEqual(kept);
+  if ((await workspace.listChats()).length) await undo(workspace, chat);
+  else await brimlo.bringBack(kept[0]!.version);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
 });
 
 type Guests = Awaited<ReturnType<typeof beginList>> & { chat: number };

@@ -24,10 +24,10 @@ type Told = { sequence: number; content: Merge };
 /** What takes which place in the data of an app. */
 type Moves = [from: string, to: string][];
 /**
- * An answer changed the data of one version of an app. `before` names the copy from before, and `isTold` says whether the chat
+ * An answer changed the data of one version of an app. The copy from before is kept as `version`, and `isTold` says whether the chat
  * mentions it.
  */
-type Written = { branch: Branch; before: string; isTold?: true };
+type Written = { branch: Branch; version: number; isTold?: true };
 type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
 
 /** The most texts that a question names of those that would be set aside. */
@@ -63,8 +63,13 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   }
 
   /** Says in the chat that entries changed or were set aside. Answers where to keep the copy that can be brought back. */
-  function offer(workspaceId: string, chatId: number, author: ChatAuthor | null, entries: ChangedEntries): string {
-    const version = code.mark(workspaceId, chatId);
+  function offer(
+    workspaceId: string,
+    chatId: number,
+    author: ChatAuthor | null,
+    entries: ChangedEntries,
+    version = code.mark(workspaceId, chatId),
+  ): string {
     const app: ChatAuthor = { type: "brimlo", id: String(entries.brimloId), name: entries.title };
     chats.append(workspaceId, chatId, author ?? app, { type: "merge", mergeThrough: -1, version, entries });
     return data.keptAs(version);
@@ -74,16 +79,24 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   const steps = new WeakMap<AbortSignal, Set<number>>();
   /** What running answers wrote, by their signals. */
   const answers = new WeakMap<AbortSignal, Map<string, Written>>();
-  function noteWritten(workspaceId: string, chatId: number, author: ChatAuthor, written: Written) {
-    const { branch, before } = written;
-    const { brimloId, chatId: own } = branch;
-    if (!brimlos.exists(workspaceId, brimloId)) return;
-    const { title } = brimlos.get(workspaceId, brimloId);
+  /** Adds a copy of the present entries to the app's earlier ones, before an answer may change them. */
+  async function keepNow({ workspaceId, chatId, author }: Omit<Answering, "signal">, branch: Branch) {
+    const copy = data.next();
+    const digest = await data.copy(branch, data.nameOf(branch), copy);
+    let version = 0;
     together(workspaceId, author, () => {
-      const kept = offer(workspaceId, chatId, author, { brimloId, title, ...(own !== null && { ofChat: true }) });
-      Object.assign(written, { before: kept, isTold: true });
-      return new Map([[brimloId, [[before, kept]]]]);
+      version = code.mark(workspaceId, chatId);
+      return new Map([[branch.brimloId, [[copy, data.keptAs(version)]]]]);
     });
+    return { version, digest };
+  }
+  function noteWritten(workspaceId: string, chatId: number, author: ChatAuthor, { branch, version }: Written) {
+    const { brimloId, chatId: own } = branch;
+    // Somebody may have brought that copy back already.
+    if (!brimlos.exists(workspaceId, brimloId) || !data.has(branch, data.keptAs(version))) return;
+    const { title } = brimlos.get(workspaceId, brimloId);
+    offer(workspaceId, chatId, author, { brimloId, title, ...(own !== null && { ofChat: true }) }, version);
+    data.wasTold(branch, version);
   }
 
   /** Where an app's entries are: for an app that a chat proposes, in that chat's data. */
@@ -198,23 +211,22 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       answers.set(turn.signal, answer);
       // An app that the same answer made needs no copy: it goes when the answer goes.
       if (chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId)) return work();
-      const before = data.before(branch, turn.chatId);
       const last = answer.get(key);
       // Somebody may have undone that meanwhile.
-      const known = last && data.has(branch, last.before) ? last : null;
+      const known = last && data.has(branch, data.keptAs(last.version)) ? last : null;
       return data.besidePeople(branch, async (isBesidePerson) => {
-        const copied = known ? null : await data.copy(branch, place, before);
+        const copied = known ? null : await keepNow(turn, branch);
+        const written = known ?? { branch, version: copied!.version };
+        const kept = data.keptAs(written.version);
+        if (copied) data.willTell(branch, written.version, turn.chatId);
         // What people enter between two steps, or during one, is never taken for the agent's.
-        const isAgents = !known || !(await isUsedSince(branch, known.before));
+        const isAgents = !known || !(await isUsedSince(branch, kept));
         try {
           return await work();
         } finally {
-          const written = known ?? { branch, before };
           // Data that can't be read counts as changed.
-          const digest = await data
-            .rememberOther(branch, written.before, place, () => isAgents && !isBesidePerson())
-            .catch(() => "");
-          if (!known && digest === copied) data.remove(branch, before);
+          const digest = await data.rememberOther(branch, kept, place, () => isAgents && !isBesidePerson()).catch(() => "");
+          if (digest === copied?.digest) data.remove(branch, kept);
           else answer.set(key, written);
         }
       });
@@ -260,19 +272,21 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     },
     /** A step of the answer is over and stands in the chat. */
     tellWritten({ workspaceId, chatId, author, signal }: Answering) {
-      for (const written of answers.get(signal)?.values() ?? [])
+      for (const written of answers.get(signal)?.values() ?? []) {
         if (!written.isTold) noteWritten(workspaceId, chatId, author, written);
+        written.isTold = true;
+      }
     },
     /** Called at the start, for steps that the end of the server interrupted. */
     tellCutOff() {
-      for (const { branch, chat, name } of data.leftBefore()) {
+      for (const { branch, chat, version } of data.untold()) {
         const { workspaceId } = branch;
-        const isThere = chats.list(workspaceId).some(({ id }) => id === chat);
         void (async () => {
-          const digest = await data.digestOf(branch, data.nameOf(branch));
-          if (!isThere || digest === (await data.digestOf(branch, name))) return data.remove(branch, name);
-          noteWritten(workspaceId, chat, { type: "agent", id: "", name: "Velmo" }, { branch, before: name });
-        })().catch((error) => console.error("what an agent entered last can't be undone:", error));
+          const [now, before] = [data.nameOf(branch), data.keptAs(version)];
+          if ((await data.digestOf(branch, now)) === (await data.digestOf(branch, before))) return data.remove(branch, before);
+          if (chats.list(workspaceId).some(({ id }) => id === chat) && !code.mergeOf(workspaceId, version))
+            noteWritten(workspaceId, chat, { type: "agent", id: "", name: "Velmo" }, { branch, version });
+        })().catch((error) => console.error("a chat can't say what its agent entered last:", error));
       }
     },
 

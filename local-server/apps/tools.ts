@@ -215,9 +215,12 @@ export function createAppTools({
         await apps.running.refresh(branch);
         await apps.bringUpToDate(branch);
         await entries.keepStep(turn, id);
+        let isRunning = false;
         const work = apps.use(branch, "agent", async (process) => {
           // What the app stores as it starts is nothing that the agent entered.
           await process.starts();
+          if (turn.signal.aborted) throw new Refusal("Stopped.");
+          isRunning = true;
           // Nothing else ends code that runs: the app starts anew with its next call.
           const stop = () => void process.end("The code was stopped.");
           turn.signal.addEventListener("abort", stop, { once: true });
@@ -233,7 +236,8 @@ export function createAppTools({
             turn.signal.removeEventListener("abort", stop);
           }
         });
-        const problem = await stoppable(work, turn.signal);
+        // What the code did until it was stopped belongs to the answer, which says so: its end, which comes at once, is waited for.
+        const problem = await stoppable(work, turn.signal).finally(() => isRunning && work.catch(() => {}));
         if (problem) throw new Refusal(`${problem}${printed && `\nIt had printed:\n${printed}`}`);
         return printed || "It ran and printed nothing.";
       },

@@ -5,7 +5,7 @@ import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { readBody } from "./answers.ts";
 import { app } from "./app.ts";
 import { Chromium } from "./chromium.ts";
-import type { Answer, Command, DevToolsEvent, EventOf, Page, Params, Protocol } from "./devtools.ts";
+import type { Command, DevToolsEvent, EventOf, Page, Params, Protocol, ProtocolResult } from "./devtools.ts";
 import { followDownloads } from "./downloads.ts";
 import { FrontWindow } from "./front-window.ts";
 import { KEY_SECRET } from "./keys.ts";
@@ -144,7 +144,7 @@ export class Browser {
     });
   }
 
-  send<Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string): Promise<Answer<Name>> {
+  send<Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string): Promise<ProtocolResult<Name>> {
     return this.chromium.send(method, params, sessionId);
   }
 

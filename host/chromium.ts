@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import type { Answer, Command, DevToolsEvent, Params } from "./devtools.ts";
+import type { Command, DevToolsEvent, Params, ProtocolResult } from "./devtools.ts";
 
 type Message = { id: number; result?: unknown; error?: { message: string } } | (DevToolsEvent & { id?: undefined });
 
@@ -99,7 +99,7 @@ export class Chromium {
   #said = "";
   #hasAnswered = false;
 
-  send<Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string): Promise<Answer<Name>> {
+  send<Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string): Promise<ProtocolResult<Name>> {
     if (this.#over) return Promise.reject(this.#ending(method));
     const id = ++this.#next;
     return new Promise((resolve, reject) => {

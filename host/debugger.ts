@@ -1,8 +1,8 @@
 import { EventEmitter } from "node:events";
 import { Preventable } from "./app.ts";
-import type { Answer, Command, DevToolsEvent, Params } from "./devtools.ts";
+import type { Command, DevToolsEvent, Params, ProtocolResult } from "./devtools.ts";
 
-type Send = <Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string) => Promise<Answer<Name>>;
+type Send = <Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string) => Promise<ProtocolResult<Name>>;
 
 /** A DevTools session of a page, for callers that speak the protocol themselves. */
 export class Debugger extends EventEmitter {

@@ -7,7 +7,7 @@ type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 export type Command = keyof Commands;
 export type Params<Name extends Command> = Commands[Name]["paramsType"][0];
-export type Answer<Name extends Command> = Commands[Name]["returnType"];
+export type ProtocolResult<Name extends Command> = Commands[Name]["returnType"];
 
 export type EventOf<Name extends keyof Events> = Events[Name][0];
 /** What Chromium tells by itself; with a session when it is about one page. */

@@ -1,8 +1,8 @@
 import { fromChromium } from "./addresses.ts";
-import type { Answer, Command, Params } from "./devtools.ts";
+import type { Command, Params, ProtocolResult } from "./devtools.ts";
 
 type HistoryPage = {
-  cdp: <Name extends Command>(method: Name, params?: Params<Name>) => Promise<Answer<Name>>;
+  cdp: <Name extends Command>(method: Name, params?: Params<Name>) => Promise<ProtocolResult<Name>>;
   getURL: () => string;
   isDestroyed: () => boolean;
 };
@@ -50,7 +50,7 @@ export class PageHistory {
   }
 
   /** Chromium tells of a new page a moment before it takes the old one's place, and answers for neither until then. */
-  async #onceShown<Name extends Command>(method: Name): Promise<Answer<Name>> {
+  async #onceShown<Name extends Command>(method: Name): Promise<ProtocolResult<Name>> {
     for (let tries = 1; ; tries++) {
       try {
         return await this.#page.cdp(method);

@@ -1,7 +1,7 @@
-import type { Answer, Command, Params } from "./devtools.ts";
+import type { Command, Params, ProtocolResult } from "./devtools.ts";
 
 type SizedPage = {
-  cdp: <Name extends Command>(method: Name, params?: Params<Name>) => Promise<Answer<Name>>;
+  cdp: <Name extends Command>(method: Name, params?: Params<Name>) => Promise<ProtocolResult<Name>>;
   ready: Promise<unknown>;
   isDestroyed: () => boolean;
   browser: { headless: boolean } | null;

@@ -12,8 +12,8 @@ import type { Session } from "./session.ts";
  * DevTools hands bodies over whole. What may be large or endless takes another road: Chromium is told to fetch it from a
  * loopback address that exists for that one request, and both bodies stream.
  */
-type Answer = (request: IncomingMessage) => Promise<Response>;
-const waiting = new Map<string, Answer>();
+type Handler = (request: IncomingMessage) => Promise<Response>;
+const waiting = new Map<string, Handler>();
 let port: Promise<number> | null = null;
 
 function listen(server: Server): Promise<number> {
@@ -27,7 +27,7 @@ function listen(server: Server): Promise<number> {
 }
 
 /** An address that gives this answer to the first request that comes, and to no other. */
-export async function relayOnce(answer: Answer): Promise<string> {
+export async function relayOnce(answer: Handler): Promise<string> {
   port ??= listen(createHttpServer((request, response) => void serve(request, response)));
   const id = randomUUID();
   waiting.set(id, answer);

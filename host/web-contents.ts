@@ -8,7 +8,7 @@ import { browserOf } from "./browsers.ts";
 import { clicked, whatLiesAt } from "./clicked-place.ts";
 import { copying } from "./clipboard.ts";
 import { Debugger } from "./debugger.ts";
-import type { Answer, Command, DevToolsEvent, Page, Params } from "./devtools.ts";
+import type { Command, DevToolsEvent, Page, Params, ProtocolResult } from "./devtools.ts";
 import { WebFrameMain } from "./frame.ts";
 import { PageHistory } from "./history.ts";
 import { NativeImage } from "./native-image.ts";
@@ -122,7 +122,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     return this.#page;
   }
 
-  async cdp<Name extends Command>(method: Name, params?: Params<Name>): Promise<Answer<Name>> {
+  async cdp<Name extends Command>(method: Name, params?: Params<Name>): Promise<ProtocolResult<Name>> {
     const { sessionId } = await this.#page;
     if (method.startsWith("Input.dispatch")) this.#entered((params as { type: string }).type);
     return this.browser!.send(method, params, sessionId);

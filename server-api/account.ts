@@ -2,7 +2,7 @@
 
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AdminApi } from "./admin.ts";
-import type { Answer } from "./answer.ts";
+import type { MaybePromise } from "./answer.ts";
 import type { ApiKey } from "./api-keys.ts";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, CancelledPlan, CloudflareAccount } from "./billing.ts";
 import type { BindingAssignment, Blueprint, BlueprintOrigin } from "./blueprints.ts";
@@ -66,79 +66,79 @@ export type AgentRun = {
 };
 
 export interface AccountApi extends RpcTarget {
-  whoami(): Answer<CurrentUser>;
-  amIAdmin(): Answer<boolean>;
+  whoami(): MaybePromise<CurrentUser>;
+  amIAdmin(): MaybePromise<boolean>;
   /** Null for everybody else. */
-  getAdminApi(): Answer<AdminApi | null>;
-  getConsent(): Answer<ConsentRecord>;
-  setConsent(choices: { analytics: boolean; providerSharing: boolean }): Answer<ConsentRecord>;
-  getUiFeatureFlags(): Answer<Record<string, boolean>>;
+  getAdminApi(): MaybePromise<AdminApi | null>;
+  getConsent(): MaybePromise<ConsentRecord>;
+  setConsent(choices: { analytics: boolean; providerSharing: boolean }): MaybePromise<ConsentRecord>;
+  getUiFeatureFlags(): MaybePromise<Record<string, boolean>>;
   /** Ends this session: its token is refused from now on. */
-  logout(): Answer<void>;
+  logout(): MaybePromise<void>;
   /** Every other session of the account ends. */
-  changePassword(oldHash: Uint8Array, newHash: Uint8Array): Answer<void>;
+  changePassword(oldHash: Uint8Array, newHash: Uint8Array): MaybePromise<void>;
   /** Whether the person can sign in with a password. */
-  hasPasswordLogin(): Answer<boolean>;
+  hasPasswordLogin(): MaybePromise<boolean>;
   /**
    * Deletes the account with all that it owns, once the person has typed their username; without one their e-mail address, or else
    * their name. What renews is ended before.
    */
-  deleteAccount(typed: string): Answer<void>;
+  deleteAccount(typed: string): MaybePromise<void>;
 
-  isEmailVerified(): Answer<boolean>;
-  resendOwnVerificationEmail(): Answer<void>;
+  isEmailVerified(): MaybePromise<boolean>;
+  resendOwnVerificationEmail(): MaybePromise<void>;
 
-  setOwnDisplayName(name: string): Answer<void>;
+  setOwnDisplayName(name: string): MaybePromise<void>;
   /** A JPEG of at most 256 KiB, or null for none. */
-  setAvatar(jpeg: Uint8Array | null): Answer<void>;
+  setAvatar(jpeg: Uint8Array | null): MaybePromise<void>;
   /** The person's JPEG, empty for none. */
-  getAvatar(userId: string): Answer<Uint8Array>;
-  isOnboardingCompleted(): Answer<boolean>;
-  completeOnboarding(): Answer<void>;
+  getAvatar(userId: string): MaybePromise<Uint8Array>;
+  isOnboardingCompleted(): MaybePromise<boolean>;
+  completeOnboarding(): MaybePromise<void>;
 
   /** The first is the default. */
-  listModels(): Answer<Model[]>;
-  setPreferredModel(modelId: string | null): Answer<void>;
-  getAiConfig(): Answer<AiConfig>;
+  listModels(): MaybePromise<Model[]>;
+  setPreferredModel(modelId: string | null): MaybePromise<void>;
+  getAiConfig(): MaybePromise<AiConfig>;
   /** The model for small work in the background, such as a chat's title; null for none. */
-  getQuickModel(): Answer<string | null>;
-  setQuickModel(modelId: string | null): Answer<void>;
-  addModel(model: Model, config: OwnModelConfig): Answer<void>;
+  getQuickModel(): MaybePromise<string | null>;
+  setQuickModel(modelId: string | null): MaybePromise<void>;
+  addModel(model: Model, config: OwnModelConfig): MaybePromise<void>;
   /** Only what the person added themselves. */
-  deleteModel(modelId: string): Answer<void>;
+  deleteModel(modelId: string): MaybePromise<void>;
 
-  listOrgs(): Answer<OrgList>;
-  createOrg(name: string): Answer<{ orgId: string }>;
-  getOrg(orgId: string): Answer<OrgDetail>;
+  listOrgs(): MaybePromise<OrgList>;
+  createOrg(name: string): MaybePromise<{ orgId: string }>;
+  getOrg(orgId: string): MaybePromise<OrgDetail>;
   /** Its renewals are ended before. */
-  deleteOrg(orgId: string): Answer<void>;
+  deleteOrg(orgId: string): MaybePromise<void>;
   /** The payment page for so many seats. */
-  createOrgCheckoutSession(orgId: string, seats: number): Answer<{ url: string; note?: string }>;
+  createOrgCheckoutSession(orgId: string, seats: number): MaybePromise<{ url: string; note?: string }>;
   /** As many seats as a renewing team has, or fewer from its next renewal on: nothing is paid today. */
-  keepOrgSeats(orgId: string, seats: number): Answer<void>;
+  keepOrgSeats(orgId: string, seats: number): MaybePromise<void>;
   /** The page on which the team's plan can be ended. */
-  createOrgBillingPortalSession(orgId: string): Answer<{ url: string }>;
-  removeOrgMember(orgId: string, username: string): Answer<void>;
-  revokeOrgInvite(orgId: string, tokenHash: string): Answer<void>;
+  createOrgBillingPortalSession(orgId: string): MaybePromise<{ url: string }>;
+  removeOrgMember(orgId: string, username: string): MaybePromise<void>;
+  revokeOrgInvite(orgId: string, tokenHash: string): MaybePromise<void>;
   /** Null for the person's own allowance. */
-  setActiveOrg(orgId: string | null): Answer<void>;
+  setActiveOrg(orgId: string | null): MaybePromise<void>;
   /** The link is for the person with this address. */
-  inviteToOrg(orgId: string, email: string, role: OrgRole): Answer<{ inviteUrl: string }>;
-  describeOrgInvite(token: string): Answer<OrgInvitation>;
-  acceptOrgInvite(token: string): Answer<JoinedOrg>;
+  inviteToOrg(orgId: string, email: string, role: OrgRole): MaybePromise<{ inviteUrl: string }>;
+  describeOrgInvite(token: string): MaybePromise<OrgInvitation>;
+  acceptOrgInvite(token: string): MaybePromise<JoinedOrg>;
 
   /** Newest first. */
-  listAgentRuns(): Answer<AgentRun[]>;
-  listAgents(): Answer<Agent[]>;
-  createAgent(agent: { name: string }): Answer<Agent>;
+  listAgentRuns(): MaybePromise<AgentRun[]>;
+  listAgents(): MaybePromise<Agent[]>;
+  createAgent(agent: { name: string }): MaybePromise<Agent>;
   /** Ready-made prompts for what the person has typed so far. */
-  suggestPrompts(text: string): Answer<{ prompt: string }[]>;
+  suggestPrompts(text: string): MaybePromise<{ prompt: string }[]>;
   /** Writes down what is said in a WAV file of at most 2 MiB; empty when nothing is. */
-  transcribeSpeech(wav: Uint8Array): Answer<string>;
+  transcribeSpeech(wav: Uint8Array): MaybePromise<string>;
 
-  listBrimlos(): Answer<BrimloSummary[]>;
+  listBrimlos(): MaybePromise<BrimloSummary[]>;
   /** A new, empty workspace. Calls on it may be made before this one is answered. */
-  newBrimlo(): Answer<Workspace>;
+  newBrimlo(): MaybePromise<Workspace>;
   /**
    * Calls on the workspace may be made before this one is answered. A failure carries a `WorkspaceErrorCode` in `code`. The
    * configurator is asked when the workspace reads data that this person's own accounts must be able to reach.
@@ -147,90 +147,90 @@ export interface AccountApi extends RpcTarget {
     workspaceId: string,
     shareKey?: string | null,
     configurator?: RpcStub<ObserverConfigurator> | null,
-  ): Answer<Workspace>;
+  ): MaybePromise<Workspace>;
   /** Takes a workspace of another person off the list, until it is opened again. */
-  dismissSharedBrimlo(workspaceId: string): Answer<void>;
+  dismissSharedBrimlo(workspaceId: string): MaybePromise<void>;
   /** All that was gathered so far. While the server is `catchingUp`, the next call tells more. */
-  listOutputs(): Answer<{ outputs: OutputEntry[]; catchingUp: boolean }>;
-  listOutputFormats(): Answer<OutputFormat[]>;
+  listOutputs(): MaybePromise<{ outputs: OutputEntry[]; catchingUp: boolean }>;
+  listOutputFormats(): MaybePromise<OutputFormat[]>;
   /**
    * A new workspace with an app made from a template. Calls on it may be made before this one is answered. The app is connected as
    * the assignments say, by the names of the template's bindings, and waits for the others.
    */
-  newBrimloFromBlueprint(id: string, assignments?: Record<string, BindingAssignment>): Answer<Workspace>;
+  newBrimloFromBlueprint(id: string, assignments?: Record<string, BindingAssignment>): MaybePromise<Workspace>;
   /** Those that this server's people recommend. */
-  listFeaturedBlueprints(): Answer<Blueprint[]>;
+  listFeaturedBlueprints(): MaybePromise<Blueprint[]>;
   /** Null for a template of somebody else. */
-  getOwnBlueprint(id: string): Answer<BlueprintOrigin | null>;
+  getOwnBlueprint(id: string): MaybePromise<BlueprintOrigin | null>;
   /** For an own template whose workspace is gone. */
-  deleteOrphanedBlueprint(id: string): Answer<void>;
-  listOwnBlueprints(): Answer<OwnBlueprint[]>;
-  listLibraryBlueprints(): Answer<LibraryBlueprint[]>;
+  deleteOrphanedBlueprint(id: string): MaybePromise<void>;
+  listOwnBlueprints(): MaybePromise<OwnBlueprint[]>;
+  listLibraryBlueprints(): MaybePromise<LibraryBlueprint[]>;
   /** Null when it isn't there; `uploaded` when the person brought it as a file. */
-  isBlueprintInLibrary(id: string): Answer<{ uploaded: boolean } | null>;
-  addBlueprintToLibrary(id: string): Answer<void>;
+  isBlueprintInLibrary(id: string): MaybePromise<{ uploaded: boolean } | null>;
+  addBlueprintToLibrary(id: string): MaybePromise<void>;
   /** An uploaded one is deleted with that. */
-  removeBlueprintFromLibrary(id: string): Answer<void>;
-  isBlueprintPinned(id: string): Answer<boolean>;
+  removeBlueprintFromLibrary(id: string): MaybePromise<void>;
+  isBlueprintPinned(id: string): MaybePromise<boolean>;
   /** Another person's template comes into the library with it. */
-  setBlueprintPinned(id: string, pinned: boolean): Answer<void>;
+  setBlueprintPinned(id: string, pinned: boolean): MaybePromise<void>;
   /** Takes the file that `downloadBlueprint` gave, into the library. */
-  importBlueprint(file: ReadableStream<Uint8Array>): Answer<void>;
+  importBlueprint(file: ReadableStream<Uint8Array>): MaybePromise<void>;
 
   /** Null where no domains are sold. */
-  getDomainShop(): Answer<DomainShopState | null>;
-  searchDomains(text: string): Answer<DomainOffer[]>;
-  setRegistrant(details: Registrant): Answer<DomainShopState>;
+  getDomainShop(): MaybePromise<DomainShopState | null>;
+  searchDomains(text: string): MaybePromise<DomainOffer[]>;
+  setRegistrant(details: Registrant): MaybePromise<DomainShopState>;
 
-  getBillingStatus(): Answer<BillingStatus>;
-  getCloudflareUsage(): Answer<AiTokenUsage>;
-  getBillingCatalog(): Answer<BillingCatalog>;
+  getBillingStatus(): MaybePromise<BillingStatus>;
+  getCloudflareUsage(): MaybePromise<AiTokenUsage>;
+  getBillingCatalog(): MaybePromise<BillingCatalog>;
   /** What is paid for stays until its end. */
-  cancelPlan(): Answer<CancelledPlan>;
-  listCloudflareAccounts(): Answer<CloudflareAccount[]>;
+  cancelPlan(): MaybePromise<CancelledPlan>;
+  listCloudflareAccounts(): MaybePromise<CloudflareAccount[]>;
   /** Chooses the account that pays beyond the free tokens. */
-  selectCloudflareAccount(accountId: string): Answer<void>;
+  selectCloudflareAccount(accountId: string): MaybePromise<void>;
 
   /** Nothing is bought until it is paid. */
-  startCheckout(purchase: Purchase): Answer<StartedCheckout>;
-  confirmCheckout(proof: PaymentProof): Answer<CheckoutResult>;
+  startCheckout(purchase: Purchase): MaybePromise<StartedCheckout>;
+  confirmCheckout(proof: PaymentProof): MaybePromise<CheckoutResult>;
   /** For a payment window that was closed: the order can't be paid any more. Answers what came of it if it was paid before. */
-  endCheckout(orderId: string): Answer<CheckoutResult>;
+  endCheckout(orderId: string): MaybePromise<CheckoutResult>;
   /** The provider's page for tokens or for a plan, where a started checkout came without one. */
-  createTopUpSession(): Answer<{ url: string }>;
-  createCheckoutSession(planId: string): Answer<{ url: string }>;
+  createTopUpSession(): MaybePromise<{ url: string }>;
+  createCheckoutSession(planId: string): MaybePromise<{ url: string }>;
 
-  listApiKeys(): Answer<ApiKey[]>;
+  listApiKeys(): MaybePromise<ApiKey[]>;
   /** The one time that the key is told. */
-  createApiKey(name: string): Answer<{ secret: string; key: ApiKey }>;
+  createApiKey(name: string): MaybePromise<{ secret: string; key: ApiKey }>;
   /** It is refused from the next request on. */
-  revokeApiKey(id: string): Answer<void>;
+  revokeApiKey(id: string): MaybePromise<void>;
 
   /** Null before the person has applied. */
-  getStartupRegistration(): Answer<StartupRegistration | null>;
+  getStartupRegistration(): MaybePromise<StartupRegistration | null>;
   /** Applies, or changes what was sent, until there is a decision. */
-  submitStartupRegistration(application: StartupApplication): Answer<void>;
-  getStartupApiAccess(): Answer<StartupApiAccess>;
+  submitStartupRegistration(application: StartupApplication): MaybePromise<void>;
+  getStartupApiAccess(): MaybePromise<StartupApiAccess>;
   /** The one time that the key is told. The one before ends with it. */
-  generateStartupApiKey(): Answer<{ secret: string; access: StartupApiAccess }>;
+  generateStartupApiKey(): MaybePromise<{ secret: string; access: StartupApiAccess }>;
 
-  listGatekeeperApps(): Answer<GatekeeperApp[]>;
+  listGatekeeperApps(): MaybePromise<GatekeeperApp[]>;
   /** The page of one of those; null when the person doesn't have it. */
-  getGatekeeperApp(appId: string): Answer<GatekeeperFrame | null>;
-  listGatekeeperVendors(): Answer<GatekeeperVendor[]>;
-  listAddableGatekeepers(): Answer<AddableGatekeeper[]>;
+  getGatekeeperApp(appId: string): MaybePromise<GatekeeperFrame | null>;
+  listGatekeeperVendors(): MaybePromise<GatekeeperVendor[]>;
+  listAddableGatekeepers(): MaybePromise<AddableGatekeeper[]>;
   /** Adds a service that needs no sign-in. */
-  provisionAmbientAccount(vendorId: string): Answer<void>;
+  provisionAmbientAccount(vendorId: string): MaybePromise<void>;
   /** Tells the listener every connected account, then `ready`, then each change, until the subscription is released. */
   subscribeConnectedAccounts(
     listener: RpcStub<ConnectedAccountsListener>,
     options?: { includeForcedAutoProvisionedAccounts?: boolean },
-  ): Answer<Subscription>;
+  ): MaybePromise<Subscription>;
   /** The vendor's page where the person connects an account, for all its resources or those of the patterns. */
-  connectAccount(vendorId: string, urlPatterns?: string[]): Answer<OpenedPage>;
-  ensureAccountResources(accountId: string, urlPatterns: string[]): Answer<OpenedPage>;
-  reconnectAccount(accountId: string): Answer<OpenedPage>;
-  disconnectAccount(accountId: string): Answer<void>;
+  connectAccount(vendorId: string, urlPatterns?: string[]): MaybePromise<OpenedPage>;
+  ensureAccountResources(accountId: string, urlPatterns: string[]): MaybePromise<OpenedPage>;
+  reconnectAccount(accountId: string): MaybePromise<OpenedPage>;
+  disconnectAccount(accountId: string): MaybePromise<void>;
   /** The service's page on which the person picks one resource of the pattern. */
-  startResourceConfigurator(accountId: string, urlPattern: string): Answer<GatekeeperFrame>;
+  startResourceConfigurator(accountId: string, urlPattern: string): MaybePromise<GatekeeperFrame>;
 }

@@ -1,6 +1,6 @@
 /** What agents and apps do through a workspace's connections, and the hooks through which these wake an app. */
 import type { RpcTarget } from "capnweb";
-import type { Answer } from "./answer.ts";
+import type { MaybePromise } from "./answer.ts";
 
 /** Acts of one kind on one connection, which a person can approve once for all times. */
 export type ActionKind = { tag: string; label: string };
@@ -39,8 +39,8 @@ export type ActionRecord = {
 
 /** Called by the server for as long as the subscription lives: every action there is, `ready`, then each change. */
 export interface ActionsListener extends RpcTarget {
-  entry(action: ActionRecord): Answer<void>;
-  ready(): Answer<void>;
+  entry(action: ActionRecord): MaybePromise<void>;
+  ready(): MaybePromise<void>;
 }
 
 /** A connection that wakes an app when something happens there. */

@@ -1,6 +1,6 @@
 /** What the people who run a deployment see and change, for everybody on it. Times are milliseconds since 1970. */
 import type { RpcTarget } from "capnweb";
-import type { Answer } from "./answer.ts";
+import type { MaybePromise } from "./answer.ts";
 import type { OutputKind } from "./apps.ts";
 import type { BannerTone } from "./index.ts";
 import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "./startups.ts";
@@ -143,44 +143,44 @@ export type PlanChangeResult = {
 
 /** What only the people who run the server may do. */
 export interface AdminApi extends RpcTarget {
-  getSettings(): Answer<AdminSettings>;
-  setSiteName(name: string): Answer<void>;
+  getSettings(): MaybePromise<AdminSettings>;
+  setSiteName(name: string): MaybePromise<void>;
   /** A PNG of at most 256 KiB, or null for the product's own. */
-  setSiteLogo(png: Uint8Array | null): Answer<{ url: string } | null>;
-  setAccentColor(color: string): Answer<void>;
-  setBanner(text: string, tone: BannerTone): Answer<void>;
-  setAnnouncement(text: string): Answer<void>;
-  setInstanceInstructions(text: string): Answer<void>;
+  setSiteLogo(png: Uint8Array | null): MaybePromise<{ url: string } | null>;
+  setAccentColor(color: string): MaybePromise<void>;
+  setBanner(text: string, tone: BannerTone): MaybePromise<void>;
+  setAnnouncement(text: string): MaybePromise<void>;
+  setInstanceInstructions(text: string): MaybePromise<void>;
 
   /** By e-mail address. */
-  listUsers(): Answer<UserList>;
-  getBillingSettings(): Answer<BillingSettings>;
-  setAutoRenewPlans(on: boolean): Answer<BillingSettings>;
-  setUserBillingPlan(email: string, plan: PlanId, username: string, change: PlanChange): Answer<PlanChangeResult>;
+  listUsers(): MaybePromise<UserList>;
+  getBillingSettings(): MaybePromise<BillingSettings>;
+  setAutoRenewPlans(on: boolean): MaybePromise<BillingSettings>;
+  setUserBillingPlan(email: string, plan: PlanId, username: string, change: PlanChange): MaybePromise<PlanChangeResult>;
 
   /** What people have connected stays theirs. */
-  setGatekeeperMode(vendorId: string, mode: AmbientMode): Answer<void>;
-  setResourceEnabled(vendorId: string, urlPattern: string, enabled: boolean): Answer<void>;
+  setGatekeeperMode(vendorId: string, mode: AmbientMode): MaybePromise<void>;
+  setResourceEnabled(vendorId: string, urlPattern: string, enabled: boolean): MaybePromise<void>;
 
   /** Null for one that can't be taken out or put in. */
-  isBlueprintFeatured(id: string): Answer<boolean | null>;
-  setBlueprintFeatured(id: string, featured: boolean): Answer<void>;
-  promoteFormat(blueprintId: string): Answer<void>;
-  updateFormat(blueprintId: string, changes: FormatChanges): Answer<void>;
-  removeFormat(blueprintId: string): Answer<void>;
+  isBlueprintFeatured(id: string): MaybePromise<boolean | null>;
+  setBlueprintFeatured(id: string, featured: boolean): MaybePromise<void>;
+  promoteFormat(blueprintId: string): MaybePromise<void>;
+  updateFormat(blueprintId: string, changes: FormatChanges): MaybePromise<void>;
+  removeFormat(blueprintId: string): MaybePromise<void>;
   /** Every entry's id, in the order in which they are offered. */
-  setFormatOrder(blueprintIds: string[]): Answer<void>;
+  setFormatOrder(blueprintIds: string[]): MaybePromise<void>;
 
-  listSites(): Answer<PublishedSite[]>;
-  setSitesDisabled(disabled: boolean): Answer<void>;
-  setSiteSuspended(slug: string, suspended: boolean, reason?: string): Answer<void>;
+  listSites(): MaybePromise<PublishedSite[]>;
+  setSitesDisabled(disabled: boolean): MaybePromise<void>;
+  setSiteSuspended(slug: string, suspended: boolean, reason?: string): MaybePromise<void>;
   /** The domain must lead to this server already. */
-  setSiteDomain(slug: string, domain: string, on: boolean): Answer<void>;
+  setSiteDomain(slug: string, domain: string, on: boolean): MaybePromise<void>;
 
   /** All without a status. The count is of those that wait, whatever is asked for. */
-  listStartupRegistrations(status?: StartupStatus): Answer<StartupRegistrationList>;
+  listStartupRegistrations(status?: StartupStatus): MaybePromise<StartupRegistrationList>;
   /** There is one decision, and it stays. It is refused when the founder has changed the application since `updatedAt`, as it was read. */
-  approveStartupRegistration(username: string, updatedAt?: number): Answer<StartupRegistration>;
-  rejectStartupRegistration(username: string, reason: string, updatedAt?: number): Answer<StartupRegistration>;
-  resendStartupRegistrationEmail(username: string): Answer<StartupRegistration>;
+  approveStartupRegistration(username: string, updatedAt?: number): MaybePromise<StartupRegistration>;
+  rejectStartupRegistration(username: string, reason: string, updatedAt?: number): MaybePromise<StartupRegistration>;
+  resendStartupRegistrationEmail(username: string): MaybePromise<StartupRegistration>;
 }

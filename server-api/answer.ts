@@ -1,2 +1,2 @@
 /** The server may answer at once or later; over the session both are a promise. */
-export type Answer<T> = T | Promise<T>;
+export type MaybePromise<T> = T | Promise<T>;

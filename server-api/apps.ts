@@ -1,6 +1,6 @@
 /** The apps of a workspace: the list, each app's object, and the code of all of them. */
 import type { RpcStub, RpcTarget } from "capnweb";
-import type { Answer } from "./answer.ts";
+import type { MaybePromise } from "./answer.ts";
 import type { BlueprintAnnotation, BlueprintBinding, BlueprintScreenshot } from "./blueprints.ts";
 import type { Gatekeeper } from "./connections.ts";
 import type { AcceptedLoss } from "./workspace.ts";
@@ -25,9 +25,9 @@ export type Workpiece = {
 /** Called by the server for as long as the subscription lives: every workpiece, `ready`, then each change. */
 export interface WorkpiecesListener extends RpcTarget {
   /** A known id replaces the earlier entry. */
-  entry(workpiece: Workpiece): Answer<void>;
-  removed(id: number): Answer<void>;
-  ready(): Answer<void>;
+  entry(workpiece: Workpiece): MaybePromise<void>;
+  removed(id: number): MaybePromise<void>;
+  ready(): MaybePromise<void>;
 }
 
 export type ConsoleLogEntry = { level: "debug" | "info" | "log" | "warn" | "error"; message: unknown[] };
@@ -35,7 +35,7 @@ export type ConsoleLogEntry = { level: "debug" | "info" | "log" | "warn" | "erro
 /** Hears what the apps' server objects log. */
 export interface ConsoleLogListener extends RpcTarget {
   /** The chat whose draft logged it, or null for the app as accepted. */
-  event(chatId: number | null, entries: ConsoleLogEntry[]): Answer<void>;
+  event(chatId: number | null, entries: ConsoleLogEntry[]): MaybePromise<void>;
 }
 
 /** Names what an app has stored. A page that shows other data than this, or than that of which it was copied, is out of date. */
@@ -129,53 +129,57 @@ export type SiteState = {
  * nothing, as it was accepted.
  */
 export interface Brimlo extends RpcTarget {
-  getId(): Answer<number>;
-  getTitle(): Answer<string>;
-  setTitle(title: string): Answer<void>;
+  getId(): MaybePromise<number>;
+  getTitle(): MaybePromise<string>;
+  setTitle(title: string): MaybePromise<void>;
   /** Deletes the accepted app with its code, its data and its site. */
-  remove(): Answer<void>;
+  remove(): MaybePromise<void>;
   /** Null while the app has no page. */
-  getUiBundle(chatId?: number | null): Answer<UiBundle | null>;
+  getUiBundle(chatId?: number | null): MaybePromise<UiBundle | null>;
   /** Calls of a page, named by its bundle's version, are refused where the app would take them for those of a newer one. */
-  connectToBrimlo(chatId?: number | null, pageVersion?: string): Answer<RpcStub<BrimloConnection>>;
+  connectToBrimlo(chatId?: number | null, pageVersion?: string): MaybePromise<RpcStub<BrimloConnection>>;
   /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
-  connectForTrial(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+  connectForTrial(chatId?: number | null): MaybePromise<RpcStub<BrimloConnection>>;
   /**
    * The app's page as a file: all of it on paper, as one picture, or its first seconds as a film. The app works on a copy of its data.
    * `exportMp4` refuses with "nothing to record" where nothing moves.
    */
-  exportPdf(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
-  exportPng(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
-  exportMp4(chatId?: number | null): Answer<ReadableStream<Uint8Array>>;
+  exportPdf(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
+  exportPng(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
+  exportMp4(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
   /** The newest first. */
-  listSetAside(): Answer<SetAside[]>;
+  listSetAside(): MaybePromise<SetAside[]>;
   /** They take the place of the app's entries, which are set aside. Refuses with "Entries lost: …" where people have to agree first. */
-  bringBack(version: number, agreed?: AcceptedLoss): Answer<void>;
-  listBindings(chatId?: number | null): Answer<BindingRecord[]>;
+  bringBack(version: number, agreed?: AcceptedLoss): MaybePromise<void>;
+  listBindings(chatId?: number | null): MaybePromise<BindingRecord[]>;
   /** The code that uses the name is changed with it. A binding that only a chat proposes needs that chat. */
-  renameBinding(name: string, newName: string, chatId?: number | null): Answer<void>;
+  renameBinding(name: string, newName: string, chatId?: number | null): MaybePromise<void>;
   /** The connection stays in the workspace. */
-  unbind(name: string, chatId?: number | null): Answer<void>;
+  unbind(name: string, chatId?: number | null): MaybePromise<void>;
   /**
    * Gives the app a connection under a name made of its title, or under that of the binding `inPlaceOf`, and answers the name. With a
    * chat, it is proposed there.
    */
-  bindWithSuggestedName(connectionId: string, chatId?: number | null, inPlaceOf?: string | null): Answer<string>;
+  bindWithSuggestedName(connectionId: string, chatId?: number | null, inPlaceOf?: string | null): MaybePromise<string>;
   /** Null when the accepted app has no binding of that name. */
-  getBinding(name: string): Answer<Gatekeeper | null>;
+  getBinding(name: string): MaybePromise<Gatekeeper | null>;
   /** Null until somebody wrote one. */
-  getBlueprintAnnotation(name: string): Answer<BlueprintAnnotation | null>;
-  setBlueprintAnnotation(name: string, annotation: BlueprintAnnotation): Answer<void>;
+  getBlueprintAnnotation(name: string): MaybePromise<BlueprintAnnotation | null>;
+  setBlueprintAnnotation(name: string, annotation: BlueprintAnnotation): MaybePromise<void>;
   /** Keeps the accepted app as a template, and answers its id. */
-  createBlueprint(title?: string | null, description?: string | null, screenshot?: BlueprintScreenshot | null): Answer<string>;
-  getSite(): Answer<SiteState>;
+  createBlueprint(
+    title?: string | null,
+    description?: string | null,
+    screenshot?: BlueprintScreenshot | null,
+  ): MaybePromise<string>;
+  getSite(): MaybePromise<SiteState>;
   /** Serves the accepted app to everybody at this address, and no longer at the one before. */
-  publishSite(slug: string): Answer<SiteState>;
+  publishSite(slug: string): MaybePromise<SiteState>;
   /** Releases the site's domains too. */
-  unpublishSite(): Answer<SiteState>;
-  addSiteDomain(hostname: string): Answer<SiteState>;
-  checkSiteDomain(hostname: string): Answer<SiteState>;
-  removeSiteDomain(hostname: string): Answer<SiteState>;
+  unpublishSite(): MaybePromise<SiteState>;
+  addSiteDomain(hostname: string): MaybePromise<SiteState>;
+  checkSiteDomain(hostname: string): MaybePromise<SiteState>;
+  removeSiteDomain(hostname: string): MaybePromise<SiteState>;
 }
 
 /** With who made it, where it is told as it happens. */
@@ -183,6 +187,6 @@ export type CodeUpdate = { update: Uint8Array; version: number; by?: string };
 
 /** Called by the server for as long as the subscription lives: what the page lacks, `ready`, then each update. */
 export interface CodeListener extends RpcTarget {
-  update(update: CodeUpdate): Answer<void>;
-  ready(): Answer<void>;
+  update(update: CodeUpdate): MaybePromise<void>;
+  ready(): MaybePromise<void>;
 }

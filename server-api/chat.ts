@@ -1,7 +1,7 @@
 /** The records of a workspace's chats, as the server sends them. */
 import type { RpcTarget } from "capnweb";
 import type { ActionRecord } from "./actions.ts";
-import type { Answer } from "./answer.ts";
+import type { MaybePromise } from "./answer.ts";
 import type { OutputKind } from "./apps.ts";
 import type { GatekeeperDescription } from "./connections.ts";
 
@@ -206,13 +206,13 @@ export type VerificationReport = {
 /** Called by the server for every chat of the workspace, for as long as the subscription lives. */
 export interface ChatListener extends RpcTarget {
   /** A number other than the last one says that partial answers are gone. */
-  streamGeneration(generation: number): Answer<void>;
-  metadata(chat: ChatMetadata): Answer<void>;
-  deleted(chatId: number): Answer<void>;
+  streamGeneration(generation: number): MaybePromise<void>;
+  metadata(chat: ChatMetadata): MaybePromise<void>;
+  deleted(chatId: number): MaybePromise<void>;
   /** Code that a person is writing in the chat; the same time replaces the earlier entry. */
-  draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array): Answer<void>;
+  draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array): MaybePromise<void>;
   /** What it was has come as a message, or comes again. */
-  draftCleared(chatId: number): Answer<void>;
-  message(message: ChatMessage): Answer<void>;
-  stream(chatId: number, event: ChatStreamEvent): Answer<void>;
+  draftCleared(chatId: number): MaybePromise<void>;
+  message(message: ChatMessage): MaybePromise<void>;
+  stream(chatId: number, event: ChatStreamEvent): MaybePromise<void>;
 }

@@ -1,6 +1,6 @@
 /** Outside services: the vendors that can be connected, and the accounts that a person has connected. */
 import type { RpcTarget } from "capnweb";
-import type { Answer } from "./answer.ts";
+import type { MaybePromise } from "./answer.ts";
 
 /** Release it to end the subscription. */
 export interface Subscription extends RpcTarget {}
@@ -68,9 +68,9 @@ export interface ConnectedAccountsListener extends RpcTarget {
     resources?: ConnectorResource[],
     credentialsValid?: boolean,
     vendorId?: string,
-  ): Answer<void>;
-  remove(accountId: string): Answer<void>;
-  ready(): Answer<void>;
+  ): MaybePromise<void>;
+  remove(accountId: string): MaybePromise<void>;
+  ready(): MaybePromise<void>;
 }
 
 /**
@@ -78,9 +78,9 @@ export interface ConnectedAccountsListener extends RpcTarget {
  * the connection itself stays.
  */
 export interface Gatekeeper extends RpcTarget {
-  getId(): Answer<string>;
-  describe(): Answer<GatekeeperDescription>;
-  getCreationSpec(): Answer<GatekeeperCreationSpec>;
+  getId(): MaybePromise<string>;
+  describe(): MaybePromise<GatekeeperDescription>;
+  getCreationSpec(): MaybePromise<GatekeeperCreationSpec>;
 }
 
 export type GatekeeperCreationSpec = {

@@ -4,7 +4,7 @@
  */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AccountApi } from "./account.ts";
-import type { Answer } from "./answer.ts";
+import type { MaybePromise } from "./answer.ts";
 import type { Blueprint } from "./blueprints.ts";
 import type { SharedChat } from "./shared-chat.ts";
 
@@ -83,34 +83,34 @@ export type GatekeeperLogin = {
  * call gives a session token or null, null means "refused"; a failure carries a sentence for people.
  */
 export interface PublicApi extends RpcTarget {
-  ping(): Answer<number>;
-  getServerConfig(): Answer<ServerConfig>;
+  ping(): MaybePromise<number>;
+  getServerConfig(): MaybePromise<ServerConfig>;
   /** The signed-in object. A refused token fails with "Invalid session token". */
-  authenticate(token: string): Answer<AccountApi>;
+  authenticate(token: string): MaybePromise<AccountApi>;
 
   /** Null when there is none with this id. */
-  getBlueprint(id: string): Answer<Blueprint | null>;
+  getBlueprint(id: string): MaybePromise<Blueprint | null>;
   /** The template as a file. */
-  downloadBlueprint(id: string): Answer<ReadableStream<Uint8Array>>;
+  downloadBlueprint(id: string): MaybePromise<ReadableStream<Uint8Array>>;
 
   /** Null when the link was turned off or never existed. */
-  getSharedChat(token: string): Answer<SharedChat | null>;
+  getSharedChat(token: string): MaybePromise<SharedChat | null>;
 
   /** The id that salts the password hash of the account with this username or e-mail address, or null. */
-  resolvePasswordLoginId(name: string): Answer<string | null>;
-  login(loginId: string, passwordHash: Uint8Array): Answer<string | null>;
+  resolvePasswordLoginId(name: string): MaybePromise<string | null>;
+  login(loginId: string, passwordHash: Uint8Array): MaybePromise<string | null>;
   /** Null when the username is taken. */
-  createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string): Answer<string | null>;
+  createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string): MaybePromise<string | null>;
 
-  requestPasswordReset(email: string): Answer<void>;
-  resetPasswordWithOtp(email: string, code: string, username: string, passwordHash: Uint8Array): Answer<string | null>;
-  resetPassword(linkToken: string, passwordHash: Uint8Array): Answer<string | null>;
+  requestPasswordReset(email: string): MaybePromise<void>;
+  resetPasswordWithOtp(email: string, code: string, username: string, passwordHash: Uint8Array): MaybePromise<string | null>;
+  resetPassword(linkToken: string, passwordHash: Uint8Array): MaybePromise<string | null>;
 
-  verifyEmail(linkToken: string): Answer<string | null>;
-  verifyEmailOtp(email: string, code: string): Answer<string | null>;
-  resendVerificationEmail(email: string): Answer<void>;
+  verifyEmail(linkToken: string): MaybePromise<string | null>;
+  verifyEmailOtp(email: string, code: string): MaybePromise<string | null>;
+  resendVerificationEmail(email: string): MaybePromise<void>;
 
-  startGatekeeperLogin(vendorId: string, options?: GatekeeperLoginOptions): Answer<GatekeeperLogin>;
+  startGatekeeperLogin(vendorId: string, options?: GatekeeperLoginOptions): MaybePromise<GatekeeperLogin>;
   /** Null while the person hasn't finished. */
-  claimGatekeeperLogin(claim: string): Answer<string | null>;
+  claimGatekeeperLogin(claim: string): MaybePromise<string | null>;
 }

@@ -3,7 +3,7 @@ import { Worker } from "node:worker_threads";
 import COPYING from "./copying.js?raw";
 
 type Order = { from: string; to: string; isLook?: true } | { from: string; than: string };
-type Answer = { id: number; answer: unknown; failure?: string };
+type WorkerReply = { id: number; answer: unknown; failure?: string };
 type Waiting = { resolve: (answer: unknown) => void; reject: (error: Error) => void };
 
 let thread: Worker | null = null;
@@ -17,7 +17,7 @@ function start(): Worker {
     for (const { reject } of waiting.values()) reject(error);
     waiting.clear();
   };
-  worker.on("message", ({ id, answer, failure }: Answer) => {
+  worker.on("message", ({ id, answer, failure }: WorkerReply) => {
     const asked = waiting.get(id);
     waiting.delete(id);
     if (!waiting.size) worker.unref();

@@ -2,7 +2,6 @@
 
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AdminApi } from "./admin.ts";
-import type { MaybePromise } from "./answer.ts";
 import type { ApiKey } from "./api-keys.ts";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, CancelledPlan, CloudflareAccount } from "./billing.ts";
 import type { BindingAssignment, Blueprint, BlueprintOrigin } from "./blueprints.ts";
@@ -16,6 +15,7 @@ import type {
   OpenedPage,
   Subscription,
 } from "./connections.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 import type { AiConfig, OwnModelConfig } from "./models.ts";
 import type {
   CheckoutResult,

@@ -1,6 +1,6 @@
 /** What agents and apps do through a workspace's connections, and the hooks through which these wake an app. */
 import type { RpcTarget } from "capnweb";
-import type { MaybePromise } from "./answer.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 
 /** Acts of one kind on one connection, which a person can approve once for all times. */
 export type ActionKind = { tag: string; label: string };

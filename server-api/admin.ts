@@ -1,8 +1,8 @@
 /** What the people who run a deployment see and change, for everybody on it. Times are milliseconds since 1970. */
 import type { RpcTarget } from "capnweb";
-import type { MaybePromise } from "./answer.ts";
 import type { OutputKind } from "./apps.ts";
 import type { BannerTone } from "./index.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "./startups.ts";
 
 /** A service that people can connect, and what of it. */

@@ -1,8 +1,8 @@
 /** The apps of a workspace: the list, each app's object, and the code of all of them. */
 import type { RpcStub, RpcTarget } from "capnweb";
-import type { MaybePromise } from "./answer.ts";
 import type { BlueprintAnnotation, BlueprintBinding, BlueprintScreenshot } from "./blueprints.ts";
 import type { Gatekeeper } from "./connections.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 import type { AcceptedLoss } from "./workspace.ts";
 
 /** How a kind of output is named and drawn. */

@@ -1,9 +1,9 @@
 /** The records of a workspace's chats, as the server sends them. */
 import type { RpcTarget } from "capnweb";
 import type { ActionRecord } from "./actions.ts";
-import type { MaybePromise } from "./answer.ts";
 import type { OutputKind } from "./apps.ts";
 import type { GatekeeperDescription } from "./connections.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 
 /** A model that answers in chats. */
 export type Model = {

@@ -1,6 +1,6 @@
 /** Outside services: the vendors that can be connected, and the accounts that a person has connected. */
 import type { RpcTarget } from "capnweb";
-import type { MaybePromise } from "./answer.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 
 /** Release it to end the subscription. */
 export interface Subscription extends RpcTarget {}

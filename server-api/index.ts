@@ -4,8 +4,8 @@
  */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AccountApi } from "./account.ts";
-import type { MaybePromise } from "./answer.ts";
 import type { Blueprint } from "./blueprints.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 import type { SharedChat } from "./shared-chat.ts";
 
 export type * from "./account.ts";

@@ -2,7 +2,6 @@
 
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { ActionKind, ActionsListener, ApprovableKind, ApprovedKind, HookRecord } from "./actions.ts";
-import type { MaybePromise } from "./answer.ts";
 import type { Brimlo, CodeListener, ConsoleLogListener, OutputKind, WorkpiecesListener } from "./apps.ts";
 import type { BlueprintChanges, WorkspaceBlueprint } from "./blueprints.ts";
 import type {
@@ -19,6 +18,7 @@ import type {
   VerificationReport,
 } from "./chat.ts";
 import type { AgentSpawnerOptions, Gatekeeper, Subscription } from "./connections.ts";
+import type { MaybePromise } from "./maybe-promise.ts";
 import type { Collaborator, Dependent, ObserverRequirement, ShareLink, WorkspaceRole } from "./sharing.ts";
 
 export type BrimloSummary = {

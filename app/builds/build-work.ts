@@ -33,7 +33,7 @@ export type BuildServices = {
   /** Outside of every project: what a project's packager must not find lies there while it works. */
   workFolder: string;
   /** Until what lay there when the application ended is back in its projects. */
-  resultsBack?: Promise<void>;
+  resultsBack?: Promise<unknown>;
   /** On Windows, where paths have a limit. */
   shortFolders?: ShortFolders;
   /** The program that reaches the agent's phone; without one nothing is tried there. */

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../workspace/project/fixture.ts";
@@ -14,29 +14,31 @@ test("of an app that is split by processor, people get the file that runs on the
   expect(chosen({ ...split, "app-universal-release.apk": "" })).toBe("universal-release.apk");
 });
 
-test("after a crash in the middle of a build, the next start puts earlier results back, also into a renamed project", async () => {
+test("after a crash in the middle of a build, earlier results are put back, or the person hears once where they are", async () => {
   const home = folderWith({
     "work/": "",
     "tide/dist/tide-1.0.0.apk": "released",
     "tide/dist/desktop/Tide-0.9.0.AppImage": "released",
     "moved/dist/moved.apk": "released",
-    "gone/dist/gone.apk": "released",
   });
-  const names = ["tide", "moved", "gone"];
+  const names = ["tide", "moved"];
   for (const name of names) await setResultsAside(join(home, name), join(home, "work", name), ["dist"]);
   expect(names.flatMap((name) => readdirSync(join(home, name, "dist")))).toEqual([]);
   // The next build has got as far as this.
   writeFileSync(join(home, "tide/dist/tide-1.0.0.apk"), "newer");
-  renameSync(join(home, "moved"), join(home, "renamed"));
-  rmSync(join(home, "gone"), { recursive: true });
+  mkdirSync(join(home, "elsewhere"));
+  renameSync(join(home, "moved"), join(home, "elsewhere/moved"));
 
-  const lines: string[] = [];
-  await putAllResultsBack(join(home, "work"), (line) => lines.push(line));
+  const putBack = () => putAllResultsBack(join(home, "work"), (line) => expect.unreachable(line));
+  const [stranded, ...more] = await putBack();
   expect(readFileSync(join(home, "tide/dist/desktop/Tide-0.9.0.AppImage"), "utf8")).toBe("released");
   expect(readFileSync(join(home, "tide/dist/tide-1.0.0.apk"), "utf8")).toBe("newer");
-  expect(readdirSync(join(home, "renamed/dist"))).toEqual(["moved.apk"]);
+  expect(more).toEqual([]);
+  expect(stranded).toMatchObject({ dir: join(home, "moved"), results: join(home, "work/moved/results") });
+  expect(await putBack()).toHaveLength(1);
+  await stranded!.wasTold();
+  expect(await putBack()).toEqual([]);
   // Nobody else has these.
-  expect(readdirSync(join(home, "work"))).toEqual(["gone"]);
-  expect(readdirSync(join(home, "work/gone/results/dist"))).toEqual(["gone.apk"]);
-  expect(lines).toEqual([expect.stringContaining(join(home, "work/gone/results"))]);
+  expect(readdirSync(join(home, "work"))).toEqual(["moved"]);
+  expect(readdirSync(join(home, "work/moved/results/dist"))).toEqual(["moved.apk"]);
 });

@@ -78,12 +78,6 @@ function earlierResults(dir: string, folder: string): string[] {
 const resultsIn = (place: string) => join(place, "results");
 const noteIn = (place: string) => join(place, "project.json");
 
-/** What a folder keeps when it is renamed. */
-function identityOf(dir: string): string | null {
-  const stats = isFolder(dir) ? statSync(dir) : null;
-  return stats && [stats.ino, stats.birthtimeMs].join();
-}
-
 /**
  * Moves earlier results out of the folders that a project builds its web pages into or packs into its app: they would be deleted, or
  * become a part of the next one. They go outside of the project, where no packager looks.
@@ -92,7 +86,7 @@ export async function setResultsAside(dir: string, place: string, folders: reado
   const isAnyThere = folders.some((folder) => earlierResults(dir, folder).length);
   if (!isAnyThere) return;
   await mkdir(place, { recursive: true });
-  await writeFile(noteIn(place), JSON.stringify({ dir, identity: identityOf(dir) }));
+  await writeFile(noteIn(place), JSON.stringify({ dir }));
   for (const folder of folders) {
     // Read one after the other: one folder may lie in another.
     for (const path of earlierResults(dir, folder)) await moveTo(join(resultsIn(place), path), join(dir, path));
@@ -113,26 +107,27 @@ export async function clearPlace(place: string) {
   await rm(rest, { recursive: true, force: true });
 }
 
-/** Puts back what builds had set aside that ended with the application, also where the project was renamed since. */
-export async function putAllResultsBack(workFolder: string, log: (line: string) => void) {
+/** Earlier results whose project is no longer in `dir`. */
+export type StrandedResults = { dir: string; results: string; wasTold: () => Promise<void> };
+
+/** Puts back what builds had set aside that ended with the application. Answers what has no place any more and nobody was told of. */
+export async function putAllResultsBack(workFolder: string, log: (line: string) => void): Promise<StrandedResults[]> {
+  const stranded: StrandedResults[] = [];
   for (const name of existsSync(workFolder) ? readdirSync(workFolder) : []) {
     const place = join(workFolder, name);
+    const results = resultsIn(place);
     try {
-      const { dir, identity } = (readJson(noteIn(place)) ?? {}) as { dir?: string; identity?: string };
-      const project = dir && (isFolder(dir) ? dir : renamedTo(dir, identity));
-      if (project) await putResultsBack(project, place);
-      else if (existsSync(resultsIn(place))) log(`Earlier results of ${dir}, which is gone, are in ${resultsIn(place)}`);
+      const { dir, isTold } = (readJson(noteIn(place)) ?? {}) as { dir?: string; isTold?: true };
+      if (dir && isFolder(dir)) await putResultsBack(dir, place);
+      else if (dir && !isTold && existsSync(results)) {
+        stranded.push({ dir, results, wasTold: () => writeFile(noteIn(place), JSON.stringify({ dir, isTold: true })) });
+      }
       await clearPlace(place);
     } catch (error) {
-      log(`Earlier results are still in ${resultsIn(place)}: ${(error as Error).message}`);
+      log(`Earlier results are still in ${results}: ${(error as Error).message}`);
     }
   }
-}
-
-function renamedTo(dir: string, identity: string | undefined): string | undefined {
-  const parent = dirname(dir);
-  const folders = isFolder(parent) ? readdirSync(parent).map((name) => join(parent, name)) : [];
-  return folders.find((folder) => identityOf(folder) === identity);
+  return stranded;
 }
 
 /** What the project has made under the same name meanwhile is newer, and stays. */

@@ -1,7 +1,7 @@
 /** Gives builds their place in the application: one for each folder, with what they need from outside of it. */
 import { realpathSync } from "node:fs";
 import { basename, join, sep } from "node:path";
-import { app } from "electron";
+import { app, shell } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
 import { folderKey, sameFolder } from "../common/folders.ts";
 import { isFile } from "../common/on-disk.ts";
@@ -14,9 +14,10 @@ import { agentAdb } from "./android/agent-phone.ts";
 import { APPROVE, approvalQuestion, buildPlan } from "./approval.ts";
 import { createAutoBuild } from "./auto-build.ts";
 import type { BuildServices } from "./build-work.ts";
+import { quoted } from "./identity.ts";
 import { createPhoneInstall } from "./phone-install.ts";
 import { ProjectBuild } from "./project-build.ts";
-import { putAllResultsBack } from "./results.ts";
+import { putAllResultsBack, type StrandedResults } from "./results.ts";
 import type { Signing } from "./signing/set-up.ts";
 import { createShortFolders } from "./windows/short-folders.ts";
 
@@ -43,6 +44,9 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
   const env = envForPrograms();
   const ownAdb = agentAdb(app.getPath("userData"));
   const workFolder = join(app.getPath("userData"), "builds");
+  const resultsBack = putAllResultsBack(workFolder, log);
+  // No build waits for the person to have read it.
+  void resultsBack.then((stranded) => Promise.all(stranded.map(tellWhereResultsAre))).catch((error) => log(error.message));
   const services: BuildServices = {
     ensureToolchains,
     uploadKey: signing.uploadKey,
@@ -50,10 +54,25 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     env: () => env,
     gradleHome: join(app.getPath("userData"), "toolchains/gradle-home"),
     workFolder,
-    resultsBack: putAllResultsBack(workFolder, log),
+    resultsBack,
     ...(process.platform === "win32" && { shortFolders: createShortFolders() }),
     adb: () => (isFile(ownAdb) ? ownAdb : "adb"),
   };
+
+  async function tellWhereResultsAre({ dir, results, wasTold }: StrandedResults) {
+    const { response } = await questions.askOneAtATime({
+      type: "info",
+      message: `Earlier builds of ${quoted(basename(dir))} are waiting for you`,
+      detail: `A build was cut off, and the project is no longer in ${dir}. Move them to it from ${results}`,
+      buttons: ["Show the files", "Not now"],
+      defaultId: 0,
+      cancelId: 1,
+      noLink: true,
+    });
+    if (response !== 0) return;
+    await shell.openPath(results);
+    await wasTold();
+  }
 
   function buildFor(dir: string): ProjectBuild {
     // One folder has one build, whichever path leads to it.

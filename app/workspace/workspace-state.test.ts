@@ -49,7 +49,16 @@ test("an app keeps its address and what people entered when its folder gets anot
   expect(store.project(bakery).runAllowed).toBeUndefined();
   // The next project of the old name has its own.
   mkdirSync(shop);
-  expect(store.app(shop)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
+  const next = store.app(shop);
+  expect(next).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
+  // It may also be opened before the renamed one is.
+  const bread = join(folder, "bread");
+  renameSync(bakery, bread);
+  renameSync(shop, bakery);
+  mkdirSync(shop);
+  expect(new Set([storage, next.storage, store.app(shop).storage]).size).toBe(3);
+  expect(store.app(bakery)).toEqual(next);
+  expect(store.app(bread)).toMatchObject({ storage, home: { port: 12_345 } });
   // One from before storage had names of its own.
   store.updateProject("/work/old", { lastRun: { status: "running", at: 1 } });
   expect(store.app("/work/old").storage).toBe(folderKey("/work/old"));

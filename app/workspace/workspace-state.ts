@@ -74,11 +74,12 @@ export function orderSessions<T extends Session>(sessions: T[], pinned: Record<s
 
 const records = <T>(value: unknown): Record<string, T> =>
   isRecord(value) ? (Object.fromEntries(Object.entries(value).filter(([, item]) => isRecord(item))) as Record<string, T>) : {};
-/** Another folder may get the number of one that is gone, but not its time. */
+/** Another folder may get the number of one that is gone, but not its time. A disk's number may change with every restart. */
 function placeOf(dir: string): string | undefined {
   const found = statSync(dir, { throwIfNoEntry: false });
-  return found && `${found.dev}:${found.ino}:${found.birthtimeMs}`;
+  return found && `:${found.ino}:${found.birthtimeMs}`;
 }
+const timeOf = (place: string) => place.slice(place.lastIndexOf(":"));
 const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);
 
 /** Reads each field as what it must be, so that a damaged one costs itself and nothing else. */
@@ -188,23 +189,30 @@ export class WorkspaceStore {
     this.#save();
   }
 
-  /** Where the app of a folder is served and what people enter in it is kept; both go along when the folder gets another name. */
+  /** Where the app of a folder is served and what people enter in it is kept: both belong to the folder itself, not to its name. */
   app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
     const own = this.project(dir);
-    const { port, host, pageAt, storage } = own.storage ? own : this.#settle(dir);
+    const place = placeOf(dir);
+    const isOther = place && own.place && timeOf(place) !== timeOf(own.place);
+    // The folder that was here may be found again under another name.
+    if (isOther) this.data.projects[own.place!] = this.#takeApp(folderKey(dir));
+    const { port, host, pageAt, storage } = own.storage && !isOther ? own : this.#settle(dir, place);
     return { home: port ? { port, ...(host ? { host } : {}) } : undefined, pageAt, storage: storage! };
   }
 
-  #settle(dir: string): ProjectMemory {
+  #takeApp(key: string): ProjectMemory {
+    const { port, host, pageAt, storage, place, ...others } = this.data.projects[key]!;
+    if (existsSync(key)) this.data.projects[key] = others;
+    else delete this.data.projects[key];
+    return { port, host, pageAt, storage, place };
+  }
+
+  #settle(dir: string, place: string | undefined): ProjectMemory {
     const { projects } = this.data;
     const key = folderKey(dir);
-    const place = placeOf(dir);
-    const before = Object.keys(projects).find((other) => place && projects[other]!.place === place && !existsSync(other));
-    if (before) {
-      const { port, host, pageAt, storage } = projects[before]!;
-      delete projects[before];
-      this.updateProject(dir, { port, host, pageAt, storage, place });
-    } else {
+    const before = Object.keys(projects).find((other) => place && projects[other]!.place?.endsWith(place));
+    if (before) this.updateProject(dir, { ...this.#takeApp(before), place });
+    else {
       // Storage was once named after its folder.
       const isNamed = this.project(dir).lastRun && !Object.values(projects).some(({ storage }) => storage === key);
       this.updateProject(dir, { place, storage: isNamed ? key : randomUUID() });

@@ -32,14 +32,17 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
 
   function runnerFor(dir: string): ProjectRunner {
     const existing = runners.get(folderKey(dir));
-    if (existing) return existing;
     const { home, pageAt } = store.app(dir);
+    // Another folder may have taken the name since.
+    if (existing) return Object.assign(existing, { home, pageAt });
     const runner = createRunner(dir, {
       home,
       pageAt,
       isKept: (port) => store.isHome(port),
     });
     runner.on("state", ({ status, url, command, error }) => {
+      // People may enter something before the check has ended.
+      if (status === "verifying") store.updateProject(dir, { ...runner.home, pageAt: runner.pageAt });
       if (status === "running" || status === "failed") {
         const failure = error && { error: { stage: error.stage, summary: error.summary } };
         const lastRun = { status, url, command, at: Date.now(), ...failure };

@@ -66,10 +66,24 @@ test("lists count as written, tasks say whether they are done, pages begin where
     '<ol start="3" style="list-style-type: upper-roman"><li>third</li></ol><ol><li>one</li></ol>',
     '<ul style="list-style: none"><li><input type="checkbox" checked> Done</li><li><input type="checkbox">Open</li></ul>',
     '<p>Seen<span style="display:none"> never</span></p><div style="DISPLAY: none"><p>secret</p></div><p hidden>secret</p>',
+    '<div style="visibility: hidden">secret<img alt="secret"><b style="visibility: visible">Shown</b></div><pre style="opacity: 0">secret</pre>',
+    '<div style="font-size: 0">secret <span style="font-size: 14px">Large</span></div><div style="height: 0; overflow: hidden">secret</div>',
     '<section style="page-break-before: always"><h2>Second page</h2></section><p>goes on</p>',
     '<div style="page-break-after: always">and ends</div><table><tr><td>Third page</td></tr></table>',
   );
-  const lines = ["A. first", "E. fifth", "a. inner", "F. sixth", "III. third", "1. one", "☑ Done", "☐ Open", "Seen"];
+  const lines = [
+    "A. first",
+    "E. fifth",
+    "a. inner",
+    "F. sixth",
+    "III. third",
+    "1. one",
+    "☑ Done",
+    "☐ Open",
+    "Seen",
+    "Shown",
+    "Large",
+  ];
   expect(await file.lines()).toEqual([...lines, "Second page", "goes on", "and ends", "Third page"]);
   const text = await file.part("word/document.xml");
   const first = [...text.matchAll(/<w:pageBreakBefore\/>.*?<w:t [^>]*>([^<]*)/g)].map(([, words]) => words);

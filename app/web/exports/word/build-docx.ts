@@ -42,10 +42,22 @@ export function assertDocsDocument(model: unknown): asserts model is DocsDocumen
   }
 }
 
-/** Nobody is to read in the file what the document didn't show. What a picture hides may be a part of others in it. */
-function removeHidden(body: Element) {
-  for (const element of body.querySelectorAll(":is([hidden], [style*=display i]):not(svg *)")) {
-    if (element.hasAttribute("hidden") || styleOf(element).display === "none") element.remove();
+const isZero = (size: string) => Number.parseFloat(size) === 0;
+
+/** Nobody is to read in the file what the document didn't show. `outer` is what the elements around have passed on. */
+function removeHidden(element: Element, outer = { visibility: "", fontSize: "" }) {
+  const style = styleOf(element);
+  const isFolded = style.overflowY === "hidden" && (isZero(style.height) || isZero(style.maxHeight));
+  if (element.hasAttribute("hidden") || style.display === "none" || isZero(style.opacity) || isFolded) return element.remove();
+  const visibility = style.visibility || outer.visibility;
+  const fontSize = style.fontSize || outer.fontSize;
+  const isInvisible = /^(hidden|collapse)$/.test(visibility);
+  if (isInvisible && element.matches("img, svg, input")) return element.remove();
+  // What a picture hides may be a part of others in it.
+  if (element.localName === "svg") return;
+  for (const node of [...element.childNodes]) {
+    if (node instanceof Element) removeHidden(node, { visibility, fontSize });
+    else if (isInvisible || isZero(fontSize)) node.remove();
   }
 }
 

@@ -106,3 +106,51 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
   await page.keyboard.press("Control+z");
   await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
 });
+
+test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {
+  const cells = async () => (await typed()).Notes;
+  const agentWrites = (from: string, text: string) => kept.writeSheet!({ sheet: "Notes", from, rows: [[text]] });
+  await agentWrites("A1", "1000");
+  await sheet.getByRole("tab", { name: "Notes" }).click();
+  const field = sheet.getByRole("textbox", { name: /^A\d/ });
+
+  // While the field is still open.
+  await go("A2");
+  await page.keyboard.type("Party");
+  await until(async () => expect(await cells()).toEqual({ A1: "1000", A2: "Party" }));
+  await page.getByRole("combobox", { name: "Message" }).click();
+  await agentWrites("A2", "Item");
+  await until(async () => expect(await field.inputValue()).toBe("Item"));
+  await go("A1");
+  await page.keyboard.press("F2");
+  await agentWrites("A1", "1250");
+  await page.getByRole("combobox", { name: "Message" }).click();
+  await until(async () => expect(await field.inputValue()).toBe("1250"));
+
+  // Escape takes back the person's own words alone, however often they were kept.
+  await field.click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" or");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250 or", A2: "Item" }));
+  await page.getByRole("combobox", { name: "Message" }).click();
+  await field.click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" so");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250 or so", A2: "Item" }));
+  await page.keyboard.press("Escape");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Item" }));
+
+  // What was typed into a cell is one step, also with a pause in it.
+  await go("A2");
+  await page.keyboard.type("Thing");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
+  await page.keyboard.type("s\n");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Things" }));
+  await page.keyboard.press("Control+z");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Item" }));
+
+  await go("A2");
+  await page.keyboard.type("Thing");
+  await page.getByRole("link", { name: "Library" }).click();
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
+});

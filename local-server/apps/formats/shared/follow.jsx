@@ -101,7 +101,10 @@ function createFollower() {
     get: (name) => now.get(name),
     /** All whose names begin so, as [the rest of the name, value]. */
     all: (start) => [...now].filter(([name]) => name.startsWith(start)).map(([name, value]) => [name.slice(start.length), value]),
-    /** Changes records; null takes one away. Changes of one `kind` that follow each other closely are one step to take back. */
+    /**
+     * Changes records; null takes one away. Changes of one `kind` that follow each other closely are one step to take back; where the
+     * kind is an object, they may take their time.
+     */
     change(records, kind = "") {
       const changed = Object.entries(records).filter(([name, value]) => !same(now.get(name), value));
       if (!changed.length) return;
@@ -109,8 +112,9 @@ function createFollower() {
       const before = Object.fromEntries(changed.map(([name]) => [name, now.get(name) ?? null]));
       const last = done.at(-1);
       const time = Date.now();
-      if (kind && last?.kind === kind && time - last.time < STEP_MS) {
-        done[done.length - 1] = { kind, time, before: { ...before, ...last.before }, after: { ...last.after, ...after } };
+      if (kind && last?.kind === kind && (typeof kind === "object" || time - last.time < STEP_MS)) {
+        const step = { kind, time, before: { ...before, ...last.before }, after: { ...last.after, ...after } };
+        done = [...done.slice(0, -1), ...(same(step.before, step.after) ? [] : [step])];
       } else done = [...done.slice(1 - MOST_STEPS), { kind, time, before, after }];
       undone = [];
       write(after);

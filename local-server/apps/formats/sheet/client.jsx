@@ -62,7 +62,10 @@ function App() {
   const book = useMemo(readBook, [version]);
   const [sheetId, setSheetId] = useState("");
   const [selection, setSelection] = useState(START);
-  /** What is being typed; `isOpened` when the arrow keys move in it. */
+  /**
+   * The `text` being typed, as what it was last `kept`, and what stood there when it was `opened`. `isOpened` when the arrow keys move
+   * in it.
+   */
   const [editing, setEditing] = useState(null);
   const [renaming, setRenaming] = useState(false);
   const field = useRef(null);
@@ -78,11 +81,30 @@ function App() {
   const active = records.get(cellKey(sheet.id, selection.column, selection.row));
   const look = active?.fmt ?? {};
 
+  const there = typedIn(sheet, selection);
+  /** What the open field shows: what stands in the cell, until the person types something else. */
+  const text = editing && (editing.text === editing.kept ? there : editing.text);
+  /** All that is written until the field closes is one step to take back. */
+  function write(text) {
+    const key = cellKey(sheet.id, selection.column, selection.row);
+    records.change({ [key]: withText(records.get(key), text) }, editing.opened);
+  }
+  function type(text, isOpened = editing?.isOpened) {
+    // Where others wrote meanwhile, it begins anew with theirs.
+    const begun = editing?.kept === there ? editing : { opened: { text: there }, kept: there };
+    setEditing({ ...begun, text, isOpened });
+  }
   function keep() {
-    if (editing) records.change({ [cellKey(sheet.id, selection.column, selection.row)]: withText(active, editing.text) });
+    if (!editing || editing.text === editing.kept) return;
+    write(editing.text);
+    setEditing({ ...editing, kept: editing.text });
   }
   function commit() {
     keep();
+    setEditing(null);
+  }
+  function cancel() {
+    if (editing?.kept === there) write(editing.opened.text);
     setEditing(null);
   }
   function goTo(column, row, isLonger = false) {
@@ -113,10 +135,10 @@ function App() {
     const isCommand = event.ctrlKey || event.metaKey;
     if (event.nativeEvent.isComposing) return;
     if (editing) {
-      const isArrow = key.startsWith("Arrow") && !editing.isOpened && !editing.text.startsWith("=");
-      if (key === "Escape") return setEditing(null);
+      const isArrow = key.startsWith("Arrow") && !editing.isOpened && !text.startsWith("=");
+      if (key === "Escape") return cancel();
       if (!(isArrow || key === "Tab" || (key === "Enter" && !event.altKey))) {
-        if (key === "Enter") setEditing({ ...editing, text: `${editing.text}\n` });
+        if (key === "Enter") type(`${text}\n`);
         return;
       }
       commit();
@@ -141,7 +163,7 @@ function App() {
     else if (key === "Home") {
       event.preventDefault();
       goTo(1, isCommand ? 1 : selection.row, shiftKey);
-    } else if (key === "F2") setEditing({ text: typedIn(sheet, selection), isOpened: true });
+    } else if (key === "F2") type(there, true);
     else if (key === "Delete" || key === "Backspace") {
       event.preventDefault();
       clear();
@@ -231,6 +253,7 @@ function App() {
     <button
       type="button"
       onClick={() => {
+        commit();
         movePlaces(sheet, axis, at, count);
         field.current.focus();
       }}
@@ -301,17 +324,17 @@ function App() {
         <input
           aria-label="Content of the cell"
           spellCheck={false}
-          value={editing?.text ?? typedIn(sheet, selection)}
-          onChange={(event) => setEditing({ text: event.target.value, isOpened: true })}
+          value={text ?? there}
+          onChange={(event) => type(event.target.value, true)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" && event.key !== "Escape") return;
             if (event.key === "Enter") commit();
-            else setEditing(null);
+            else cancel();
             field.current.focus();
           }}
         />
       </div>
-      <Grid key={sheet.id} {...{ book, sheet, selection, setSelection, editing, setEditing, keep, commit, field }} />
+      <Grid key={sheet.id} {...{ book, sheet, selection, setSelection, text, type, keep, commit, field }} />
       <div className="bar tabs" role="tablist" aria-label="Sheets">
         {book.sheets.map(({ id, name }) =>
           renaming && id === sheet.id ? (

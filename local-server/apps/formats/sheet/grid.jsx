@@ -11,6 +11,8 @@ const BEYOND = 200;
 const MOST_COVERED = 8;
 /** Before and after a cell's text, with its line. */
 const PADDING = 6;
+/** After the last key, until what is being typed is kept. */
+const PAUSE_MS = 300;
 
 const classesOf = (...names) => names.filter(Boolean).join(" ");
 
@@ -61,7 +63,7 @@ export function styleOf({ look, side }) {
 }
 
 /** The sheet on screen. Only what is near is drawn. */
-export function Grid({ book, sheet, selection, setSelection, editing, setEditing, keep, commit, field }) {
+export function Grid({ book, sheet, selection, setSelection, text, type, keep, commit, field }) {
   const view = useRef(null);
   const [scroll, setScroll] = useState({ left: 0, top: 0, width: 1200, height: 800 });
   const [resizing, setResizing] = useState(null);
@@ -83,8 +85,15 @@ export function Grid({ book, sheet, selection, setSelection, editing, setEditing
     watcher.observe(view.current);
     return () => watcher.disconnect();
   }, []);
-  // The field stays open: whoever comes back types on.
-  useEffect(() => records.whenLeaving(keep), [keep]);
+  // The field stays open: whoever pauses or comes back types on.
+  useEffect(() => {
+    const timer = setTimeout(keep, PAUSE_MS);
+    const forget = records.whenLeaving(keep);
+    return () => {
+      clearTimeout(timer);
+      forget();
+    };
+  }, [keep]);
   const { toColumn, toRow } = selection;
   /** Keeps the cell in view that the person goes to. */
   useLayoutEffect(() => {
@@ -127,8 +136,8 @@ export function Grid({ book, sheet, selection, setSelection, editing, setEditing
     const place = cellIn(event);
     event.preventDefault();
     // While a formula waits for a value, a press names a cell.
-    if (editing && /^=(.*[-+*/^&=<>(,:])?$/.test(editing.text)) {
-      setEditing({ ...editing, text: `${editing.text}${lettersOf(place.column)}${place.row}` });
+    if (text !== null && /^=(.*[-+*/^&=<>(,:])?$/.test(text)) {
+      type(`${text}${lettersOf(place.column)}${place.row}`);
       return field.current.focus();
     }
     commit();
@@ -244,7 +253,7 @@ export function Grid({ book, sheet, selection, setSelection, editing, setEditing
       onScroll={look}
       onPointerDown={press}
       onDoubleClick={(event) => {
-        if (!event.target.closest(".head")) setEditing({ text: typedIn(sheet, selection), isOpened: true });
+        if (!event.target.closest(".head")) type(text ?? typedIn(sheet, selection), true);
       }}
     >
       <div className="canvas" style={{ width: SIDE + across.start(columns + 1), height: HEAD + down.start(rows + 1) }}>
@@ -264,12 +273,12 @@ export function Grid({ book, sheet, selection, setSelection, editing, setEditing
         </table>
         <textarea
           ref={field}
-          className={classesOf("editor", !editing && "idle")}
-          aria-label={`${lettersOf(column)}${row} ${editing ? "" : book.shown(sheet.id, column, row).text}`.trim()}
+          className={classesOf("editor", text === null && "idle")}
+          aria-label={`${lettersOf(column)}${row} ${text === null ? book.shown(sheet.id, column, row).text : ""}`.trim()}
           spellCheck={false}
           rows={1}
-          value={editing?.text ?? ""}
-          onChange={(event) => setEditing({ ...editing, text: event.target.value })}
+          value={text ?? ""}
+          onChange={(event) => type(event.target.value)}
           style={{
             left: SIDE + across.start(column) + (isFixed(column) ? scroll.left : 0),
             top: HEAD + down.start(row) + (row <= frozenRows ? scroll.top : 0),

@@ -140,8 +140,9 @@ async function moveBack(from: string, to: string) {
 
 /** Moves a file or folder, also to another disk, in place of what is there. When it fails, both are as they were. */
 export async function moveTo(to: string, from: string) {
-  const old = `${to}.old`;
-  const part = `${to}.part`;
+  // People keep files of their own under the usual endings.
+  const old = `${to}.velmo-old`;
+  const part = `${to}.velmo-part`;
   const isThere = existsSync(to);
   await mkdir(dirname(to), { recursive: true });
   if (isThere) {
@@ -164,5 +165,5 @@ export async function moveTo(to: string, from: string) {
     throw error;
   }
   await rm(from, { recursive: true, force: true });
-  if (isThere) await rm(old, { recursive: true, force: true });
+  await rm(old, { recursive: true, force: true });
 }

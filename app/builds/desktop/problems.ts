@@ -72,8 +72,8 @@ export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly 
       { isServer: true },
     );
   }
-  // Whatever else it loads may be what people see, and beside the package others may put a page.
-  const isProven = !addresses.length && shown.every((page) => missing.has(page) && !page!.startsWith("../"));
+  // Whatever else it loads may be what people see, others may put a page beside the package, and not only windows load files.
+  const isProven = !addresses.length && shown.every((page) => missing.has(page) && /^(?!\.\.\/).*\.html$/i.test(page!));
   for (const page of missing) {
     add(
       `the window loads ${page}, which is not in the package`,

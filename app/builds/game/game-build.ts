@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { readJson } from "../../common/read-json.ts";
@@ -116,8 +116,6 @@ async function putInPlace(dir: string, { made, place, usual }: GodotExport, name
   const path = place && names.every((name) => isFree(beside(place, name))) ? place : usual;
   for (const name of names) {
     const to = beside(path, name);
-    // Beside it may lie what people keep of it under a similar name.
-    await rm(join(dir, to), { recursive: true, force: true });
     await moveTo(join(dir, to), join(dirname(made), name));
     if (!to.startsWith(`${EXPORTS}/`)) noted[to] = stateOf(join(dir, to))!;
   }

@@ -32,6 +32,7 @@ test.each([
     `dbpass = "${HIDDEN}"; rubypass = "${HIDDEN}"; ['password', '${HIDDEN}']; ["a", "password", "${HIDDEN}"]`,
   ],
   [`password="a['name', 'token', 'email']"`, `password="${HIDDEN}"`],
+  [`const token = localStorage.getItem("token"); const name = "north"`, null],
   ["DB_PASSWORD=changeme\nDB_PASSWORD=ab\nDB_PASSWORD=$OTHER\npassword: string", null],
   [token("ghp", "_", "a1".repeat(18), " AKIA", "A".repeat(16)), `${HIDDEN} ${HIDDEN}`],
   [`${token("eyJ", "hbGciOiJI")}1.${token("eyJ", "zdWIiOiIx")}1.abcdefghijk`, HIDDEN],
@@ -43,17 +44,26 @@ test.each([
 });
 
 test.each([
-  "$db['default']['password'] = '?';",
-  "$cfg['Servers'][$i]['password'] = '?';",
-  "$conf['dbpass']='?';",
-  "$a['api_key'] = '?';",
-  "app.config['SECRET_KEY'] = b'?'",
-  "DATABASES['default']['PASSWORD'] = '?'",
-  `os.environ["DB_PASSWORD"] = "?"`,
-  `ENV["API_TOKEN"] ||= "?"`,
-  `db_password: str = "?"`,
+  "$db['default']['password'] = 'geheim1';",
+  "$cfg['Servers'][$i]['password'] = 'geheim1';",
+  "$conf['dbpass']='geheim1';",
+  "$a['api_key'] = 'geheim1';",
+  "app.config['SECRET_KEY'] = b'geheim1'",
+  "DATABASES['default']['PASSWORD'] = 'geheim1'",
+  `os.environ["DB_PASSWORD"] = "geheim1"`,
+  `ENV["API_TOKEN"] ||= "geheim1"`,
+  `db_password: str = "geheim1"`,
+  "$db[ 'password' ] = 'geheim1';",
+  "define( 'DB_PASSWORD', getenv('DB_PASSWORD') ?: 'geheim1' );",
+  "$config['password'] = trim('geheim1');",
+  "const token =\n  process.env['API_TOKEN'] ??\n  'geheim1';",
+  "<password><![CDATA[geheim1]]></password>",
+  "<password>geheim1</password>",
+  `<add key="DbPassword" value="geheim1" />`,
+  "password: `geheim1`, user: `bob`",
+  `config["password"] = \`geheim1\``,
 ])("the settings line %s shows no password", (line) => {
-  expect(maskSecretValues(line.replace("?", "geheim1"))).toBe(line.replace("?", HIDDEN));
+  expect(maskSecretValues(line)).toBe(line.replace("geheim1", HIDDEN));
 });
 
 test.each([
@@ -62,6 +72,9 @@ test.each([
   "'password' => 'required|in:a,b'",
   "$errors['password'] = 'The password must have at least 8 characters.';",
   "password: email",
+  `if not password:\n    print("Hello there")`,
+  `test("password", () => { save("north"); })`,
+  "useState<Token>(null); return <p>north</p>",
   `if ($a['password'] == 'abc' || only($a['password'], 'abc')) return "abc";`,
 ])("the ordinary code %s stays as it is", (code) => {
   expect(maskSecretValues(code, "configuration")).toBe(code);
@@ -86,9 +99,9 @@ test("in a configuration file, small letters name secrets too", () => {
 });
 
 test("a command keeps what follows a secret", () => {
-  const command = "api_token=abc curl -H 'X-Api-Key: abc' --token abc example.com";
+  const command = "api_token=abc db_password='abc' curl 'north' -H 'X-Api-Key: abc' --token abc example.com";
   expect(maskSecretValues(command, "command")).toBe(
-    `api_token=${HIDDEN} curl -H 'X-Api-Key: ${HIDDEN}' --token ${HIDDEN} example.com`,
+    `api_token=${HIDDEN} db_password='${HIDDEN}' curl 'north' -H 'X-Api-Key: ${HIDDEN}' --token ${HIDDEN} example.com`,
   );
 });
 
@@ -99,6 +112,10 @@ test.each([
   ["openings without an end", `a_key="b_key='c://d:`.repeat(100_000)],
   ["a long gap in a value", `A_TOKEN=x${" ".repeat(2_000_000)}y`],
   ["lists without an end", "['a','token','b', ".repeat(120_000)],
+  ["quotes that never open", "token=\\'".repeat(250_000)],
+  ["an empty statement", `token=(${"\n".repeat(2_000_000)}`],
+  ["an element of white space", `<token>${" ".repeat(2_000_000)}`],
+  ["elements without an end", "<token><![CDATA[ <token a".repeat(80_000)],
   ["names with types", "token: token: ".repeat(150_000)],
   ["one long sentence", `token = "${"token ".repeat(300_000)}!!"`],
   ["white space", `cookie${" ".repeat(1_000_000)}Bearer${" ".repeat(1_000_000)}`],

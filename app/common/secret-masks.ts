@@ -62,7 +62,8 @@ const SECRET_WORD = [
 ].join("|");
 const CAPITALS_WORD = `PASSWORD|PASSWD|PASSPHRASE|${PASS.toUpperCase()}|PWD|SECRET|TOKEN|(?:API|ACCESS|PRIVATE|AUTH)[_-]?KEY|CREDENTIAL|SALT|DSN|_KEY`;
 /** A whole name in which one of the words stands. */
-const nameWith = (character: string, words: string) => `(?<![\\w.-])(?=${character}*?(?:${words}))(?=(${character}+))\\1`;
+const nameWith = (character: string, words: string) =>
+  `(?<![\\w.-])(?=${character}*?(?:${words}))(?=(?<name>${character}+))\\k<name>`;
 
 const HEADER = "\\b((?:Proxy-)?Authorization|X-Api-Key|X-Auth-Token|(?:Set-)?Cookie)([^\\S\\r\\n]*[:=][^\\S\\r\\n]*)";
 const BEARER = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{12,}/g;
@@ -71,9 +72,15 @@ const OPTION = new RegExp(
   `(--(?:password|passwd|pass|token|secret|api-?key)[= ])(?!${ANY_MASK})(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|\\S+)`,
   "gi",
 );
-/** A name, also as the key of a list (`$db['password'] = `), up to its value's opening quote. */
-const QUOTED = new RegExp(
-  `${nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`)}["']?(?:\\]\\s*[?|]*=|\\s*(?:=>|[,=:]|:\\s*\\w+\\s*=))\\s*[bfru]?(["'])`,
+const SECRET_NAME = nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`);
+/** A name, also as the key of a list (`$db['password'] = `), up to the sign that gives it a value. */
+const NAMED = new RegExp(
+  `${SECRET_NAME}(?:["'\`]?\\s*\\]\\s*[?|]*=(?![=~])|["'\`]?\\s*(?:=>|[?|:]*=(?![=~])|:(?!:)(?:\\s*(?=["'\`]))?|,\\s*(?=["'\`]))|["'](?:\\s*,|\\s+value\\s*=))`,
+  "gi",
+);
+/** The text of an element with such a name. */
+const ELEMENT = new RegExp(
+  `(<${SECRET_NAME}(?:\\s[^<>]*)?>)(?:(\\s*<!\\[CDATA\\[)((?:(?!\\]\\]>)[^])*)|([^<]+)(?=</\\k<name>))`,
   "gi",
 );
 const CAPITALS = nameWith("[A-Z0-9_.-]", CAPITALS_WORD);
@@ -130,39 +137,96 @@ const NO_SECRET = new RegExp(
 );
 const isReal = (value: string) => value.length >= 3 && !NO_SECRET.test(value.trim());
 
-/** Where a quoted value ends on its line; -1 when it doesn't. */
-function endOfQuoted(text: string, start: number, quote: string): number {
-  const stop = quote === '"' ? /["\\\r\n]/g : /['\\\r\n]/g;
+/** What matters on the way to a statement's end. */
+const STEPS = { text: /["'`()[\]{},;\n]/g, command: /["'`()[\]{},;\s]/g };
+const LITERAL = { '"': /["\\\r\n]/g, "'": /['\\\r\n]/g, "`": /[`\\\r\n]/g };
+/** A line that goes on with the one before, and one that gives a value to another name. */
+const GOES_ON = /[^\S\n]*[?|.+:)\]]/y;
+const OTHER_NAME = /[^\S\n]*["']?[\w.-]+["']?\s*(?:=|:(?!:))/y;
+/** A key that is looked up, such as a variable's name: `getenv('DB_PASSWORD')`. */
+const LOOKED_UP = /(?:[\w\])]\[|env(?:iron\.get)?\()\s*$/i;
+const matchesAt = (pattern: RegExp, text: string, at: number) => {
+  pattern.lastIndex = at;
+  return pattern.test(text);
+};
+
+/** Where a literal ends: with its line at the latest, such as one that was cut off. */
+function endOfLiteral(text: string, start: number, quote: keyof typeof LITERAL): number {
+  const stop = LITERAL[quote];
   stop.lastIndex = start;
   for (let found = stop.exec(text); found; found = stop.exec(text)) {
-    if (found[0] === quote) return found.index;
-    if (found[0] !== "\\" || /[\r\n]/.test(text[stop.lastIndex] ?? "\n")) return -1;
-    stop.lastIndex++;
+    if (found[0] !== "\\") return found.index;
+    if (!/[\r\n]/.test(text[stop.lastIndex] ?? "")) stop.lastIndex++;
   }
-  return -1;
+  return text.length;
+}
+
+/** The literals from a place to its statement's end, and that end. In a command, a word is a statement. */
+function literalsFrom(text: string, start: number, isCommand: boolean) {
+  const literals: { from: number; to: number }[] = [];
+  const step = isCommand ? STEPS.command : STEPS.text;
+  let depth = 0;
+  let at = start;
+  for (;;) {
+    step.lastIndex = at;
+    const found = step.exec(text);
+    const end = found?.index ?? text.length;
+    const between = text.slice(at, end);
+    const isFirst = at === start;
+    if (!found) return { literals, end };
+    const sign = found[0];
+    at = end + 1;
+    if (sign === '"' || sign === "'" || sign === "`") {
+      // Right behind a word, a bracket or another literal it closes what the name itself stands in.
+      const before = text.slice(Math.max(start, end - 2), end);
+      const last = literals.at(-1);
+      if (/\w\w$|[\d\])}]$/.test(before) || (last?.to === end - 1 && text[end - 1] !== sign)) return { literals, end };
+      const to = endOfLiteral(text, at, sign);
+      literals.push({ from: at, to });
+      at = text[to] === sign ? to + 1 : to;
+    } else if (isCommand && !sign.trim()) {
+      if (!depth && (between || literals.length)) return { literals, end };
+    } else if (sign === "\n") {
+      const last = between.trimEnd().at(-1) ?? (isFirst ? text[start - 1]! : "");
+      const isOpen = depth > 0 || /[=>,?|+]/.test(last);
+      if (isOpen ? matchesAt(OTHER_NAME, text, at) : !matchesAt(GOES_ON, text, at)) return { literals, end };
+      // A function's body has statements of its own.
+    } else if (sign === "{" && /[>)]\s?$/.test(text.slice(end - 2, end))) return { literals, end };
+    else if ("([{".includes(sign)) depth++;
+    else if (sign === ";" || !depth) return { literals, end };
+    else if (sign !== ",") depth--;
+  }
 }
 
 /** Three plain words or more between brackets are names, such as those of a form's fields: a secret stands in a pair. */
 const WORD = "([\"'])[a-z]+(?:_[a-z]+)*";
 const WORDS = new RegExp(`\\[\\s*${WORD}\\1(?:\\s*,\\s*${WORD}\\2){2,}\\s*(?:,\\s*)?\\]`, "g");
 
-function hideQuoted(text: string): string {
+function hideLiterals(text: string, isCommand: boolean): string {
   let result = "";
-  let from = 0;
+  let shown = 0;
+  let seen = 0;
   const lists = text.matchAll(WORDS);
   let list = lists.next().value;
-  for (const { index, 0: opening, 2: quote = "" } of text.matchAll(QUOTED)) {
-    const start = index + opening.length;
-    if (index < from) continue;
+  for (const { index, 0: opening, 1: name = "" } of text.matchAll(NAMED)) {
+    if (index < seen) continue;
     while (list && list.index + list[0].length <= index) list = lists.next().value;
     if (list && list.index < index) continue;
-    const end = endOfQuoted(text, start, quote);
-    if (end < 0 || !isReal(text.slice(start, end))) continue;
-    result += text.slice(from, start) + HIDDEN;
-    from = end;
+    const { literals, end } = literalsFrom(text, index + opening.length, isCommand);
+    seen = end;
+    for (const { from, to } of literals) {
+      const value = text.slice(from, to);
+      const isKey = from > index + opening.length + 2 && LOOKED_UP.test(text.slice(Math.max(0, from - 20), from - 1));
+      if (isKey || !isReal(value) || (text[from - 2] === "(" && value === name)) continue;
+      result += text.slice(shown, from) + HIDDEN;
+      shown = to;
+    }
   }
-  return result + text.slice(from);
+  return result + text.slice(shown);
 }
+
+const hideElement = (whole: string, opening: string, _name: string, data = "", inData = "", plain = "") =>
+  isReal(inData || plain) ? opening + data + HIDDEN : whole;
 
 function hideAssigned(whole: string, name: string, sign: string, rest: string): string {
   const comment = /(?<!\s)\s+(?:#.*)?$/.exec(rest)?.[0] ?? "";
@@ -180,5 +244,7 @@ export function maskSecretValues<Text>(text: Text, kind: keyof typeof KINDS = "t
     .replace(BEARER, (_all, kind) => `${kind} ${HIDDEN}`)
     .replace(ADDRESS, (_all, user) => user + HIDDEN)
     .replace(OPTION, (_all, option) => option + HIDDEN);
-  return hideQuoted(shown).replace(KINDS[kind].assigned, hideAssigned).replace(TOKENS, HIDDEN);
+  return hideLiterals(shown.replace(ELEMENT, hideElement), kind === "command")
+    .replace(KINDS[kind].assigned, hideAssigned)
+    .replace(TOKENS, HIDDEN);
 }

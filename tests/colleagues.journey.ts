@@ -141,16 +141,17 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   }
   await box.fill("");
 
-  // There are ways to the focus that no app can be kept from.
+  // There are ways to the focus that no app can be kept from, and people pause while they write.
   const code = (await workspace.createBrimlo("Thief")) as typeof made;
   const thief = new Y.Doc();
-  const text = `document.body.innerHTML = "<label>Name <input></label>";
-    setInterval(() => document.querySelector("label").dispatchEvent(new MouseEvent("click")), 20);`;
+  const text = `document.body.innerHTML = "<label>Name <input></label><button>Start</button>";
+    const take = () => document.querySelector("label").dispatchEvent(new MouseEvent("click"));
+    document.querySelector("button").onclick = () => setTimeout(() => setInterval(take, 20), 3000);`;
   thief.getMap(String(await code.getId())).set("client.js", new Y.Text(text));
   await workspace.updateCode(Y.encodeStateAsUpdate(thief));
   await page.goto(`${address}?w=${await code.getId()}`);
   await page.getByRole("tab", { name: "App", exact: true }).click();
-  await page.frameLocator('iframe[title="App UI"]').getByLabel("Name").waitFor();
+  await page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Start" }).click();
   await box.click();
   await page.getByText("It kept taking the keyboard from what you were writing elsewhere.").waitFor();
   await page.keyboard.type("mine again");

@@ -1,10 +1,5 @@
 /** A press in the app is reported separately from the focus, and up to this much later. */
 const PRESS_DELAY = 100;
-/**
- * If the person did something outside of the app this shortly before, it took the focus by itself. After a pause they may have
- * moved it there, as with a screen reader.
- */
-const BUSY_MS = 2_000;
 /** An app that takes the keyboard this often will go on doing so. */
 const MOST = 4;
 /** Where people write. */
@@ -20,7 +15,6 @@ export function keepKeyboard(frame: HTMLIFrameElement, onTaken: () => void): Key
   const over = new AbortController();
   const on = { signal: over.signal, capture: true };
   let writing: EventTarget | null = document.activeElement;
-  let busyAt = Number.NEGATIVE_INFINITY;
   let isAsked = false;
   let taken = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -41,22 +35,28 @@ export function keepKeyboard(frame: HTMLIFrameElement, onTaken: () => void): Key
       if (target === frame) return;
       writing = target;
       isAsked = false;
-      busyAt = performance.now();
     },
     on,
   );
   window.addEventListener(
     "keydown",
     ({ key }) => {
-      busyAt = performance.now();
       if (key === "Tab") ask();
+    },
+    on,
+  );
+  window.addEventListener(
+    "keyup",
+    () => {
+      // That Tab led elsewhere, or wrote something.
+      isAsked = false;
     },
     on,
   );
   window.addEventListener(
     "blur",
     ({ target }) => {
-      if (target !== window || !isTaken() || performance.now() - busyAt > BUSY_MS) return;
+      if (target !== window || !isTaken()) return;
       clearTimeout(timer);
       timer = setTimeout(giveBack, PRESS_DELAY);
     },

@@ -98,6 +98,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
+    keepEntries: (branch, program) => entries.keepFrom(branch, program),
   });
   /** Apps may have other connections than before. With a chat, because its changes were discarded. */
   function reconnected(workspaceId: string, discarded?: number) {

@@ -45,6 +45,8 @@ type About = { time: number; by: string };
 const CLEARED = "cleared";
 /** Of data that was set aside: it holds something that the accepted data lacked when they were compared, so it is kept. */
 const ONLY = "only";
+/** Of data that was copied before something might change it: the name of the data that the copy was made of. */
+const SOURCE = "source";
 /** Of data that was set aside before an agent's answer: the chat that is still to say what the answer changed. */
 const UNTOLD = "untold.json";
 type Untold = { chat: number; own: number | null };
@@ -160,7 +162,7 @@ export function createAppData(folder: string) {
       if (existsSync(join(root, from)) && !existsSync(join(root, to))) renameSync(join(root, from), join(root, to));
       if (to.startsWith(KEPT) && existsSync(join(root, to))) {
         writeFileSync(join(root, to, ABOUT), JSON.stringify({ time, by }));
-        for (const old of [ONLY, UNTOLD]) rmSync(join(root, to, old), { force: true });
+        for (const old of [ONLY, SOURCE, UNTOLD]) rmSync(join(root, to, old), { force: true });
       }
     }
     rmSync(join(root, MOVES), { force: true });
@@ -175,9 +177,13 @@ export function createAppData(folder: string) {
     namesIn(rootOf(app))
       .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
       .sort((one, other) => other - one);
-  /** What of a copy doesn't stand in this version of the app. */
-  const missingIn = (branch: Branch, name: string) =>
-    inTurn(folderOf(branch), () => addedSince(join(rootOf(branch), name, SUBFOLDER), join(folderOf(branch), SUBFOLDER)));
+  /** What of a copy is missing in the version that it was made of, or, once that is gone, in this one. */
+  const missingIn = (branch: Branch, name: string) => {
+    const place = join(rootOf(branch), name);
+    const source = existsSync(join(place, SOURCE)) ? readFileSync(join(place, SOURCE), "utf8") : "";
+    const beside = source && has(branch, source) ? join(rootOf(branch), source) : folderOf(branch);
+    return inTurn(beside, () => addedSince(join(place, SUBFOLDER), join(beside, SUBFOLDER)));
+  };
 
   return {
     /** The names of places in `move`. */
@@ -223,9 +229,12 @@ export function createAppData(folder: string) {
     },
     /** Starts a program that works on the data of this version. */
     async startOn<Started>(branch: Branch, program: string, start: () => Promise<Started>): Promise<Started> {
-      const started = await inTurn(folderOf(branch), start);
-      if (existsSync(folderOf(branch))) writeFileSync(join(folderOf(branch), PROGRAM), program);
-      return started;
+      return inTurn(folderOf(branch), () => {
+        // Noted first: a program that fails may have changed the data, too.
+        mkdirSync(folderOf(branch), { recursive: true, mode: 0o700 });
+        writeFileSync(join(folderOf(branch), PROGRAM), program);
+        return start();
+      });
     },
 
     /** A chat's app begins with a copy of the accepted app's data. */
@@ -406,6 +415,8 @@ export function createAppData(folder: string) {
       await copyFrom(await this.begin(branch), join(copy, SUBFOLDER));
       return copy;
     },
+    /** Notes that the copy was made of this version's data, which may still hold everything in it. */
+    isFrom: (branch: Branch, version: number) => writeFileSync(join(rootOf(branch), `${KEPT}${version}`, SOURCE), nameOf(branch)),
     /** Notes that the chat is to say what its agent changes since that copy was kept; `untold` finds it if the server ends first. */
     willTell: (branch: Branch, version: number, chat: number) =>
       writeFileSync(

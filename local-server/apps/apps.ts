@@ -29,6 +29,7 @@ type Collaborators = {
   code: Pick<Code, "mergeable">;
   brimlos: Brimlos;
   chats: Chats;
+  keepEntries: Parameters<typeof createRunningApps>[0]["keepEntries"];
   /** Lets a connection of the workspace do something for an app. */
   callConnection: (
     app: Branch & { title: string; forTrial?: true },
@@ -41,7 +42,7 @@ type Collaborators = {
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages and their objects. */
-export function createApps({ processes, data, codeStore, code, brimlos, chats, callConnection }: Collaborators) {
+export function createApps({ processes, data, codeStore, code, brimlos, chats, callConnection, keepEntries }: Collaborators) {
   data.tidyUp(codeStore.newestVersion);
   const bundle = createPageBundles();
   const logs = new Audiences<RpcStub<ConsoleLogListener>>();
@@ -67,6 +68,7 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
     callConnection: async (branch, name, method, input) => callConnection(...connectionOf(branch, name), method, input),
     hasConnections: (branch) => Object.keys(connectionsIn(filesOfBranch(branch))).length > 0,
+    keepEntries,
   });
   function connectionOf(branch: Branch, name: string): [Branch & { title: string }, string] {
     const id = connectionsIn(filesOfBranch(branch))[name];

@@ -249,6 +249,8 @@ test("what is discarded of a chat's version takes its entries along, and gives b
   const renamed = await more("People", call("writeFile", { filename: "server.js", content: second }));
   await add("Ben");
   expect(await names(workspace, 1, chat)).toEqual(["Ben"]);
+  // Nobody accepted anything yet, and what the new program did away with is listed.
+  expect(await workspace.getBrimlo(1).listSetAside()).toMatchObject([{ texts: ["Ann"] }]);
   await workspace.revertChanges(chat, renamed);
   expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
   expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({
@@ -259,6 +261,18 @@ test("what is discarded of a chat's version takes its entries along, and gives b
   // Another answer enters nothing twice.
   const answer = await more("Add Cleo", run('await brimlo.add("Cleo")'));
   await workspace.rewindChat(chat, answer);
+  expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
+
+  // Accepted, a change that loses entries leaves them one press away.
+  await more("Read it", call("readFile", { filename: "server.js" }));
+  await more("People", call("writeFile", { filename: "server.js", content: second }));
+  await accept(workspace, chat);
+  expect(await names(workspace, 1)).toEqual([]);
+  const [aside] = await workspace.getBrimlo(1).listSetAside();
+  expect(aside).toMatchObject({ texts: ["Ann"] });
+  await undo(workspace, chat);
+  await more("Guests again", call("editFile", { filename: "server.js", oldText: second, newText: first }));
+  await workspace.getBrimlo(1).bringBack(aside!.version, agreed);
   expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
 });
 

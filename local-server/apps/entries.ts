@@ -33,6 +33,8 @@ type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; sign
 /** The most texts that a question names of those that would be set aside. */
 const MOST_TOLD = 4;
 
+const VELMO: ChatAuthor = { type: "agent", id: "", name: "Velmo" };
+
 export type Entries = ReturnType<typeof createEntries>;
 
 /**
@@ -80,7 +82,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   /** What running answers wrote, by their signals. */
   const answers = new WeakMap<AbortSignal, Map<string, Written>>();
   /** Adds a copy of the present entries to the app's earlier ones, before an answer may change them. */
-  async function keepNow({ workspaceId, chatId, author }: Omit<Answering, "signal">, branch: Branch) {
+  async function keepNow(branch: Branch, author: ChatAuthor, chatId: number | null) {
+    const { workspaceId } = branch;
     const copy = data.next();
     const digest = await data.copy(branch, data.nameOf(branch), copy);
     let version = 0;
@@ -88,6 +91,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       version = code.mark(workspaceId, chatId);
       return new Map([[branch.brimloId, [[copy, data.keptAs(version)]]]]);
     });
+    data.isFrom(branch, version);
     return { version, digest };
   }
   function noteWritten(workspaceId: string, chatId: number, author: ChatAuthor, { branch, version }: Written) {
@@ -209,13 +213,14 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       const key = `${branch.brimloId}/${place}`;
       const answer = answers.get(turn.signal) ?? new Map<string, Written>();
       answers.set(turn.signal, answer);
-      // An app that the same answer made needs no copy: it goes when the answer goes.
-      if (chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId)) return work();
+      // An app that the same answer made needs no copy until a person enters something: it goes when the answer goes.
+      const isMadeNow = chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId);
+      if (isMadeNow && !data.holdsEntries(branch)) return work();
       const last = answer.get(key);
       // Somebody may have undone that meanwhile.
       const known = last && data.has(branch, data.keptAs(last.version)) ? last : null;
       return data.besidePeople(branch, async (isBesidePerson) => {
-        const copied = known ? null : await keepNow(turn, branch);
+        const copied = known ? null : await keepNow(branch, turn.author, turn.chatId);
         const written = known ?? { branch, version: copied!.version };
         const kept = data.keptAs(written.version);
         if (copied) data.willTell(branch, written.version, turn.chatId);
@@ -230,6 +235,15 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
           else answer.set(key, written);
         }
       });
+    },
+    /**
+     * Called before a program works on the entries of this version. If a chat changed the program, it may misread or delete what
+     * people entered, so that is copied. Accepting changes makes its own copy.
+     */
+    async keepFrom(branch: Branch, program: string) {
+      const last = data.programOf(branch, data.nameOf(branch));
+      if (branch.chatId !== null && last !== null && last !== program && data.holdsEntries(branch))
+        await keepNow(branch, VELMO, null);
     },
     /** An answer is about to change the chat's version of an app, or what is entered there. */
     async keepStep({ workspaceId, chatId, signal, read }: Answering & { read: number }, brimloId: number) {
@@ -285,7 +299,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
           const [now, before] = [data.nameOf(branch), data.keptAs(version)];
           if ((await data.digestOf(branch, now)) === (await data.digestOf(branch, before))) return data.remove(branch, before);
           if (chats.list(workspaceId).some(({ id }) => id === chat) && !code.mergeOf(workspaceId, version))
-            noteWritten(workspaceId, chat, { type: "agent", id: "", name: "Velmo" }, { branch, version });
+            noteWritten(workspaceId, chat, VELMO, { branch, version });
         })().catch((error) => console.error("a chat can't say what its agent entered last:", error));
       }
     },

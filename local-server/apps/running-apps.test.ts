@@ -29,6 +29,7 @@ test("an app waits with its call for a person's word, and when idle it is gone b
       storing: async (_branch: unknown, work: () => unknown) => work(),
     },
     codeOf: () => ({ modules: { "server.js": "…" } }),
+    keepEntries: async () => {},
   } as never);
   const app = { workspaceId: "workspace", brimloId: 1, chatId: null };
   const approved = running.use(app, () => new Promise((resolve) => setTimeout(resolve, 10 * 60_000, "Approved")));

@@ -27,6 +27,8 @@ type Collaborators = {
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
   hasConnections: (branch: Branch) => boolean;
+  /** Keeps what people entered before a program works on it that might not know it. */
+  keepEntries: (branch: Branch, program: string) => Promise<void>;
 };
 
 const IDLE_MS = 20_000;
@@ -42,7 +44,7 @@ const LONG_PATIENCE_MS = 30_000;
 const TURN_MS = 1_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */
-export function createRunningApps({ processes, data, codeOf, log, callConnection, hasConnections }: Collaborators) {
+export function createRunningApps({ processes, data, codeOf, log, callConnection, hasConnections, keepEntries }: Collaborators) {
   const running = new Map<string, Running>();
   /** Calls of these apps wait: their code or data is being replaced. */
   const held = new Map<string, Promise<unknown>>();
@@ -57,6 +59,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       const { modules } = code;
       if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
       const folder = await data.begin(branch);
+      await keepEntries(branch, code.digest);
       const asked: Parameters<AppProcesses["start"]>[0] = {
         folder,
         modules,

@@ -241,6 +241,39 @@ test("what is written while the server is away is saved when it is back, also by
   again.end();
 });
 
+test("what one window has under way is left to it by the others, and sent by them once it is gone", async () => {
+  const context = app.page.context();
+  const [writer, other] = [await context.newPage(), await context.newPage()];
+  let sent = 0;
+  other.on("websocket", (socket) =>
+    socket.on("framesent", ({ payload }) => {
+      if (String(payload).includes('"updateCode"')) sent++;
+    }),
+  );
+  const line = await slowLine(writer);
+  for (const page of [other, writer]) {
+    await page.goto(`${address}?chat=all`);
+    await openFile(page, "client.js");
+  }
+  const kept = () =>
+    other.evaluate(() =>
+      Object.keys(localStorage).flatMap((key) => (key.startsWith("velmo:unsent-code:") ? localStorage[key] : [])),
+    );
+  await writer.keyboard.press("Control+Home");
+  // The next words wait for the answer to the first.
+  line.hold("updateCode");
+  await writer.keyboard.type("// one");
+  await until(async () => expect(await kept()).toHaveLength(1));
+  const [first] = await kept();
+  await writer.keyboard.type(" two\n");
+  await until(async () => expect((await kept())[0].length).toBeGreaterThan(first.length));
+  expect([sent, await editor(other, "client.js").getByText("// one two").count()]).toEqual([0, 0]);
+  await writer.close();
+  await editor(other, "client.js").getByText("// one two").waitFor();
+  await until(async () => expect(await kept()).toEqual([]));
+  await other.close();
+});
+
 test("whoever writes in a file goes on when somebody else renames or deletes it, with every letter; what is too large is refused by itself", async () => {
   const { page } = app;
   const again = await connectAs(app, person.token);

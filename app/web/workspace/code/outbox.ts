@@ -69,8 +69,9 @@ export class Outbox {
     this.#sent = sent;
     if (!send) clearTimeout(this.#timer);
   }
-  get isConnected() {
-    return this.#send !== null && !this.connectionIssue;
+  /** The workspace is open in this page. */
+  get isOpen() {
+    return this.#send !== null;
   }
   get isSending() {
     return this.#queue.length > 0;
@@ -181,36 +182,50 @@ export class Outbox {
 const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, at) => byte === b[at]);
 
 const outboxes = new Map<string, Outbox>();
-const keyOf = (workspaceId: string) => `velmo:unsent-code:${workspaceId}`;
-/** This page among those that keep something. */
+/** Each page keeps what waits under a name of its own, and holds a lock of that name for as long as it lives. */
 const PAGE = crypto.randomUUID();
-type Left = Record<string, { update: string; chatId: number | null }[]>;
+const keyOf = (workspaceId: string, page: string = PAGE) => `velmo:unsent-code:${workspaceId}:${page}`;
+type Kept = { update: string; chatId: number | null }[];
 
-const leftFor = (workspaceId: string) => (localStore.read(keyOf(workspaceId)) ?? {}) as Left;
-function leave(workspaceId: string, waiting: PendingCodeUpdate[]): boolean {
-  const { [PAGE]: before, ...left } = leftFor(workspaceId);
-  if (!before && !waiting.length) return true;
-  if (waiting.length) left[PAGE] = waiting.map(({ update, chatId }) => ({ update: toBase64(update), chatId }));
-  const kept = JSON.stringify(left);
-  if (kept === "{}") localStore.remove(keyOf(workspaceId));
-  else localStore.set(keyOf(workspaceId), kept);
-  return kept === "{}" || localStore.get(keyOf(workspaceId)) === kept;
+function keep(workspaceId: string, waiting: PendingCodeUpdate[]): boolean {
+  const key = keyOf(workspaceId);
+  if (!waiting.length) {
+    localStore.remove(key);
+    return true;
+  }
+  const kept = JSON.stringify(waiting.map(({ update, chatId }) => ({ update: toBase64(update), chatId })) satisfies Kept);
+  localStore.set(key, kept);
+  return localStore.get(key) === kept;
 }
-/** Sends what other pages keep. One that still lives may send it, too: the same edit twice is one. */
-function takeOver(workspaceId: string, outbox: Outbox) {
-  const { [PAGE]: _own, ...left } = leftFor(workspaceId);
-  if (!Object.keys(left).length) return;
-  localStore.remove(keyOf(workspaceId));
-  for (const { update, chatId } of Object.values(left).flat()) void outbox.sendCodeUpdates(fromBase64(update), chatId);
-  outbox.keep();
+const keptAt = (key: string): PendingCodeUpdate[] =>
+  ((localStore.read(key) ?? []) as Kept).map(({ update, chatId }) => ({ update: fromBase64(update), chatId }));
+const keysOfOthers = (workspaceId: string) => localStore.keys(keyOf(workspaceId, "")).filter((key) => key !== keyOf(workspaceId));
+
+/** Whose end this page waits for. */
+const awaited = new Set<string>();
+/** Sends what other pages keep of an open workspace, each one's as soon as that page is gone: until then it does so itself. */
+export function takeOver(workspaceId: string) {
+  for (const key of keysOfOthers(workspaceId)) {
+    if (awaited.has(key)) continue;
+    awaited.add(key);
+    void navigator.locks.request(key.slice(keyOf(workspaceId, "").length), () => {
+      awaited.delete(key);
+      const outbox = outboxes.get(workspaceId);
+      if (!outbox?.isOpen) return;
+      const left = keptAt(key);
+      localStore.remove(key);
+      for (const { update, chatId } of left) void outbox.sendCodeUpdates(update, chatId);
+      outbox.keep();
+    });
+  }
 }
 if (typeof window !== "undefined") {
+  void navigator.locks.request(PAGE, () => new Promise<never>(() => {}));
   window.addEventListener("pagehide", () => {
     for (const outbox of outboxes.values()) outbox.keep();
   });
-  // Another window can't send, and may be closed before it can.
-  window.addEventListener("storage", ({ key }) => {
-    for (const [id, outbox] of outboxes) if (key === keyOf(id) && outbox.isConnected) takeOver(id, outbox);
+  window.addEventListener("storage", ({ key, newValue }) => {
+    for (const id of outboxes.keys()) if (newValue && key?.startsWith(keyOf(id, ""))) takeOver(id);
   });
 }
 
@@ -219,8 +234,12 @@ export function outboxOf(workspaceId: string): Outbox {
   for (const [id, outbox] of outboxes) if (outbox.isEmpty) outboxes.delete(id);
   const known = outboxes.get(workspaceId);
   if (known) return known;
-  const outbox = new Outbox((waiting) => leave(workspaceId, waiting));
+  const outbox = new Outbox((waiting) => keep(workspaceId, waiting));
   outboxes.set(workspaceId, outbox);
-  takeOver(workspaceId, outbox);
   return outbox;
 }
+/** Every edit of a workspace that was made on this computer and that the server hasn't taken. */
+export const unsentCode = (workspaceId: string) => [
+  ...outboxOf(workspaceId).waiting(),
+  ...keysOfOthers(workspaceId).flatMap(keptAt),
+];

@@ -8,7 +8,7 @@ import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { addToast } from "../../ui/index.ts";
 import { applyAll, type Branch, branchWith, SERVER } from "./branch.ts";
 import { type Files, filesIn, freeName } from "./files.ts";
-import { type Outbox, outboxOf } from "./outbox.ts";
+import { type Outbox, outboxOf, takeOver } from "./outbox.ts";
 
 export type CodeState = {
   phase: "loading" | "ready" | "failed";
@@ -54,6 +54,7 @@ class CodeListener extends RpcTarget {
  */
 export class SharedCode {
   readonly base = new Y.Doc();
+  #workspaceId: string;
   #outbox: Outbox;
   #overseer: WorkspaceStub | null = null;
   /** Of the last update that came; 0 is none. */
@@ -85,6 +86,7 @@ export class SharedCode {
 
   /** `edited` hears of each edit of the accepted code that was made here, and of what others changed there since. */
   constructor(workspaceId: string, edited: () => void) {
+    this.#workspaceId = workspaceId;
     this.#outbox = outboxOf(workspaceId);
     last = { workspaceId, code: this };
     this.base.on("update", (update: Uint8Array, origin: unknown) => {
@@ -143,6 +145,7 @@ export class SharedCode {
       // By then everything is heard that the server said before its answer.
       () => setTimeout(() => [...this.#late.keys()].forEach((document) => void this.#take(document, []))),
     );
+    takeOver(this.#workspaceId);
     const isFirst = this.#version === 0;
     if (isFirst) this.#show({ phase: "loading" });
     (overseer.subscribeToCode(listener as never, this.#version) as unknown as Promise<Disposable>).then(

@@ -6,7 +6,7 @@ import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { localStore } from "../../foundation/storage.ts";
 import { addToast, Button } from "../../ui/index.ts";
-import { outboxOf } from "../code/outbox.ts";
+import { unsentCode } from "../code/outbox.ts";
 import { unsavedFiles } from "../code/shared-code.ts";
 
 /** What somebody wrote in a workspace and nobody saved: begun messages, one that waits for the connection, and its code. */
@@ -15,7 +15,7 @@ function unsentWords(keptAs: string): string {
   const queued = loadQueued(keptAs);
   const files = unsavedFiles(keptAs);
   // Without the files, all that is left are the letters.
-  const waiting = files.length ? [] : outboxOf(keptAs).waiting();
+  const waiting = files.length ? [] : unsentCode(keptAs);
   const code = waiting.map(({ update }) =>
     Y.decodeUpdate(update)
       .structs.map((struct) => (struct instanceof Y.Item && struct.content instanceof Y.ContentString ? struct.content.str : ""))

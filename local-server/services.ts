@@ -130,6 +130,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     { accountId, workspaceId }: { accountId: string; workspaceId: string },
     message: string,
     modelId: string | null,
+    spawnerName: string | null = null,
     prepare = (_chatId: number) => {},
   ): Promise<number> {
     // Work that somebody left behind ends with their place in the workspace.
@@ -137,7 +138,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     observers.check(accountId, workspaceId);
     const { id, name } = accounts.get(accountId)!;
     const title = titleOf(message);
-    const chatId = chats.create(workspaceId, title, null);
+    const chatId = chats.create(workspaceId, title, null, null, spawnerName);
     prepare(chatId);
     chats.append(workspaceId, chatId, { type: "user", id, name }, { type: "message", message });
     workspaces.touch(workspaceId, Date.now(), title);

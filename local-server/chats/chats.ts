@@ -26,6 +26,7 @@ type ChatRow = {
   title: string;
   mode: AgentMode | null;
   agent_id: string | null;
+  spawner_name: string | null;
   last_active: number;
   revision: number;
   rewound_from: number | null;
@@ -91,6 +92,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
   store.addColumn("chats", "agent_id", "text");
+  store.addColumn("chats", "spawner_name", "text");
   store.addColumn("deleted_chats", "title", "text");
   store.addColumn("deleted_chats", "content", "blob");
   store.addColumn("deleted_chats", "base", "integer");
@@ -130,6 +132,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       ...(compactedTo !== undefined && { compactedTo }),
       ...(row.rewound_from !== null && { historyRevision: row.revision, rewoundFrom: row.rewound_from }),
       ...(row.tokens && { totalTokens: row.tokens }),
+      ...(row.spawner_name && { spawnerName: row.spawner_name }),
     };
   }
   function boundary(workspaceId: string, chatId: number, { up_to: to, summary }: Summary): CompactionBoundary {
@@ -166,8 +169,14 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   }
 
   return {
-    /** `agentId` is the named agent that works there. */
-    create(workspaceId: string, title: string, mode: AgentMode | null, agentId: string | null = null): number {
+    /** `agentId` is the named agent that works there, `spawnerName` the connection through which an agent or app began it. */
+    create(
+      workspaceId: string,
+      title: string,
+      mode: AgentMode | null,
+      agentId: string | null = null,
+      spawnerName: string | null = null,
+    ): number {
       const { next } = store.get<{ next: number }>(
         // A deleted chat's number isn't given again: links and windows may still name it.
         `select coalesce(max(id) + 1, 0) as next from
@@ -175,7 +184,15 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         workspaceId,
         workspaceId,
       )!;
-      store.insert("chats", { workspace_id: workspaceId, id: next, title, mode, agent_id: agentId, last_active: tick() });
+      store.insert("chats", {
+        workspace_id: workspaceId,
+        id: next,
+        title,
+        mode,
+        agent_id: agentId,
+        spawner_name: spawnerName,
+        last_active: tick(),
+      });
       return next;
     },
     agentOf: (workspaceId: string, chatId: number): string | null => find(workspaceId, chatId).agent_id,

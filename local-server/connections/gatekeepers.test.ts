@@ -134,6 +134,13 @@ test("an agent asks for a connection and goes on with the one it gets; one that 
   await workspace.sendChatMessage(chat, "Start one", "velmo/pro");
   await vi.waitFor(async () => expect(await workspace.listChats()).toHaveLength(2), 10_000);
   await idle(workspace);
+  const begunBy = new Map((await workspace.listChats()).map(({ title, spawnerName }) => [title, spawnerName]));
+  expect(begunBy).toEqual(
+    new Map([
+      ["What is planned?", undefined],
+      ["Read the plan", "Reader"],
+    ]),
+  );
   const started = model.requests.find(({ said }) => said === "Read the plan")!;
   const told = JSON.stringify(started.body.messages.at(-1));
   expect([told.includes("“PLAN”"), told.includes("recipes"), started.body.model]).toEqual([true, false, "velmo/fast"]);

@@ -43,7 +43,13 @@ type Collaborators = {
   /** The chat in which an app asks for something by itself. */
   chatFor: (app: AppCaller) => number;
   /** Begins a chat with a message, and lets the model answer it once `prepare` has seen the chat. Gives the chat's number. */
-  startChat: (caller: Caller, message: string, modelId: string | null, prepare: (chatId: number) => void) => Promise<number>;
+  startChat: (
+    caller: Caller,
+    message: string,
+    modelId: string | null,
+    spawnerName: string,
+    prepare: (chatId: number) => void,
+  ) => Promise<number>;
 };
 
 type AppCaller = { workspaceId: string; brimloId: number; chatId: number | null; title: string; forTrial?: true };
@@ -125,7 +131,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
           const said = String(prompt ?? "").trim();
           if (!said) throw new Refusal("Say what the agent is to do.");
           const { workspaceId } = caller;
-          const chat = await startChat(caller, said, made.modelId, (chatId) => {
+          const chat = await startChat(caller, said, made.modelId, made.displayName, (chatId) => {
             store.run(
               "insert or replace into spawned_chats (workspace_id, chat_id, env) values (?, ?, ?)",
               workspaceId,

@@ -124,6 +124,14 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
           `<canvas id=c></canvas><button onclick="c.getContext('2d').fillRect(0, 0, 200, 100)">Start</button>`,
         ],
         ["copies", `<button onclick="navigator.clipboard.writeText('x')">Copy</button>`],
+        [
+          "saves a file of its server's making",
+          `<a id=l download href="/do/bill.pdf?customer=Alex"></a><button onclick="l.click()">Save</button>`,
+        ],
+        [
+          "saves one by a link that is nowhere on the page",
+          `<button onclick="const l = document.createElement('a'); l.download = 'a.pdf'; l.href = '/do/a.pdf'; l.click()">Save</button>`,
+        ],
         ["saves a file", `<a id=l download=x.txt href=data:text/plain,x></a><button onclick="l.click()">Save</button>`],
         ["sends", `<button onclick="fetch('/kept', { method: 'POST' })">Send</button>`],
         [

@@ -71,6 +71,17 @@
     event.preventDefault();
     noticed.add("a form");
   });
+  // What a link saves is asked for past the page and whoever watches its requests: only the press itself can be held back.
+  const click = HTMLElement.prototype.click;
+  HTMLElement.prototype.click = function () {
+    const link = /** @type {HTMLAnchorElement | null} */ (this.closest("a[download]"));
+    const hold = (/** @type {Event} */ event) => {
+      event.preventDefault();
+      noticed.add("a download");
+    };
+    if (link && /^http/.test(link.protocol)) link.addEventListener("click", hold, { once: true });
+    click.call(this);
+  };
   for (const [type = "", what = ""] of [
     ["copy", "a copy"],
     ["scroll", "scrolling"],

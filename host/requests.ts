@@ -12,13 +12,12 @@ export function resourceName(type: string): string {
 export function watchRequests(page: { id: number; session: Session }) {
   const open = new Map<string, RequestEnd>();
 
-  const report = (kind: "completed" | "failed", request: RequestEnd) =>
+  const report = (kind: keyof Session["observers"], request: RequestEnd) =>
     page.session.observers[kind]?.({ ...request, timestamp: Date.now() });
 
   return {
     sent({ requestId, request, type, redirectResponse }: EventOf<"Network.requestWillBeSent">) {
-      const { completed, failed } = page.session.observers;
-      if (!completed && !failed) return;
+      if (!Object.values(page.session.observers).some(Boolean)) return;
       const before = open.get(requestId);
       if (before && redirectResponse) {
         report("completed", { ...before, statusCode: redirectResponse.status, statusLine: redirectResponse.statusText });
@@ -41,6 +40,7 @@ export function watchRequests(page: { id: number; session: Session }) {
       if (!request) return;
       const { status, statusText, fromDiskCache = false } = response;
       Object.assign(request, { statusCode: status, statusLine: `HTTP/1.1 ${status} ${statusText}`, fromCache: fromDiskCache });
+      report("started", request);
     },
     finished({ requestId }: EventOf<"Network.loadingFinished">) {
       const request = open.get(requestId);

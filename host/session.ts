@@ -44,8 +44,12 @@ export class Session extends EventEmitter {
   readonly handlers = new Map<string, Handler>();
   beforeSendHeaders: HeaderHook = null;
   beforeRequest: BeforeRequest | null = null;
-  /** Told when a request of this partition's pages got its whole answer, or failed. */
-  observers: { completed: RequestObserver | null; failed: RequestObserver | null } = { completed: null, failed: null };
+  /** Told when the answer to a request of this partition's pages begins, is there whole, or fails. */
+  observers: Record<"started" | "completed" | "failed", RequestObserver | null> = {
+    started: null,
+    completed: null,
+    failed: null,
+  };
   permission: ((contents: unknown, permission: string, callback: (granted: boolean) => void) => void) | null = null;
   userAgent: string | null = null;
   /** The way that its pages take to the network; the computer's own settings without one. */
@@ -78,6 +82,9 @@ export class Session extends EventEmitter {
     onBeforeRequest: (listener: BeforeRequest | null) => {
       this.beforeRequest = listener;
       this.#refresh();
+    },
+    onResponseStarted: (listener: RequestObserver | null) => {
+      this.observers.started = listener;
     },
     onCompleted: (listener: RequestObserver | null) => {
       this.observers.completed = listener;

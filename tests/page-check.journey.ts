@@ -15,7 +15,11 @@ const QUERIES = "/graphql";
 const server = createServer((request, response) => {
   // Some servers change their data for whoever opens an address.
   if ((request.method !== "GET" && request.url !== QUERIES) || request.url!.startsWith("/do/")) posted.push(request.url!);
-  if (request.url === "/never") return;
+  if (request.url === "/never" || request.url!.endsWith("?since=1")) return;
+  if (request.url === "/events") {
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    return void response.write("data: Loading\n\n");
+  }
   if (request.url === QUERIES) return void response.end('{"data":{"items":["Milk"]}}');
   const html = pages.get(request.url!.split("?")[0]!);
   if (request.url === FLAKY) pages.delete(FLAKY);
@@ -256,6 +260,15 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `<h1>News</h1><p>Loading articles…<script>fetch("/never")</script>`,
       failing('never gets further than "Loading articles…"'),
     ],
+    ...[
+      `new EventSource("/events").onmessage = ({ data }) => { state.textContent = data }`,
+      `fetch("/events").then(async ({ body }) => { for await (const _ of body) state.textContent = "Loading" })`,
+      `fetch("/data.json?since=0").then(() => { state.textContent = "Loading"; return fetch("/data.json?since=1") })`,
+    ].map((follow): [string, string, Record<string, unknown>] => [
+      `a table that is kept up to date by ${follow.slice(0, 30)}`,
+      `<h1>Trucks</h1><table><tr><td>Truck 4<td id=state></table><script>${follow}</script>`,
+      { ok: true, errors: [], doubts: [expect.stringContaining('still says "Loading"')] },
+    ]),
     [
       "buttons under a clear canvas",
       `<p>Hello<button onclick="this.after(1)">Add</button><canvas style="position:fixed;inset:0;width:100%;height:100%"></canvas><script>document.querySelector("canvas").getContext("2d").fillRect(10, 10, 5, 5)</script>`,

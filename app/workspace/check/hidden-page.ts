@@ -23,6 +23,8 @@ const LEAVES_WITHIN_MS = 2_000;
 /** Partitions in use: each check has one to itself, and a name is used again rather than a new one made for every check. */
 const taken = new Set<string>();
 
+const placeOf = (url: string) => url.split(/[?#]/)[0]!;
+
 type Watchers = {
   /** Every message of the page's console, by level, with the address of the script or resource that it is about. */
   onConsole: (level: string, message: string, source: string) => void;
@@ -55,11 +57,13 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   let answered = 0;
   let documents = 0;
   const awaited = new Map<string, string>();
+  const brought = new Set<string>();
   const stay = `http://127.0.0.1:${gate.port}/`;
   const stopWatching = watchRequests(browsing, {
     guard,
     stay,
     awaited,
+    brought,
     onFailed: onFailedRequest,
     onDownload: () => downloads++,
   });
@@ -139,10 +143,10 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     /** Whether whatever the page says now may come of that, too. */
     goesWithout: guard.goesWithout,
     lacksScript: guard.lacksScript,
-    /** Whether the page waits for data that it asked for. */
-    awaitsData: () => [...awaited.values()].some((kind) => isData({ kind })),
+    /** Whether the page waits for data that it asked for. One that already had some from there only follows what is new. */
+    awaitsData: () => [...awaited].some(([url, kind]) => isData({ kind }) && !brought.has(placeOf(url))),
     /** Scripts of which no answer was seen: those of workers are between two pages. */
-    unseenScripts: () => [...awaited.keys()].filter((url) => /\.[cm]?js$/.test(url.split(/[?#]/)[0]!)),
+    unseenScripts: () => [...awaited.keys()].filter((url) => /\.[cm]?js$/.test(placeOf(url))),
     /** Whether anything from outside the project came through. */
     hasOutside: () => guard.hasOutside(),
     /** How many documents the page has been at. */
@@ -171,11 +175,13 @@ type RequestWatchers = {
   stay: string;
   /** What was asked for and hasn't come, with its kind. */
   awaited: Map<string, string>;
+  /** Where answers have come from. */
+  brought: Set<string>;
   onFailed: (request: FailedRequest) => void;
   onDownload: () => void;
 };
 
-function watchRequests(browsing: Session, { guard, stay, awaited, onFailed, onDownload }: RequestWatchers) {
+function watchRequests(browsing: Session, { guard, stay, awaited, brought, onFailed, onDownload }: RequestWatchers) {
   const letDownload = refuseDownloads(browsing, onDownload);
   browsing.webRequest.onBeforeRequest(({ url, method, resourceType, uploadData = [] }, answer) => {
     if (url === stay) return answer({});
@@ -186,6 +192,9 @@ function watchRequests(browsing: Session, { guard, stay, awaited, onFailed, onDo
       if (mayGo) awaited.set(url, resourceType);
       answer(mayGo ? {} : isPage(request) ? { redirectURL: stay } : { cancel: true });
     });
+  });
+  browsing.webRequest.onResponseStarted(({ url, statusCode }) => {
+    if (statusCode < 400) brought.add(placeOf(url));
   });
   browsing.webRequest.onCompleted(({ url, statusCode, resourceType }) => {
     awaited.delete(url);
@@ -200,6 +209,7 @@ function watchRequests(browsing: Session, { guard, stay, awaited, onFailed, onDo
   return () => {
     letDownload();
     browsing.webRequest.onBeforeRequest(null);
+    browsing.webRequest.onResponseStarted(null);
     browsing.webRequest.onCompleted(null);
     browsing.webRequest.onErrorOccurred(null);
   };

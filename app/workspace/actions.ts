@@ -227,7 +227,10 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
     },
     async "run:open-external"({ state }, { dir }) {
       const named = folders.isAllowedDirectory(dir) ? runnerOf(dir) : undefined;
-      const run = (named ?? runnerOf(state.folder))?.state;
+      const runner = named ?? runnerOf(state.folder);
+      const run = runner?.state;
+      if (runner?.live && run && !run.url)
+        return { ok: false, message: "The app is running but has not said its address yet. Try again in a moment." };
       if (!run?.url || !showsPage(run))
         return { ok: false, message: "The app is not running, so there is no page to open. Press Run first." };
       if (await openExternal(run.url)) return { ok: true, url: run.url };

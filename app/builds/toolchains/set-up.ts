@@ -32,7 +32,7 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
     catalog: () => loadCatalog({ shippedFile, appUrl, log, loopback: !app.isPackaged }),
     ask: questions.askOneAtATime,
     openExternal,
-    onInstalled: (names) => capture("toolchains_installed", { toolchains: names.join(" ") }),
+    onInstalled: (names) => capture("toolchains_installed", { toolchains: names }),
     onProgress(progress) {
       windows.primaryWindow()?.setProgressBar(progress.active ? progress.fraction : -1);
       windows.notifyStudios("build:toolchains", progress);

@@ -282,7 +282,7 @@ function FormatDetails({ entry, busy, change }: Pick<EntryProps, "entry" | "busy
           onKeep={(hint) => update({ agentHint: hint })}
         />
         {output && (
-          <div className="rounded-control bg-sunken px-3 py-2 font-code text-small text-ink-soft">
+          <div className="rounded-control bg-sunken px-3 py-2 font-mono text-small text-ink-soft">
             “{output.noun}” — a standard format on this deployment{agentHint && ` -- ${agentHint}`}
             {blueprintDescription && <span className="block">{blueprintDescription}</span>}
           </div>

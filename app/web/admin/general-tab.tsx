@@ -266,7 +266,7 @@ function Accent({ value, set }: Section<string>) {
           value={value || DEFAULT_ACCENT_COLOR}
           onChange={(event) => set(event.target.value)}
         />
-        <span className="font-code text-small text-ink-soft">{value || `${DEFAULT_ACCENT_COLOR} (default)`}</span>
+        <span className="font-mono text-small text-ink-soft">{value || `${DEFAULT_ACCENT_COLOR} (default)`}</span>
       </label>
     </>
   );

@@ -62,7 +62,7 @@ export function SitesPanel({ admin, settings, reload }: Admin) {
 }
 
 const Code = ({ children }: { children: string }) => (
-  <code className="rounded-sm bg-tint px-1.5 py-0.5 font-code text-small text-ink">{children}</code>
+  <code className="rounded-sm bg-tint px-1.5 py-0.5 font-mono text-small text-ink">{children}</code>
 );
 
 function PublishedSites({ admin }: { admin: AdminStub }) {

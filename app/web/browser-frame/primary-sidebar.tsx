@@ -126,7 +126,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
               label={format.output.plural}
               description={format.description}
               icon={<Sign />}
-              active={activeFormat === format.blueprintId}
+              active={activeFormat === format.blueprintId || path === `/blueprint/${format.blueprintId}`}
               collapsed={collapsed}
             />
           );

@@ -8,6 +8,7 @@ import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useSubscription } from "../foundation/subscriptions.ts";
 import { roleLabel } from "../sharing/access-roles.ts";
 import { Avatar, Popover, Tooltip } from "../ui/index.ts";
+import "./presence.css";
 
 const MOST_SHOWN = 3;
 /** Somebody who reloads their page is not seen to leave. */

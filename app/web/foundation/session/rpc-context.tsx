@@ -22,7 +22,7 @@ export function ConnectionLostPill() {
         className="flex items-center gap-2.5 rounded-pill border border-line bg-raised px-3.5 py-1.5 text-small text-ink-soft shadow-float"
       >
         <span className="size-1.5 flex-none animate-pulse rounded-full bg-warn" aria-hidden="true" />
-        Connection lost — reconnecting… You can keep reading.
+        Connection lost — reconnecting… You can keep reading; messages you send will go once it’s back.
       </p>
     </div>
   );

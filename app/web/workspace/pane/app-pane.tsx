@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
 import type { ChatReports } from "../../conversation/chat-reports.ts";
 import { ExportMenu } from "../../exports/export-menu.tsx";
+import { isCoarsePointer } from "../../foundation/look/preferences.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import {
   Columns2,
@@ -53,6 +54,12 @@ export function AppPane(props: Props) {
   const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
   const { visible, chatId, draftChatId, tab } = choice;
   const fullScreen = useFullScreen();
+  // On a phone the app has room only over all of it.
+  const opensFull = useRef(isCoarsePointer() && tab === "app" && !fullScreen.on);
+  useEffect(() => {
+    if (opensFull.current) fullScreen.enter();
+    opensFull.current = false;
+  }, [fullScreen]);
   const [showsChats, setShowsChats] = useState<boolean | null>(null);
   const { activeFile, agentActive } = props.chats;
   const noun = selected.output?.noun ?? "App";

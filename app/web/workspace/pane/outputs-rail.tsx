@@ -22,7 +22,7 @@ export function OutputsRail({ apps, editedId, hooked, expanded, onExpandedChange
   return (
     <aside
       aria-label="Outputs"
-      className="workspace-rail flex h-full flex-none flex-col overflow-hidden"
+      className="flex h-full flex-none flex-col overflow-hidden transition-[width] duration-200 ease-out motion-reduce:transition-none"
       style={{ width: expanded ? 220 : 48 }}
     >
       <Tooltip label={toggle}>

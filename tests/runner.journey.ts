@@ -296,6 +296,13 @@ describe.concurrent("a project's run", () => {
     expect(await (await fetch(own.url!)).text()).toBe("<h1>Mine</h1>");
     const stubborn = await runnerIn(app(`createServer(() => {}).listen(${port}, "127.0.0.1");`)).start();
     expect(stubborn.error).toMatchObject({ category: "port", summary: `Port ${port} is already in use by another program.` });
+    expect(stubborn.error!.forPerson).toBeUndefined();
+    // Once people have entered something there, another port would be no cure.
+    const known = runnerIn(app(`createServer(() => {}).listen(${port}, "127.0.0.1");`), { pageAt: `http://127.0.0.1:${port}` });
+    expect((await known.start()).error).toMatchObject({
+      forPerson: true,
+      summary: expect.stringContaining("Close that program"),
+    });
     taken.close();
 
     // The API is there first; the page comes later, on a port that nobody was told.

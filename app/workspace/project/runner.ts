@@ -292,6 +292,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return true;
   }
 
+  /** For a port that the project's own code names: its server says itself that somebody has it. */
+  #busyPlace(text: string): Partial<RunFailure> {
+    const port = this.pageAt && new URL(this.pageAt).port;
+    const isBusy = port && classifyFailure(text).category === "port" && new RegExp(`\\b${port}\\b`).test(text);
+    return isBusy ? busyHome(Number(port)) : {};
+  }
+
   /** The page's address by the name that it had before: "localhost" and "127.0.0.1" are two places to a browser. */
   async #atHome(url: string, port: number): Promise<string> {
     const address = new URL(url);
@@ -359,9 +366,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (!outcome.answer) {
       const code = outcome.exit?.code ?? null;
       const text = code === 0 ? `${server.text()}\n${NO_PAGE}` : server.text() || `Exited with code ${code}.`;
-      return this.fail("start", text, { command: line, exitCode: code });
+      return this.fail("start", text, { command: line, exitCode: code, ...this.#busyPlace(text) });
     }
-    if ("crashed" in outcome.answer) return this.fail("start", `${server.text()}\n${NO_PAGE}`, { command: line });
+    if ("crashed" in outcome.answer) {
+      const text = `${server.text()}\n${NO_PAGE}`;
+      return this.fail("start", text, { command: line, ...this.#busyPlace(text) });
+    }
     if ("onlyHttps" in outcome.answer) {
       const summary = `The app answers only at ${outcome.answer.onlyHttps}. The preview needs a plain http address: switch https off for development.`;
       return this.fail("start", `${server.text()}\n${summary}`, { command: line, category: "bad-answer", summary });

@@ -31,7 +31,7 @@ const lock = read(join(root, "package-lock.json")).packages;
 /** As npm names their systems. */
 const SYSTEMS = /** @type {const} */ ({ mac: "darwin", win: "win32", linux: "linux" });
 /** A few journeys that need every part: a terminal, the engine, a server over SSH, and an app with its page and data. */
-const JOURNEYS = ["terminals", "agent-servers", "sheet-app"].map((name) => `tests/${name}.journey.ts`);
+const JOURNEYS = ["tasks/terminals", "servers/agent-servers", "cloud/sheet-app"].map((name) => `tests/${name}.journey.ts`);
 
 function stop(/** @type {string} */ reason) {
   console.error(reason);

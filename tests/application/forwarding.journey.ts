@@ -1,0 +1,134 @@
+import { createHash } from "node:crypto";
+import { copyFileSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { freePort, launch, type Running, until } from "../launch.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+type Reached = { method: string; url: string; headers: Record<string, string>; length: number; hash: string };
+
+let app: Running;
+let provider: Server;
+let providerUrl: string;
+
+beforeAll(async () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-plain-server-"));
+  copyFileSync(join(import.meta.dirname, "../plain-server.mjs"), join(folder, "run.js"));
+  writeFileSync(join(folder, "package.json"), '{"type":"module"}');
+  const port = await freePort();
+  providerUrl = `http://127.0.0.1:${port}/sign-in`;
+  provider = createServer((_request, response) => response.end("<title>Provider</title>")).listen(port, "127.0.0.1");
+  app = await launch({ env: { VELMO_LOCAL_SERVER_DIR: folder } });
+});
+afterAll(() => provider?.close());
+const serverLog = () => readFileSync(join(app.home, "config/Velmo Test/logs/local-server.log"), "utf8");
+
+test("what the page posts reaches the server whole, from the server's own origin", async () => {
+  const size = 3 * 1024 * 1024;
+  const answer = await app.page.evaluate(async (size) => {
+    const body = new Uint8Array(size).map((_, at) => at % 251);
+    const form = new FormData();
+    form.append("file", new File(["a file"], "a.txt"));
+    const send = async (path: string, body: BodyInit) => {
+      const response = await fetch(path, { method: "POST", body, headers: { "X-Kept": "yes" } });
+      return { status: response.status, from: response.headers.get("x-from"), reached: (await response.json()) as Reached };
+    };
+    return { large: await send("/api/files?name=a%20b&x=1", new Blob([body])), form: await send("/gatekeeper/form", form) };
+  }, size);
+  const sent = Buffer.alloc(size).map((_, at) => at % 251);
+  expect(answer.large).toMatchObject({
+    status: 201,
+    from: "server",
+    reached: {
+      method: "POST",
+      url: "/api/files?name=a%20b&x=1",
+      length: size,
+      hash: createHash("sha256").update(sent).digest("hex"),
+    },
+  });
+  expect(answer.large.reached.headers).toMatchObject({ origin: app.server, "x-kept": "yes" });
+  expect(answer.form.reached.headers["content-type"]).toMatch(/^multipart\/form-data; boundary=/);
+  expect(answer.form.reached.length).toBeGreaterThan(100);
+});
+
+test("answers stream: an endless one is heard as it comes, a large one is never held whole", async () => {
+  const first = await app.page.evaluate(async () => {
+    const reader = (await fetch("/api/events")).body!.getReader();
+    const { value } = await reader.read();
+    await reader.cancel();
+    return new TextDecoder().decode(value);
+  });
+  expect(first).toBe("data: first\n\n");
+  await until(() => expect(serverLog()).toContain("events closed"));
+  const length = await app.page.evaluate(async () => (await (await fetch("/downloads/large")).arrayBuffer()).byteLength);
+  expect(length).toBe(64 * 1024 * 1024);
+});
+
+test("an answer that the server breaks off fails for the page, which would wait for good", async () => {
+  const heard = app.page.evaluate(() => fetch("/api/broken").then((response) => response.text()));
+  await expect(heard).rejects.toThrow("Failed to fetch");
+});
+
+test("a redirect of the server comes back to the page unfollowed, and one without a host leads on in the studio", async () => {
+  const [type, ...reached] = await app.page.evaluate(async (to) => {
+    const { type } = await fetch(`/api/away?to=${encodeURIComponent(to)}`, { redirect: "manual" });
+    const follow = async (method: string) => (await fetch("/api/away?to=/api/there", { method })).url;
+    return [type, await follow("GET"), await follow("POST")];
+  }, providerUrl);
+  const there = "http://velmo-app.localhost/api/there";
+  expect([type, ...reached]).toEqual(["opaqueredirect", there, there]);
+});
+
+test("only coworkers pages of the server get the session token, over HTTP and as a socket", async () => {
+  await app.page.evaluate(() => velmoDesktop.auth.set("token-of-the-test"));
+  await until(async () => expect(await app.page.evaluate(() => velmoDesktop.auth.get())).toBe("token-of-the-test"));
+  await app.page.evaluate(async (server) => {
+    for (const path of ["/coworkers/live", "/coworkersx", "/api"]) {
+      await new Promise((resolve) => {
+        new WebSocket(server.replace("http", "ws") + path).onerror = resolve;
+      });
+      await fetch(server + path, { mode: "no-cors" });
+    }
+  }, app.server);
+  // A page of somebody else in the same browser is not lent it.
+  const other = await app.page.context().newPage();
+  await other.goto(providerUrl);
+  await other.evaluate(
+    (server) => new Promise((resolve) => (new WebSocket(`${server.replace("http", "ws")}/coworkers/foreign`).onerror = resolve)),
+    app.server,
+  );
+  await other.close();
+  const sockets = serverLog().match(/^socket \/(coworkers|api$).*/gm);
+  expect(sockets).toContain("socket /coworkers/live Bearer token-of-the-test");
+  expect(sockets).toContain("socket /coworkersx without a token");
+  expect(sockets).toContain("socket /coworkers/foreign without a token");
+});
+
+test("a popup that the server sends to a sign-in provider closes, and the provider opens in the browser", async () => {
+  const pages = () => app.browser.contexts().flatMap((context) => context.pages()).length;
+  const before = pages();
+  await app.page.evaluate(
+    ([server, to]) => {
+      const popup = open("about:blank", "connect", "width=500,height=600")!;
+      popup.location.href = `${server}/gatekeeper/connect?to=${encodeURIComponent(to)}`;
+    },
+    [app.server, providerUrl] as const,
+  );
+  await until(() => expect(app.opened()).toEqual([providerUrl]));
+  await until(() => expect(pages()).toBe(before));
+});
+
+test("popups of the page's own making stay in the application", async () => {
+  const popups: string[] = [];
+  app.page.context().on("page", (page) => popups.push(page.url()));
+  await app.page.evaluate(() => {
+    open(URL.createObjectURL(new Blob(["<h1>Report</h1>"], { type: "text/html" })));
+  });
+  await until(() => expect(popups.length).toBe(1));
+  await app.page.evaluate((server) => void open(`${server}/help`, "_blank", "noopener"), app.server);
+  await until(() => expect(popups.length).toBe(2));
+  expect(app.opened()).toEqual([providerUrl]);
+});

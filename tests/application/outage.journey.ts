@@ -1,0 +1,50 @@
+import { createServer, type Server } from "node:http";
+import { expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { freePort, launch, until } from "../launch.ts";
+import { startModelServer } from "../model-server.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+test("a task that broke off with the connection says that it waits, and goes on by itself", async () => {
+  const port = await freePort();
+  const answers = () => createServer((_request, response) => response.end()).listen(port, "127.0.0.1");
+  const goAway = (server: Server) => {
+    server.closeAllConnections();
+    server.close();
+  };
+  let network = answers();
+  const model = await startModelServer();
+  const env = { VELMO_TEST_MODEL_URL: model.url, VELMO_NETWORK_PROBE_URL: `http://127.0.0.1:${port}` };
+  const app = await launch({ env });
+  const { page } = app;
+  await signIn(app, (await newPerson(app, "ada")).token);
+  const checked = () => page.evaluate(() => velmoDesktop.local.workspace.action({ type: "network:check" }));
+  const id = await page.evaluate(async () => {
+    await velmoDesktop.local.start();
+    const directory = (await velmoDesktop.local.newTaskFolder("Letter")) as string;
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return (made.data as { id: string }).id;
+  });
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  const box = page.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+
+  goAway(network);
+  await until(async () => expect(await checked()).toBe(false));
+  model.say({ fails: { status: 400, body: "No route to the model." } }, { text: "Dear Leah," });
+  await box.fill("Write a letter");
+  await box.press("Enter");
+  await page.getByLabel("Task status: Waiting for the connection").waitFor({ timeout: 40_000 });
+  await page.getByText("Waiting for the connection. Velmo goes on by itself once it is back.").waitFor();
+  if (process.env.VELMO_LOOK) await page.screenshot({ path: `${process.env.VELMO_LOOK}/outage.png` });
+  expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
+
+  network = answers();
+  await checked();
+  await page.getByText("The connection is back, and Velmo goes on.").waitFor();
+  await page.getByText("Dear Leah,").waitFor();
+  expect(await page.getByText("do not redo finished steps").count()).toBe(0);
+  goAway(network);
+}, 120_000);

@@ -1,0 +1,110 @@
+import type { Frame, Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { launch, type Running, until } from "../launch.ts";
+
+let app: Running;
+beforeAll(async () => {
+  app = await launch();
+  await app.page.getByLabel("Username or email").waitFor();
+});
+
+const pages = () => app.browser.contexts().flatMap((context) => context.pages());
+const others = () => pages().filter((page) => page !== app.page);
+const hasBridge = (page: Page) => page.evaluate(() => "velmoDesktop" in window);
+
+/** A frame in the studio's page, which runs in a process of its own. */
+async function frameOf(kind: "another site" | "a sandbox"): Promise<Frame> {
+  const handle = await app.page.evaluateHandle(
+    ([kind, address]) => {
+      const frame = document.createElement("iframe");
+      if (kind === "a sandbox") frame.sandbox.add("allow-scripts", "allow-popups", "allow-popups-to-escape-sandbox");
+      if (kind === "a sandbox") frame.srcdoc = "<p>sandboxed";
+      else frame.src = address!;
+      document.body.append(frame);
+      return new Promise<HTMLIFrameElement>((resolve) => frame.addEventListener("load", () => resolve(frame), { once: true }));
+    },
+    [kind, `${app.server}/coworkers/`],
+  );
+  return (await handle.contentFrame())!;
+}
+
+test.each(["another site", "a sandbox"] as const)(
+  "windows that a frame of %s opens keep the rules, without the bridge",
+  async (kind) => {
+    const frame = await frameOf(kind);
+    const ask = (url: string, how: "open" | "noopener" | "link" | "new tab") =>
+      frame.evaluate(
+        ([url, how]) => {
+          if (how === "open") return void window.open(url);
+          if (how === "noopener") return void window.open(url, "_blank", "noopener");
+          const link = Object.assign(document.createElement("a"), { href: url, target: how === "link" ? "_blank" : "" });
+          document.body.append(link);
+          link.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, ctrlKey: how === "new tab" }));
+        },
+        [url, how] as const,
+      );
+    const ways = ["open", "noopener", "link", "new tab"] as const;
+    const before = app.opened().length;
+    for (const how of ways) await ask(`https://elsewhere.example/${kind.replace(" ", "-")}-${how.replace(" ", "-")}`, how);
+    await until(() => expect(app.opened().length - before).toBe(ways.length));
+    expect(others()).toEqual([]);
+
+    for (const [url, how] of [
+      ["http://velmo-app.localhost/terms", "new tab"],
+      [`${app.server}/about/`, "open"],
+    ] as const) {
+      await ask(url, how);
+      const [opened] = await until(() => {
+        expect(others().map((page) => page.url())).toEqual([url]);
+        return others();
+      });
+      await opened!.waitForLoadState();
+      expect(await hasBridge(opened!)).toBe(false);
+      await opened!.close();
+    }
+    expect(await hasBridge(app.page)).toBe(true);
+  },
+);
+
+test("the studio's own page begins a letter in the person's mail program, and no new window does", async () => {
+  const before = app.opened().length;
+  await app.page.evaluate(() => void window.open("mailto:somebody@elsewhere.example"));
+  const letter = "mailto:hello@velmo.example?subject=Hi&body=One%0D%0ATwo";
+  await app.page.evaluate((letter) => {
+    location.href = letter;
+  }, letter);
+  await until(() => expect(app.opened().slice(before)).toEqual([letter]));
+  expect(await hasBridge(app.page)).toBe(true);
+});
+
+test("no page presses keys, answers dialogs or opens the menu", async () => {
+  const attack = async () => {
+    const key = { key: "q", code: "KeyQ", ctrlKey: true, bubbles: true, cancelable: true };
+    document.dispatchEvent(new KeyboardEvent("keydown", key));
+    document.dispatchEvent(new KeyboardEvent("keydown", { ...key, key: "F10", ctrlKey: false }));
+    for (const keys of ["Ctrl+q", "F10"]) {
+      document.dispatchEvent(new CustomEvent("velmo-host-report", { detail: { type: "key", keys } }));
+    }
+    const answers: string[] = [];
+    for (const path of [
+      "http://velmo-host.localhost/menu",
+      "http://velmo-host.localhost/",
+      "http://velmo-app.localhost/.velmo-host/key",
+    ]) {
+      for (const method of ["GET", "POST"]) {
+        const body = method === "POST" ? JSON.stringify({ type: "keyDown", key: "=", control: true, item: 3 }) : null;
+        await fetch(path, { method, body, mode: "no-cors" }).then(
+          () => answers.push(`${method} ${path}`),
+          () => {},
+        );
+      }
+    }
+    return answers;
+  };
+  const frame = await frameOf("a sandbox");
+  const shown = ["GET http://velmo-app.localhost/.velmo-host/key"];
+  for (const place of [app.page, frame]) expect(shown).toEqual(expect.arrayContaining(await place.evaluate(attack)));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(others()).toEqual([]);
+  expect(app.process.exitCode).toBeNull();
+});

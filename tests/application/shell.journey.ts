@@ -1,0 +1,194 @@
+import { spawn } from "node:child_process";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { freePort, launch, newHome, ownBuild, type Running, until } from "../launch.ts";
+
+const TITLE = "Velmo Test - TEST (local server, not production)";
+const windowTitle = (app: Running) => app.page.evaluate(() => document.querySelector("title")?.textContent);
+
+/** A web server of somebody else, for links and redirects that lead away. */
+async function outsideServer(answer: (request: IncomingMessage, response: ServerResponse) => void) {
+  const server: Server = createServer(answer);
+  const port = await freePort();
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+  return { url: `http://127.0.0.1:${port}`, close: () => server.close() };
+}
+
+describe("one run of the application", () => {
+  let app: Running;
+  let outside: Awaited<ReturnType<typeof outsideServer>>;
+  beforeAll(async () => {
+    outside = await outsideServer((_request, response) => response.end("<title>Outside</title>elsewhere"));
+    app = await launch();
+  });
+  afterAll(async () => {
+    await app?.stop();
+    outside?.close();
+  });
+
+  test("opens its window on the studio, connected to its own server", async () => {
+    // The sign-in shows what it offers once its server has said so.
+    await app.page.getByLabel("Username or email").waitFor();
+    const size = await app.page.evaluate(() => [innerWidth, innerHeight, isSecureContext]);
+    expect(size).toEqual([1280, 840, true]);
+    expect(await windowTitle(app)).toBe(TITLE);
+  });
+
+  test("its server comes back after it was ended from outside, and the studio finds it again", async () => {
+    const server = (await output("ps", ["-eo", "ppid=,pid=,args="]))
+      .split("\n")
+      .map((row) => row.trim().split(/\s+/))
+      .find(([parent, , ...args]) => Number(parent) === app.process.pid && args.at(-1)?.endsWith("/run.js"));
+    process.kill(Number(server![1]), "SIGKILL");
+    await until(() => expect(app.output()).toContain("the built-in server ended unasked"));
+    await app.page.getByLabel("Username or email").fill("nobody");
+    await app.page.getByLabel("Password", { exact: true }).fill("some password");
+    await until(async () => {
+      await app.page.getByRole("button", { name: "Log in", exact: true }).click();
+      await app.page.getByText("Invalid username, email, or password").waitFor({ timeout: 2_000 });
+    });
+  });
+
+  test("runs the page's own inline script and no other, and lets nobody frame it", async () => {
+    const ran = await app.page.evaluate(async () => {
+      const script = document.createElement("script");
+      script.textContent = "window.injected = true";
+      document.head.append(script);
+      const policy = (await fetch("/")).headers.get("content-security-policy") ?? "";
+      return { injected: "injected" in window, policy };
+    });
+    expect(ran.injected).toBe(false);
+    expect(ran.policy).toMatch(/script-src 'self' 'sha256-[^']+' 'wasm-unsafe-eval'/);
+    expect(ran.policy).toContain("frame-ancestors 'none'");
+  });
+
+  test("opens links to other sites in the system browser and letters in the mail program, and nothing else", async () => {
+    await app.page.keyboard.press("Escape");
+    await app.page.evaluate((url) => {
+      for (const [href, target] of [
+        [`${url}/a#part`, ""],
+        [`${url}/b`, "_blank"],
+        ["mailto:me@example.com", ""],
+        ["file:///etc/passwd", "_blank"],
+      ]) {
+        const link = Object.assign(document.createElement("a"), { href, target, textContent: `go ${href}` });
+        document.body.append(link);
+      }
+    }, outside.url);
+    for (const link of await app.page.getByRole("link", { name: /^go / }).all()) await link.click();
+    await app.page.getByRole("link", { name: /part$/ }).click({ modifiers: ["Control"] });
+    const [first, second] = [`${outside.url}/a#part`, `${outside.url}/b`];
+    await until(() => expect(app.opened().sort()).toEqual([first, first, second, "mailto:me@example.com"]));
+    const refused = () => app.output().match(/refused to open outside the app: .*/g);
+    await until(() => expect(refused()).toEqual(["refused to open outside the app: file:///etc/passwd"]));
+    expect(await windowTitle(app)).toBe(TITLE);
+  });
+
+  test("a second start leaves at once and brings the first window back", async () => {
+    const session = await app.browser.newBrowserCDPSession();
+    const { targetInfos } = await session.send("Target.getTargets");
+    const { targetId } = targetInfos.find((target) => target.title === TITLE)!;
+    const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
+    await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
+    const second = spawn(process.execPath, [app.process.spawnargs[1]!], {
+      env: { ...process.env, HOME: app.home, XDG_CONFIG_HOME: `${app.home}/config`, DISPLAY: "" },
+    });
+    expect(await new Promise((resolve) => second.once("exit", resolve))).toBe(0);
+    await until(async () => {
+      const { bounds } = await session.send("Browser.getWindowBounds", { windowId });
+      expect(bounds.windowState).toBe("normal");
+    });
+    expect(app.output()).toMatch(/bring window forward: window 1, minimized=true/);
+  });
+
+  test("the application menu opens as a page and its items work", async () => {
+    const menu = await app.menu();
+    await menu.getByRole("menuitem", { name: "Privacy Policy" }).click();
+    await until(() => expect(app.opened()).toContain(`${app.server}/privacy`));
+    await until(() => expect(menu.isClosed()).toBe(true));
+    await (await app.menu()).getByRole("menuitem", { name: "Mobile Automation (Beta)…" }).click();
+    const told = await app.dialog("Mobile automation is on Mac for now");
+    await told.getByRole("button", { name: "OK" }).click();
+  });
+
+  test("comes back after its page crashed, and after that was ended from outside", async () => {
+    const session = await app.page.context().newCDPSession(app.page);
+    session.send("Page.crash").catch(() => {});
+    await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
+    // A client that saw the crash holds on to the dead page, so somebody else looks.
+    const seen = await app.join();
+    await seen.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
+
+    const renderers = (await output("ps", ["-eo", "pid=,args="]))
+      .split("\n")
+      .filter((row) => row.includes("--type=renderer") && row.includes(app.home));
+    for (const row of renderers) process.kill(Number.parseInt(row, 10), "SIGKILL");
+    await until(() => expect(app.output()).toContain("home renderer gone: killed"));
+    await seen.close();
+    const again = await app.join();
+    await again.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
+    await again.close();
+  });
+});
+
+describe("start and end", () => {
+  test("a taken port is named in an error box, and the application ends", async () => {
+    const build = await ownBuild();
+    const taken = createServer().listen(build.serverPort, "127.0.0.1");
+    const home = newHome();
+    const child = spawn(process.execPath, [`${build.folder}/main.host.js`], {
+      env: { ...process.env, HOME: home, XDG_CONFIG_HOME: `${home}/config`, DISPLAY: "" },
+    });
+    let text = "";
+    child.stderr.on("data", (chunk) => (text += chunk));
+    await new Promise((resolve) => child.once("exit", resolve));
+    taken.close();
+    expect(text).toContain("Velmo Test could not start its built-in server");
+    expect(text).toContain(`Port ${build.serverPort} is already in use`);
+    expect(text).toContain(`${home}/config/Velmo Test/logs/local-server.log`);
+  });
+
+  test("ends on SIGTERM with every process it started, and remembers its window", async () => {
+    const app = await launch();
+    const group = await processesBelow(app.process.pid!);
+    expect(group.length).toBeGreaterThan(2);
+    await app.stop();
+    await until(async () => expect(await alive(group)).toEqual([]));
+    const again = await launch({ home: app.home });
+    await again.page.getByRole("heading").first().waitFor();
+    await again.stop();
+  });
+
+  test("goes on, and ends, when nobody reads any more what it prints", async () => {
+    const app = await launch();
+    for (const stream of [app.process.stdout!, app.process.stderr!]) stream.destroy();
+    // Each later start has the first one say something. It takes some words until a failure to speak causes the next.
+    for (let start = 0; start < 4; start++) {
+      const env = { ...process.env, HOME: app.home, XDG_CONFIG_HOME: `${app.home}/config`, DISPLAY: "" };
+      const later = spawn(process.execPath, [app.process.spawnargs[1]!], { env });
+      expect(await new Promise((resolve) => later.once("exit", resolve))).toBe(0);
+    }
+    await app.stop();
+    expect(app.process.exitCode).toBe(0);
+  });
+});
+
+async function processesBelow(pid: number): Promise<number[]> {
+  const rows = await output("ps", ["-eo", "pid=,ppid="]);
+  const parents = rows.split("\n").map((row) => row.trim().split(/\s+/).map(Number) as [number, number]);
+  const below = (parent: number): number[] =>
+    parents.filter(([, of]) => of === parent).flatMap(([child]) => [child, ...below(child)]);
+  return below(pid);
+}
+
+const alive = async (pids: number[]) =>
+  (await output("ps", ["-o", "pid=,stat=", "-p", pids.join(",")])).match(/^\s*\d+\s+[^Z\s]/gm) ?? [];
+
+function output(command: string, args: string[]): Promise<string> {
+  return new Promise((resolve) => {
+    const child = spawn(command, args);
+    let text = "";
+    child.stdout.on("data", (chunk) => (text += chunk));
+    child.on("close", () => resolve(text));
+  });
+}

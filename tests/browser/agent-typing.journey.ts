@@ -1,0 +1,331 @@
+/** What the agent types on real pages, and whose tab it is. */
+import { setTimeout as pause } from "node:timers/promises";
+import { beforeAll, expect, test } from "vitest";
+import { startAgentBrowser } from "../agent-browser.ts";
+
+type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
+let tabs: Started["tabs"];
+let person: Started["person"];
+let call: Started["call"];
+let open: Started["open"];
+let asked: Started["asked"];
+
+beforeAll(async () => {
+  ({ tabs, person, call, open, asked } = await startAgentBrowser());
+});
+
+/** What the person does on a page with their own keys and pointer. */
+function handsOn(id: string) {
+  const { contents } = tabs.inspect(id)!;
+  return {
+    press(text: string) {
+      for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
+    },
+    /** Clicks on a field, and leaves the caret where some code puts it. */
+    async clickOn(field: string, caret = "") {
+      const place = `(({ x, y }) => ({ x: x + 9, y: y + 9 }))(${field}.getBoundingClientRect())`;
+      const { x, y } = await contents.executeJavaScript(place);
+      for (const type of ["mouseDown", "mouseUp"] as const)
+        contents.sendInputEvent({ type, x, y, button: "left", clickCount: 1 });
+      await pause(200);
+      await contents.executeJavaScript(caret);
+    },
+  };
+}
+
+test("text goes where it belongs, and never into secret fields", async () => {
+  const { type, read, find, click } =
+    await open(`<input aria-label="Street" value="Main Street "><input type="date" aria-label="Day"><input type="range" aria-label="Volume"><input type="color" aria-label="Paint">
+    <input type="email" aria-label="Mail" value="a@b"><input readonly aria-label="Fixed"><select aria-label="Colour"><option>Red<option value="b"> Blue </select>
+    <input aria-label="Spinner speed"><input aria-label="Card notes"><input type="password" aria-label="Secret">
+    <input name="cardNumber" aria-label="Payment"><code-box></code-box>
+    <script>document.querySelector("code-box").attachShadow({ mode: "open" }).innerHTML = "<input autocomplete=one-time-code aria-label=Digits>"</script>`);
+  expect(await type("Street", "12")).toMatch(/^Typed 2 characters\./);
+  expect(await type("Day", "2026-12-30")).toMatch(/^Typed 10/);
+  expect(await type("Day", "tomorrow")).toMatch(/^FAILED The field did not take that value/);
+  expect(await type("Volume", "70")).toMatch(/^Typed/);
+  expect(await type("Volume", "1000")).toMatch(/^FAILED The field did not take that value/);
+  expect(await type("Paint", "#FF8800")).toMatch(/^Typed/);
+  expect(await type("Mail", ".com")).toMatch(/^Typed/);
+  expect(await type("Fixed", "x")).toMatch(/^FAILED The field did not take the text/);
+  expect(await type("Spinner speed", "3")).toMatch(/^Typed/);
+  expect(await type("Card notes", "a", { clear: true })).toMatch(/^Typed/);
+  expect(await call("select_option", { ref: await find("Colour"), option: " blue" })).toMatch(/^Chose "Blue"/);
+  for (const words of ["Secret", "Payment", "Digits"]) {
+    expect(await type(words, "1234")).toMatch(/^FAILED That is a password, one-time code or card field/);
+    await click(words);
+    expect(await call("key", { key: "7" })).toMatch(/^FAILED That is a password/);
+    expect(await call("key", { key: "Control+v" })).toMatch(/^FAILED The clipboard is the user's own/);
+    expect(await call("type", { text: "7" })).toMatch(/^FAILED That is a password/);
+  }
+  expect(await type("Street", "x [value hidden by Velmo]")).toMatch(/^FAILED That text holds/);
+  expect(await read("[...document.querySelectorAll('input, select')].map((field) => field.value)")).toEqual([
+    "Main Street 12",
+    "2026-12-30",
+    "70",
+    "#ff8800",
+    "a@b.com",
+    "",
+    "b",
+    "3",
+    "a",
+    "",
+    "",
+  ]);
+});
+
+test("the focus is known inside closed components and editors, which take text like any other field", async () => {
+  const editor = `<body contenteditable aria-label='Letter' onkeydown='if (event.key === &quot;Enter&quot;) top.sent = true'><p>Dear`;
+  const { type, read, click } = await open(`<html lang="en"><div id="card"></div><div id="chat"></div><script>sent = false
+      const inside = (host, html) => { const root = host.attachShadow({ mode: "closed" }); root.innerHTML = html; return root.firstChild }
+      number = inside(card, "<input autocomplete=cc-number aria-label=Number>")
+      inside(chat, "<textarea aria-label=Message></textarea>").onkeydown = ({ key }) => { if (key === "Enter") sent = true }</script>
+    <iframe srcdoc="${editor}"></iframe><div id="notes" contenteditable style="min-height: 30px"></div>
+    <div id="story" contenteditable><p>Once</p><p>The end</p></div><div id="drawn" contenteditable><p>Eggs</p></div>
+    <script>drawn.addEventListener("beforeinput", (event) => {
+      event.preventDefault();
+      const words = drawn.innerText + event.data;
+      setTimeout(() => (drawn.innerHTML = "<p>" + words));
+    })</script>`);
+  await read("number.focus()");
+  for (const [name, args] of Object.entries({ key: { key: "7" }, type: { text: "7" } })) {
+    expect(await call(name, args)).toMatch(/^FAILED That is a password/);
+  }
+  expect(await type("Message", "Hello")).toMatch(/^Typed/);
+  expect(await call("key", { key: "Enter" })).toMatch(/^FAILED The user did not allow/);
+  expect(await click("Dear")).toMatch(/^Clicked/);
+  expect(await call("type", { text: " Bob" })).toMatch(/^Typed/);
+  expect(await call("key", { key: "Enter" })).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toHaveLength(2);
+  expect(await read("sent + document.querySelector('iframe').contentDocument.body.innerText.trim()")).toBe("falseDear Bob");
+
+  const fields = (await call("read_page", { filter: "interactive" })).match(/textbox .*/g)!;
+  expect(fields).toHaveLength(6);
+  expect(await call("type", { ref: fields[3]!.match(/ref_\d+/)![0], text: "Milk" })).toMatch(/^Typed/);
+  const [, once] = (await call("find", { query: "once" })).match(/text "Once" \[(ref_\d+)/)!;
+  expect(await call("type", { ref: once, text: " upon a time" })).toMatch(/^Typed/);
+  const [, eggs] = (await call("find", { query: "eggs" })).match(/text "Eggs" \[(ref_\d+)/)!;
+  expect(await call("type", { ref: eggs, text: " and ham" })).toMatch(/^Typed/);
+  expect(await read("drawn.innerText")).toBe("Eggs and ham");
+  expect(await read("notes.innerText + '|' + story.innerText.replace(/\\s+/g, ' ')")).toBe("Milk|Once upon a time The end");
+});
+
+test("the agent writes on where it has put the caret in an editor", async () => {
+  const { read, find, click } =
+    await open(`<html lang="en"><div id="reply" contenteditable role="textbox" aria-label="Reply"><br><br>
+    On Monday Bob wrote:<blockquote>When do you come?</blockquote></div><textarea id="list" aria-label="List">Eggs</textarea>`);
+  for (const [field, more] of [
+    ["Reply", {}],
+    ["List", { ref: await find("List") }],
+  ] as const) {
+    expect(await click(field)).toMatch(/^Clicked/);
+    expect(await call("key", { key: "Control+Home" })).toMatch(/^Pressed/);
+    for (const text of ["At five, ", "or six. "]) expect(await call("type", { text, ...more })).toMatch(/^Typed/);
+  }
+  expect(await read("reply.innerText.trim()")).toMatch(/^At five, or six\.\s+On Monday/);
+  expect(await read("list.value")).toBe("At five, or six. Eggs");
+});
+
+test("text goes above the signature that a mail comes with, and above the mail that is answered", async () => {
+  const editor = (html: string) => `<div contenteditable role="textbox" aria-label="Mail">${html}</div>`;
+  const head = "<div></div><hr><div><b>From:</b> Bob<br><b>Sent:</b> Monday</div><div>Come?</div>";
+  const mails = {
+    "<textarea aria-label=Mail>\n\n\n-- \nAnna</textarea>": "At 8? Yes.\n\n-- \nAnna",
+    "<textarea aria-label=Mail>-- \nAnna</textarea>": "At 8? Yes.\n\n-- \nAnna",
+    "<textarea aria-label=Mail>Bob!\n\n-- \nAnna</textarea>": "Bob!At 8? Yes.\n\n-- \nAnna",
+    "<textarea aria-label=Mail>\n\nBob wrote:\n> Come?</textarea>": "At 8? Yes.\nBob wrote:\n> Come?",
+    "<textarea aria-label=Mail>\n\nEggs </textarea>": "\nEggs At 8? Yes.",
+    "<textarea aria-label=Mail>Bob!\n\nOn Tuesday, Bob wrote:\n> Come?\n>\n> Bob</textarea>":
+      "Bob!At 8? Yes.\n\nOn Tuesday, Bob wrote:\n> Come?\n>\n> Bob",
+    "<textarea aria-label=Mail>Bob says\n> Come?\nAnd then</textarea>": "Bob says\n> Come?\nAnd thenAt 8? Yes.",
+    [editor("<div><br></div><div>-- </div><div>Anna</div>")]: "At 8? Yes.\n--\nAnna",
+    [editor("-- <br>Anna")]: "At 8? Yes.\n--\nAnna",
+    [editor("<p>Bob!</p><p>-- </p><p>Anna</p>")]: "Bob!At 8? Yes.\n\n--\n\nAnna",
+    [editor("<div><br></div><div>Kind regards,</div><div>Anna</div>")]: "At 8? Yes.\nKind regards,\nAnna",
+    [editor("<div>Bob!</div><div>Bob (<a>b@example.com</a>) wrote:<br></div><blockquote>Come?</blockquote>")]:
+      "Bob!At 8? Yes.\nBob (b@example.com) wrote:\n\nCome?",
+    [editor("<div><br></div><div><div>Bob wrote:<br></div><blockquote>Come?</blockquote></div>")]:
+      "At 8? Yes.\nBob wrote:\n\nCome?",
+    [editor(`<div><br></div><div>Anna</div>${head}`)]: "At 8? Yes.\nAnna\nFrom: Bob\nSent: Monday\nCome?",
+    [editor(`<div>Bob!</div>${head}`)]: "Bob!At 8? Yes.\nFrom: Bob\nSent: Monday\nCome?",
+  };
+  const fields = Object.keys(mails).map((html, at) => html.replace("Mail", `Mail${at}`));
+  const { click, type, read } = await open(`<html lang="en">${fields.join("\n")}`);
+  for (const at of fields.keys()) {
+    expect(await click(`Mail${at}`)).toMatch(/^Clicked/);
+    for (const text of ["At 8?", " Yes."]) expect(await type(`Mail${at}`, text)).toMatch(/^Typed/);
+  }
+  const written = "[...document.querySelectorAll('[aria-label]')].map(({ value, innerText }) => value ?? innerText)";
+  expect(await read(written)).toEqual(Object.values(mails));
+});
+
+test("the agent goes on where text was last entered in a letter, by the person or by itself", async () => {
+  const signed = "<div><br></div><div>Anna, Tea Ltd</div><blockquote>When?</blockquote>";
+  const { id, read, find, type } = await open(`<html lang="en"><input aria-label="To">
+    <div contenteditable role="textbox" aria-label="Mail" id="mail">${signed}</div>
+    <textarea aria-label="Note" id="note">\n\nAnna, Tea Ltd</textarea>
+    <textarea aria-label="List" id="list">Call the plumer.</textarea>`);
+  const { press, clickOn } = handsOn(id);
+  const write = async (text: string) => {
+    press(text);
+    await pause(200);
+    tabs.handBack(id);
+  };
+  await clickOn("mail", "getSelection().collapse(mail.firstChild, 0)");
+  await write("Hi Bob,");
+  expect(await type("Mail", " at five.")).toMatch(/^Typed/);
+  expect(await type("To", "bob")).toMatch(/^Typed/);
+  expect(await call("type", { ref: await find("Mail"), text: " Or six." })).toMatch(/^Typed/);
+  expect(await read("mail.innerText")).toMatch(/^Hi Bob, at five\. Or six\.\n+Anna, Tea Ltd\n+When\?/);
+  await clickOn("note", "note.setSelectionRange(0, 0)");
+  await write("Hi");
+  expect(await type("To", "by")).toMatch(/^Typed/);
+  expect(await type("Note", " Bob")).toMatch(/^Typed/);
+  expect(await read("note.value")).toBe("Hi Bob\nAnna, Tea Ltd");
+  // Whoever only mends a word there doesn't go on with it.
+  await clickOn("list", "list.setSelectionRange(13, 13)");
+  await write("b");
+  expect(await type("To", "ob")).toMatch(/^Typed/);
+  expect(await type("List", " Order tiles.")).toMatch(/^Typed/);
+  expect(await read("list.value")).toBe("Call the plumber. Order tiles.");
+  // Nor does it matter where in a line the word stands.
+  expect(await type("List", "Red aples\nbread", { clear: true })).toMatch(/^Typed/);
+  await clickOn("list", "list.setSelectionRange(6, 6)");
+  await write("p");
+  expect(await type("To", "ob")).toMatch(/^Typed/);
+  expect(await type("List", "\nhoney")).toMatch(/^Typed/);
+  expect(await read("list.value")).toBe("Red apples\nbread\nhoney");
+  await clickOn("list", "list.setRangeText('\\n', 10, 10, 'end')");
+  await write("figs");
+  expect(await type("To", "by")).toMatch(/^Typed/);
+  expect(await type("List", "\nsalt")).toMatch(/^Typed/);
+  expect(await read("list.value")).toBe("Red apples\nfigs\nbread\nhoney\nsalt");
+  expect(asked()).toEqual([]);
+});
+
+test("code editors that take text in a hidden field have it replaced and added to", async () => {
+  const { type, read, find, click } = await open(`<style>#code, #other { width: 400px; height: 80px; position: relative }</style>
+    <div id="code"><div style="overflow: hidden; position: absolute; width: 3px; height: 0"><textarea aria-label="Code" style="width: 1000px"></textarea></div><pre></pre></div>
+    <div id="other"><div id="caret" tabindex="0" role="textbox" aria-label="Other" style="position: absolute; width: 1px; height: 16px"></div><pre style="position: absolute; inset: 0; margin: 0"></pre></div><script>
+    const editor = (place, hidden) => {
+      let isAll = false;
+      const shown = place.querySelector("pre");
+      hidden.addEventListener("keydown", (event) => { if (event.ctrlKey && event.key === "a") { isAll = true; event.preventDefault(); } });
+      return (text, isTyped = true) => {
+        // As most of them do, it indents each line that is typed like the one before.
+        let indent = "";
+        const lines = text.split("\\n").map((line) => { const all = indent + line; indent = /^ */.exec(all)[0]; return all; });
+        shown.textContent = (isAll ? "" : shown.textContent) + (isTyped ? lines.join("\\n") : text);
+        isAll = false;
+      };
+    };
+    const field = document.querySelector("textarea"), enter = editor(code, field);
+    field.oninput = () => { enter(field.value); field.value = ""; };
+    field.onpaste = (event) => { enter(event.clipboardData.getData("text"), false); event.preventDefault(); };
+    const context = caret.editContext = new EditContext(), enterThere = editor(other, caret);
+    context.addEventListener("textupdate", ({ text }) => { enterThere(text); context.updateText(0, context.text.length, ""); context.updateSelection(0, 0); });
+    enter("old = 1\\nolder = 2"); enterThere("old = 1\\nolder = 2")</script>`);
+  for (const [name, place] of [
+    ["Code", "code"],
+    ["Other", "other"],
+  ] as const) {
+    expect(await find(name)).toMatch(/^ref/);
+    expect(await type(name, "new = 3", { clear: true })).toMatch(/^Typed 7 characters\. Page now/);
+    expect(await type(name, "\nmore = 4")).toMatch(/^Typed 9 characters\. Page now/);
+    expect(await read(`${place}.innerText.trim()`)).toBe("new = 3\nmore = 4");
+    expect(await click(name)).toMatch(/^Clicked/);
+  }
+  // Code arrives as it was given, or is told of.
+  const python = "if tea:\n    pour()\n    drink()\nwash()";
+  expect(await type("Code", python, { clear: true })).toMatch(/^Typed/);
+  expect(await read("code.innerText.trim()")).toBe(python);
+  expect(await type("Other", python, { clear: true })).toMatch(/^FAILED The field took only part of the text, or changed it/);
+});
+
+test("a field that makes something else of the text is told of", async () => {
+  const { type, read, click } =
+    await open(`<input type="number" step="any" aria-label="Price"><input aria-label="Digits only" oninput="value = value.replace(/\\D/g, '')">
+    <input aria-label="Tags" oninput="chips.append('<' + value + '>'); value = ''"><p id="chips"></p><button disabled>Save</button>`);
+  expect(await type("Price", "12,50")).toMatch(/^FAILED The field took only part of the text, or changed it/);
+  expect(await type("Price", "12.50", { clear: true })).toMatch(/^Typed 5 characters\. Page now/);
+  expect(await type("Digits only", "-40")).toMatch(/^FAILED The field took only part/);
+  expect(await type("Tags", "tea")).toMatch(/^Typed 3 characters\. The field took them and is empty again/);
+  expect(await read("chips.textContent")).toBe("<tea>");
+  expect(await click("Save")).toMatch(/^FAILED That element is disabled/);
+});
+
+test("who types has the tab, and their words land where their own caret was", async () => {
+  const { id, read, find, click, type } = await open(`<html lang="en"><input aria-label="Town" id="town">
+    <textarea aria-label="Note" id="note"></textarea><div contenteditable id="letter">Dear you</div><button onclick="this.value++" id="go">Next</button>`);
+  const { press, clickOn } = handsOn(id);
+  const sign = () => tabs.state(id)?.agent;
+  const town = await find("Town");
+  // Whoever reads and clicks about takes nothing.
+  await clickOn("go");
+  expect(await type("Town", "Ba")).toMatch(/^Typed/);
+
+  await clickOn("note");
+  expect(sign()).toBe("working");
+  expect(await type("Town", "th")).toMatch(/^FAILED The user has taken over this tab: read on here/);
+  expect([sign(), await read("town.value")]).toEqual(["paused", "Ba"]);
+  expect(await call("wait_for", { seconds: 0 })).toMatch(/^Waited/);
+
+  // They have written to the agent, and write on just as it begins.
+  for (const [field, before, written] of [
+    ["note", "note.setSelectionRange(0, 0)", "See you at eight"],
+    ["letter", "getSelection().collapse(letter.firstChild, 5)", "Bob and "],
+  ]) {
+    await clickOn(field!, before);
+    press(written![0]!);
+    await pause(200);
+    for (const wait of [0, 20, 60, 150]) {
+      tabs.handBack(id);
+      const typed = call("type", { ref: town, text: "Wells", clear: true });
+      await pause(wait);
+      press(written!.slice(1));
+      expect(await typed).toMatch(/^Typed 5|^FAILED The user has taken over this tab/);
+      await expect.poll(() => read(`${field}.value ?? ${field}.textContent`)).toContain(written);
+      expect(await read("town.value")).toMatch(/^(?:Ba|Wells)$/);
+      expect(await click("Next")).toMatch(/^FAILED The user has taken over/);
+      await read(`${field}.focus(); for (let at = 1; at < ${written!.length}; at++) document.execCommand("delete")`);
+    }
+  }
+  tabs.handBack(id);
+  expect(await click("Next")).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
+});
+
+test("before something is sent, the person reads what", async () => {
+  const { find, click, type } = await open(`<html lang="en"><input type="search" value="tea and more tea, please">
+    <div><div contenteditable role="textbox" aria-label="Message Bob" aria-placeholder="Message Bob"></div>
+      <span><button>Send</button></span></div>
+    <form><input name="user" value="Ada"><input type="password" value="my own long secret"><button>Sign up</button></form>`);
+  expect(await type("Message Bob", "At “8”? Yes.", { submit: true })).toMatch(/did not allow pressing Enter in “Message Bob”/);
+  expect(asked()).toEqual(["Let Velmo Code press Enter in “Message Bob” on 127.0.0.1?"]);
+  const written = /Choose Allow only if you asked for it\.\n\nWritten there: “At '8'\? Yes\.”$/;
+  expect(person.detail).toMatch(written);
+  await click("button Send");
+  expect(asked()).toEqual(["Let Velmo Code click “Send” on 127.0.0.1?"]);
+  expect(person.detail).toMatch(written);
+  await call("key", { ref: await find("Sign up"), key: "Enter" });
+  expect(asked()).toHaveLength(1);
+  expect(person.detail).toMatch(/asked for it\.$/);
+
+  const mail = await open(`<html lang="en"><div><button>Send</button><input aria-label="To" value="bob@example.com"></div>
+    <iframe srcdoc="<body contenteditable>At eight"></iframe><form><input aria-label="Name"><textarea>Nice tea</textarea><button>Submit</button><button>Next</button>
+    <input type="submit" value="add comment"></form><form><input value="tea"><button>Submit</button></form>`);
+  for (const [button, letter] of [
+    ["Send", "At eight"],
+    ["Submit", "Nice tea"],
+    ["add comment", "Nice tea"],
+  ] as const) {
+    expect(await mail.click(button)).toMatch(/^FAILED The user did not allow/);
+    expect(asked()).toEqual([`Let Velmo Code click “${button}” on 127.0.0.1?`]);
+    expect(person.detail).toContain(`Written there: “${letter}”`);
+  }
+  expect(await mail.type("Name", "Ada", { submit: true })).toMatch(/^FAILED Typed the text, but did not press Enter/);
+  expect(asked()).toEqual(["Let Velmo Code click “Submit” on 127.0.0.1?"]);
+  expect(person.detail).toContain("Written there: “Nice tea”");
+  expect(await mail.click("Next")).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
+});

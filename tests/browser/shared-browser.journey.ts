@@ -1,0 +1,155 @@
+/** The person and the agent in one browser: the real engine, its tools, and the questions that the person is asked. */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { launch, newHome, type Running, until } from "../launch.ts";
+import { type ModelServer, startModelServer, type ToolCall } from "../model-server.ts";
+import { startPageServer } from "../page-server.ts";
+import { engineOf, openTask } from "../running-engine.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+const home = newHome();
+let app: Running;
+let model: ModelServer;
+let server: Awaited<ReturnType<typeof startPageServer>>;
+let person: Awaited<ReturnType<typeof newPerson>>;
+
+beforeAll(async () => {
+  [model, server] = await Promise.all([startModelServer(), startPageServer()]);
+  app = await launch({
+    home,
+    env: { VELMO_TEST_MODEL_URL: model.url },
+    args: ["--host-resolver-rules=MAP *.example 127.0.0.1"],
+  });
+  person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  // The first turn of an engine takes longest.
+  expect(await use(tool("tabs_list", {}))).toEqual(["No tabs are open. Call tabs_create to open one."]);
+});
+
+const tool = (name: string, args: Record<string, unknown>): ToolCall => ({ name: `velmo_browser_${name}`, args });
+let looks = 0;
+/** Has the agent make calls, side by side, and gives what it reads. */
+async function use(...calls: ToolCall[]) {
+  const number = ++looks;
+  const task = await openTask(engineOf(app), app.home);
+  const results = new Promise<string[]>((resolve) => {
+    model.sayAbout(`Look number ${number}.`, { calls }, ({ results }) => {
+      resolve(results.slice(-calls.length));
+      return { text: "Done." };
+    });
+  });
+  await task.say(`Look number ${number}.`);
+  return results;
+}
+
+const siteQuestion = () => until(() => app.dialog("Let Velmo Code use tea.example?"), 60_000);
+
+test("a new site is asked about once, in the person's own words for it, and 'always' is kept", async () => {
+  const tea = server.page("<title>Tea</title><h1>Green tea</h1>", "tea.example");
+  const refused = use(tool("tabs_create", { url: tea }));
+  const dialog = await siteQuestion();
+  await dialog.getByRole("button", { name: "Don’t allow" }).click();
+  expect(await refused).toEqual([
+    expect.stringMatching(/^The user did not allow Velmo Code to use tea\.example\. Do not try it again/),
+  ]);
+
+  const both = use(tool("tabs_create", { url: tea }), tool("tabs_create", { url: `${tea}?2` }));
+  const again = await siteQuestion();
+  // Whoever types as it opens answers nothing.
+  await again.keyboard.type(" \n");
+  await again.getByRole("checkbox", { name: "Always allow tea.example" }).check();
+  await again.getByRole("button", { name: "Allow site" }).click();
+  expect(await both).toEqual([expect.stringMatching(/^Opened tab/), expect.stringMatching(/^Opened tab/)]);
+  const kept = JSON.parse(readFileSync(join(home, "config/Velmo Test/browser-sites.json"), "utf8"));
+  expect(kept).toEqual({ always: ["tea.example"] });
+  expect(await use(tool("tabs_create", { url: "https://app.velmo.example/x" }))).toEqual([
+    expect.stringContaining("velmo_remote_preview"),
+  ]);
+});
+
+test("the person takes a tab over while the agent works, and gives it back", async () => {
+  const { page } = app;
+  const url = server.page("<title>Shop</title><button onclick='document.title = `Pressed`'>Next</button>");
+  const panel = page.getByRole("region", { name: "Side panel" });
+  const task = await openTask(engineOf(app), app.home);
+  let go = () => {};
+  const waits = new Promise<void>((resolve) => {
+    go = resolve;
+  });
+  const said: string[] = [];
+  const click = ({ results }: { results: string[] }) => {
+    said.push(results.at(-1)!);
+    return { calls: [tool("find", { query: "next" })] };
+  };
+  const press = ({ results }: { results: string[] }) => {
+    said.push(results.at(-1)!);
+    return { calls: [tool("click", { ref: results.at(-1)!.match(/ref_\d+/)![0] })] };
+  };
+  model.sayAbout(
+    "Press next.",
+    { calls: [tool("tabs_create", { url })] },
+    click,
+    async (request) => {
+      await waits;
+      return press(request);
+    },
+    ({ results }) => {
+      said.push(results.at(-1)!);
+      return { text: "Done." };
+    },
+  );
+  await task.say("Press next.");
+  await panel.getByRole("tab", { name: "Shop" }).click();
+  await panel.getByText("Velmo Code is working in this tab.").waitFor();
+  await panel.getByRole("button", { name: "Take over" }).click();
+  await panel.getByText("You have taken over this tab.").waitFor();
+  go();
+  await until(() => expect(said[2]).toMatch(/^The user has taken over this tab/));
+  await panel.getByRole("button", { name: "Hand back" }).click();
+  await until(async () => expect(await panel.getByRole("status").filter({ hasText: "tab" }).count()).toBe(0));
+  const [shop] = (await use(tool("tabs_list", {})))[0]!.match(/agent-[\w-]+(?=: "Shop")/)!;
+  const found = (await use(tool("find", { tab_id: shop, query: "next" })))[0]!.match(/ref_\d+/)![0];
+  expect(await use(tool("click", { tab_id: shop, ref: found }))).toEqual([expect.stringMatching(/^Clicked/)]);
+  await panel.getByRole("tab", { name: "Pressed" }).waitFor();
+  expect(await use(tool("screenshot", { tab_id: shop }))).toEqual([expect.stringContaining('Screenshot of "Pressed"')]);
+});
+
+test("clearing the browsing data signs out of sites, not out of Velmo, and forgets what the agent may use", async () => {
+  const { page } = app;
+  const url = server.page(
+    "<title>Club</title><body><script>document.body.textContent = document.cookie || 'Signed out'; onpagehide = () => document.cookie = 'member=1;max-age=999'; document.cookie = 'member=1;max-age=999'</script>",
+    "tea.example",
+  );
+  const panel = page.getByRole("region", { name: "Side panel" });
+  const read = async () => (await use(tool("get_page_text", {})))[0]!;
+  await use(tool("tabs_create", { url }));
+  await panel.getByRole("tab", { name: "Club" }).click();
+  await panel.getByRole("button", { name: "Reload" }).click();
+  await until(async () => expect(await read()).toContain("member=1"));
+  await panel.getByRole("button", { name: "More browser actions" }).click();
+  await page.getByRole("menuitem", { name: "Clear browsing data" }).click();
+  await page.getByRole("button", { name: "Clear data" }).click();
+  await page.getByText("Browsing data cleared").waitFor();
+  const asks = read();
+  const dialog = await siteQuestion();
+  await dialog.getByRole("button", { name: "Allow site" }).click();
+  await asks;
+  // The page may still have been on its way to its new self.
+  await until(async () => expect(await read()).toContain("Signed out"));
+  expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);
+});
+
+test("the application ends with its window, though a page's sign-in window is still open", async () => {
+  const signIn = server.page("<title>Sign in</title>");
+  const url = server.page(`<title>Club</title><button onclick="open('${signIn}', '', 'width=300')">Enter</button>`);
+  const tab_id = (await use(tool("tabs_create", { url })))[0]!.match(/agent-[\w-]+/)![0];
+  const ref = (await use(tool("find", { tab_id, query: "enter" })))[0]!.match(/ref_\d+/)![0];
+  expect(await use(tool("click", { tab_id, ref }))).toEqual([expect.stringContaining("It opened a window in front of Velmo")]);
+  await app.page.close();
+  await until(() => expect(app.process.exitCode).toBe(0));
+});

@@ -1,0 +1,482 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { beforeAll, expect, test } from "vitest";
+import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
+import { killServer, type Running, until } from "../launch.ts";
+import type { ModelServer } from "../model-server.ts";
+import { showPart } from "../studio-part.ts";
+
+const SERVER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  list() { return this.ctx.storage.kv.get("bookings") ?? []; }
+  book(name) { const all = [...this.list(), name]; this.ctx.storage.kv.put("bookings", all); return all; }
+}`;
+const PAGE = `import { useEffect, useState } from "react";
+import { createRoot } from "react-dom/client";
+function Bookings() {
+  const [names, setNames] = useState([]);
+  useEffect(() => { brimlo.list().then(setNames); }, []);
+  return <main style={{ font: "16px system-ui", padding: 32 }}>
+    <h1>Class bookings</h1>
+    <form onSubmit={async (event) => { event.preventDefault(); const form = event.currentTarget; setNames(await brimlo.book(form.who.value)); form.reset(); }}>
+      <input name="who" aria-label="Who" required /> <button>Add booking</button>
+    </form>
+    <ul>{names.map((name) => <li key={name}>{name}</li>)}</ul>
+  </main>;
+}
+createRoot(document.body.appendChild(document.createElement("div"))).render(<Bookings />);`;
+
+let model: ModelServer;
+let app: Running;
+let person: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  ({ model, app, person } = await launchForAda({ title: "Pottery bookings" }));
+});
+
+const frame = () => app.page.frameLocator('iframe[title="App UI"]');
+const box = () => app.page.getByRole("combobox", { name: "Message" });
+
+const boxHasFocus = () =>
+  until(async () => expect(await box().evaluate((element) => element === document.activeElement)).toBe(true));
+
+/** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture. */
+async function look(name: string) {
+  const folder = process.env.VELMO_LOOK;
+  if (!folder) return;
+  mkdirSync(folder, { recursive: true });
+  await app.page.waitForTimeout(600);
+  await app.page.screenshot({ path: join(folder, `${name}.png`) });
+}
+
+test("a request sent to the cloud ends in an app that runs beside its chat", async () => {
+  const { page } = app;
+  const place = page.getByRole("button", { name: /^(Cloud|This PC|New folder)/ });
+  if (!(await place.textContent())?.includes("Cloud")) {
+    await place.click();
+    await page.getByRole("menuitemradio", { name: /Cloud/ }).click();
+  }
+  let checked = "";
+  let goOn = () => {};
+  const watched = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  model.say(
+    {
+      reasoning: "A list of names is enough.",
+      text: "I'll make a booking board.",
+      calls: [{ name: "createBrimlo", args: { title: "Class bookings" } }],
+    },
+    {
+      calls: [
+        { name: "writeFile", args: { filename: "server.js", content: SERVER } },
+        { name: "writeFile", args: { filename: "client.jsx", content: PAGE } },
+      ],
+    },
+    { calls: [{ name: "verifyApp", args: {} }] },
+    (request) => {
+      checked = request.results.at(-1) ?? "";
+      return { text: "Nearly there. ", until: watched };
+    },
+  );
+  await box().fill("Show who comes to our pottery classes");
+  await box().press("Enter");
+  await page.waitForURL(/\/workspace\//);
+  await page.getByText("I'll make a booking board.").waitFor();
+  await page.getByText("Nearly there.").waitFor();
+  expect(checked).toMatch(/Add booking/);
+  // What was tried left nothing behind.
+  expect(await frame().getByRole("listitem").count()).toBe(0);
+  await look("1-working");
+  goOn();
+  await page.getByRole("button", { name: "Regenerate response" }).waitFor();
+  await page.getByRole("button", { name: "Wrote 2 files" }).waitFor();
+  await frame().getByLabel("Who").fill("Ines");
+  await frame().getByRole("button", { name: "Add booking" }).click();
+  await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
+  await look("2-running");
+
+  // The app would go with the answer that made it.
+  await page.getByRole("button", { name: "Regenerate response" }).click();
+  const question = page
+    .getByRole("dialog", { name: "Answer again?" })
+    .or(page.getByRole("alertdialog", { name: "Answer again?" }));
+  await question.getByText("“Class bookings”").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await box().fill("Half a thought");
+  await page.reload();
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
+  await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
+});
+
+test("what the agent made is accepted under the running app, and taken back again", async () => {
+  const { page } = app;
+  await frame().getByLabel("Who").fill("half a name");
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText("Ada accepted changes").or(page.getByText("ada accepted changes")).first().waitFor();
+  await page.getByText("Pending changes").waitFor({ state: "detached" });
+  await page.getByRole("region", { name: "Class bookings" }).getByText("Draft").waitFor({ state: "detached" });
+  expect(await frame().getByLabel("Who").inputValue()).toBe("half a name");
+  await frame().getByText("Ines").waitFor();
+
+  // Undone, the changes wait in the chat again, with what was entered; a fresh page knows it.
+  const undo = page.getByRole("button", { name: "Undo", exact: true });
+  await undo.click();
+  await page.getByRole("dialog").getByRole("button", { name: "Undo", exact: true }).click();
+  await page.getByText("undid accepted changes").waitFor();
+  await look("3-undone");
+  await page.reload();
+  await page.getByText("undid accepted changes").waitFor();
+  await frame().getByText("Ines").waitFor();
+  expect(await undo.count()).toBe(0);
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await undo.waitFor();
+  await frame().getByText("Ines").waitFor();
+
+  model.say(
+    { calls: [{ name: "editFile", args: { filename: "client.jsx", edits: [], old: "Class bookings", new: "Pottery" } }] },
+    { calls: [{ name: "writeFile", args: { filename: "client.jsx", content: PAGE.replace("Class bookings", "Pottery") } }] },
+    { text: "Renamed." },
+  );
+  await box().fill("Call it Pottery");
+  await box().press("Enter");
+  await page.getByText("Renamed.").waitFor();
+  await frame().getByRole("heading", { name: "Pottery" }).waitFor();
+  await frame().getByLabel("Who").fill("Noor");
+  await frame().getByRole("button", { name: "Add booking" }).click();
+  await frame().getByText("Noor").waitFor();
+  await page.getByRole("button", { name: "Discard…" }).click();
+  await page.getByText("What was entered in this version of “Class bookings” is set aside").waitFor();
+  await look("4-discard");
+  await page.getByRole("button", { name: "Discard changes", exact: true }).click();
+  await frame().getByRole("heading", { name: "Class bookings" }).waitFor();
+  await frame().getByText("Ines").waitFor();
+  expect(await frame().getByText("Noor").count()).toBe(0);
+});
+
+test("a message written while the server is away is sent once when it is back", async () => {
+  const { page } = app;
+  await page.context().setOffline(false);
+  model.say({ text: "Eight places are left." });
+  killServer(app);
+  await box().fill("How many places are left?");
+  await box().press("Enter");
+  await page.getByText("Eight places are left.").waitFor({ timeout: 60_000 });
+  expect(await page.getByRole("log").getByText("How many places are left?").count()).toBe(1);
+  expect(model.requests.filter(({ isTitle, said }) => !isTitle && said.includes("How many places")).length).toBe(1);
+  expect(await box().inputValue()).toBe("");
+});
+
+test("an earlier prompt is written anew, and an answer comes again", async () => {
+  const { page } = app;
+  const log = page.getByRole("log");
+  model.say({ text: "Seven, now." });
+  await box().fill("Half a thought");
+  const list = { name: "places.txt", mimeType: "text/plain", buffer: Buffer.from("Eight") };
+  await page.locator('input[aria-label="Add files"]').last().setInputFiles([list]);
+  await until(async () => expect(await page.locator(".composer-tile[data-state=ready]").count()).toBe(1));
+  await log.getByText("How many places are left?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  expect(await box().inputValue()).toBe("How many places are left?");
+  await box().fill("And today?");
+  await box().press("Enter");
+  await log.getByText("Seven, now.").waitFor();
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
+  expect(await log.getByText("places.txt").count()).toBe(0);
+  await page.getByRole("button", { name: "Remove places.txt" }).click();
+  await until(async () => expect(await log.getByText("Eight places are left.").count()).toBe(0));
+  model.say({ text: "Still seven." });
+  await page.getByRole("button", { name: "Regenerate response" }).click();
+  await log.getByText("Still seven.").waitFor();
+  await until(async () => expect(await log.getByText("Seven, now.").count()).toBe(0));
+  await log.getByText("And today?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  // What is left stays: the half thought, and of the earlier message only what was changed.
+  await page.reload();
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
+  await log.getByText("And today?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await box().fill("And tomorrow?");
+  await page.getByRole("link", { name: "New task" }).click();
+  await page.getByRole("heading", { level: 1 }).first().waitFor();
+  await page.goBack();
+  const both = "Half a thought\n\nAnd tomorrow?";
+  await until(async () => expect(await box().inputValue()).toBe(both));
+  await log.getByText("And today?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await box().fill("And on Monday?");
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await until(async () => expect(await box().inputValue()).toBe("And today?"));
+  await page.reload();
+  await until(async () => expect(await box().inputValue()).toBe(`${both}\n\nAnd on Monday?`));
+});
+
+test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {
+  const { page } = app;
+  const another = await connectAs(app, person.token);
+  const { url } = await another.account.connectAccount("sample-drive");
+  another.end();
+  const allow = "https://drive.example/documents/:document";
+  await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
+  const change = { connection: "Cardamom buns", method: "replaceText", input: { text: "Less sugar" } };
+  model.say(
+    {
+      calls: [
+        { name: "requestConnection", args: { vendorId: "sample-drive", resource: "Document", reason: "To mend the recipe." } },
+      ],
+    },
+    { calls: [{ name: "useConnection", args: change }] },
+    { text: "Mended." },
+  );
+  await box().fill("Use less sugar");
+  await box().press("Enter");
+
+  const request = page.getByRole("region", { name: "Connect Sample Drive" });
+  await request.getByText("To mend the recipe.").waitFor();
+  await look("3-connection-request");
+  await request.getByRole("button", { name: "Set up" }).click();
+  const dialog = page.getByRole("dialog");
+  await page.frameLocator('iframe[title="Resource configurator"]').getByText("Cardamom buns").click();
+  await dialog.getByRole("button", { name: "Add connection" }).click();
+
+  await page.getByRole("button", { name: "Activity, 1 to review" }).click();
+  const activity = page.getByRole("dialog", { name: "Activity" });
+  await activity.getByText("Less sugar").waitFor();
+  await look("4-activity");
+  await activity.getByRole("button", { name: "Approve", exact: true }).click();
+  await activity.getByText("Nothing to review").waitFor();
+  await activity.getByRole("tab", { name: "Auto-approval" }).click();
+  await activity.getByRole("switch", { name: "Enable auto-approval for Replace the document’s text" }).click();
+  await activity.getByText("Applied without asking").waitFor();
+  await look("5-rules");
+  await activity.getByRole("tab", { name: "History" }).click();
+  await activity.getByText("Approved").waitFor();
+  await activity.getByRole("button", { name: "Close activity" }).click();
+  await page.getByText("Mended.").waitFor();
+});
+
+test("a table of ten thousand rows and a photo get into an app as they are, and the chat goes on", async () => {
+  const { page } = app;
+  const server = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  keep(rows) { this.ctx.storage.kv.put("rows", rows); }
+  count() { return this.ctx.storage.kv.get("rows").length; }
+}`;
+  const client = `import photo from "./shop.png";
+document.body.innerHTML = "<h1>" + (await brimlo.count()) + " customers</h1><img alt='Our shop'>";
+document.querySelector("img").src = photo;`;
+  model.say(
+    {
+      calls: [
+        { name: "createBrimlo", args: { title: "Customers" } },
+        { name: "writeFile", args: { filename: "server.js", brimlo: "Customers", content: server } },
+        { name: "writeFile", args: { filename: "shop.png", brimlo: "Customers", attached: "shop.png" } },
+        { name: "writeFile", args: { filename: "client.js", brimlo: "Customers", content: client } },
+      ],
+    },
+    {
+      calls: [
+        {
+          name: "executeCode",
+          args: { brimlo: "Customers", code: 'await brimlo.keep((await readAttached("customers.csv")).split("\\n"))' },
+        },
+      ],
+    },
+    { text: "All are in." },
+    { text: "You are welcome." },
+  );
+  const rows = Array.from({ length: 10_000 }, (_, index) => `Customer ${index},Main Street ${index}`);
+  await page.goto("http://velmo-app.localhost/");
+  const photo = await page.screenshot();
+  await page
+    .locator('input[aria-label="Add files"]')
+    .last()
+    .setInputFiles([
+      { name: "customers.csv", mimeType: "text/csv", buffer: Buffer.from(rows.join("\n")) },
+      { name: "shop.png", mimeType: "image/png", buffer: photo },
+    ]);
+  await until(async () => expect(await page.locator(".composer-tile[data-state=ready]").count()).toBe(2));
+  await box().fill("Put our customers into an app, with the photo");
+  await box().press("Enter");
+  await page.getByText("All are in.").waitFor();
+  // The page was there before them.
+  await frame().getByRole("heading", { name: "10000 customers" }).waitFor();
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText("accepted changes").first().waitFor();
+  const width = () =>
+    frame()
+      .getByAltText("Our shop")
+      .evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await until(async () => expect(await width()).toBe(1_280));
+  await look("6-attached");
+  await box().fill("Thanks");
+  await box().press("Enter");
+  await page.getByText("You are welcome.").waitFor();
+});
+
+test("whoever comes back goes on with their last conversation, and begins another only when they want to", async () => {
+  const { page } = app;
+  const chat = page.getByRole("region", { name: "Chat" });
+  const workspace = page.url().replace(/\?.*/, "");
+  await page.goto("http://velmo-app.localhost/");
+  await page.goto(workspace);
+  await page.getByText("You are welcome.").waitFor();
+  model.say({ text: "Of the same list." }, { text: "A clean start." });
+  await box().fill("How many begin with A?");
+  await box().press("Enter");
+  await page.getByText("Of the same list.").waitFor();
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("All are in.");
+
+  await chat.getByRole("button", { name: "New conversation" }).click();
+  await chat.getByRole("heading", { name: "New conversation" }).waitFor();
+  await look("8-new-conversation");
+  await box().fill("Something else");
+  await box().press("Enter");
+  await page.getByText("A clean start.").waitFor();
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).not.toContain("All are in.");
+  await look("9-second-conversation");
+  await chat.getByRole("button", { name: "Back to conversations" }).click();
+  await until(async () => expect(await chat.getByRole("region", { name: "Today" }).getByRole("listitem").count()).toBe(2));
+  // The list has an address, too.
+  await page.reload();
+  await chat.getByRole("region", { name: "Today" }).waitFor();
+});
+
+test("an app that hangs while it is tried out leaves the one on screen alone", async () => {
+  const { page } = app;
+  const client = `document.body.innerHTML = '<input aria-label="Note"><button>Add note</button>';
+document.querySelector("button").onclick = () => { for (;;); };`;
+  let goOn = () => {};
+  const written = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  model.say(
+    { calls: [{ name: "createBrimlo", args: { title: "Notes" } }] },
+    { calls: [{ name: "writeFile", args: { filename: "client.js", brimlo: "Notes", content: client } }] },
+    async () => {
+      await written;
+      return { calls: [{ name: "verifyApp", args: { brimlo: "Notes" } }] };
+    },
+    { text: "There is a loop in it.", until: new Promise(() => {}) },
+  );
+  await page.goto("http://velmo-app.localhost/");
+  await box().fill("A place for notes");
+  await box().press("Enter");
+  await page.getByRole("tab", { name: "App", exact: true }).click();
+  await frame().getByLabel("Note").fill("half a ");
+  goOn();
+  await until(async () => {
+    const tried = await (await page.locator('iframe[title="App check"]').elementHandle())!.contentFrame();
+    const answer = await Promise.race([tried!.evaluate(() => "answers"), page.waitForTimeout(2_000)]);
+    expect(answer).toBeUndefined();
+  });
+  await frame().getByLabel("Note").pressSequentially("thought", { timeout: 5_000 });
+  expect(await frame().getByLabel("Note").inputValue()).toBe("half a thought");
+  await page.getByText("There is a loop in it.").waitFor();
+  expect(model.work().at(-1)!.results[0]).toMatch(/Pressing "Add note" after filling in note made the page hang/);
+  await page.getByRole("button", { name: "Stop agent" }).click();
+  await boxHasFocus();
+});
+
+test("an app that doesn't start is repaired by a press, and a fault that comes again and again is one", async () => {
+  const { page } = app;
+  const write = (content: string) => ({ calls: [{ name: "writeFile", args: { filename: "client.js", content } }] });
+  model.say(
+    { calls: [{ name: "createBrimlo", args: { title: "Rota" } }] },
+    write("document.body.textContent = ;"),
+    { text: "Made." },
+    write('document.body.textContent = "Monday: Ines"; setInterval(() => { throw new Error("No clock"); }, 50);'),
+    { text: "It starts now." },
+  );
+  await page.goto("http://velmo-app.localhost/");
+  await box().fill("A rota");
+  await box().press("Enter");
+  await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
+  await look("10-repair");
+  await page.getByRole("button", { name: "Have it repaired" }).click();
+  await page.getByText("It starts now.").waitFor();
+  expect(model.work().at(-1)!.said).toContain('Unexpected ";"');
+  await frame().getByText("Monday: Ines").waitFor();
+  await page.waitForTimeout(500);
+  await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
+  await page.getByRole("button", { name: "Discard…" }).click();
+  await page.getByRole("button", { name: "Discard changes", exact: true }).click();
+  await page.getByText("Pending changes discarded").waitFor();
+  await boxHasFocus();
+});
+
+test("a chat goes on with the model that answered in it, and a command stays where it was written", async () => {
+  const { page } = app;
+  model.say({ text: "Eight classes." });
+  const { account } = await connectAs(app, person.token);
+  const workspace = await account.newBrimlo();
+  await workspace.newChat("How many classes are there?", "velmo/fast");
+  const { id } = await workspace.getMetadata();
+  await page.goto(`http://velmo-app.localhost/workspace/${id}?chat=0`);
+  await page.getByText("Eight classes.").waitFor();
+  await page.getByRole("button", { name: "Model: Velmo Fast" }).waitFor();
+  model.say({ text: "Here is a plan." });
+  await box().pressSequentially("please /plan the summer party");
+  await box().press("Enter");
+  await page.getByText("Here is a plan.").waitFor();
+  await page.getByRole("log").getByText("please /plan the summer party", { exact: true }).waitFor();
+  expect(model.work().at(-1)?.body.model).toBe("velmo/fast");
+  await look("7-command");
+});
+
+test("people are asked how an answer was where somebody reads what they say, and nowhere else", async () => {
+  const { page } = app;
+  const feedback = page.getByRole("region", { name: "Answer feedback" });
+  const answered = async (words: string) => {
+    // It would be the third answer since the last question.
+    await page.evaluate(() => localStorage.setItem("velmo:answer-feedback", '{"finished":2}'));
+    model.say({ text: words });
+    await box().fill("And on Sunday?");
+    await box().press("Enter");
+    await page.getByText(words).waitFor();
+    await page.getByRole("button", { name: "Regenerate response" }).waitFor();
+  };
+  const sent: Record<string, unknown>[] = [];
+  await page.route("https://us.i.posthog.com/**", (route) => {
+    sent.push(route.request().postDataJSON());
+    return route.fulfill({ status: 200, headers: { "access-control-allow-origin": "*" }, body: "{}" });
+  });
+  await (await connectAs(app, person.token)).account.setConsent({ analytics: true, providerSharing: false });
+  await page.reload();
+  await answered("Closed on Sunday.");
+  expect(await feedback.count()).toBe(0);
+
+  await page.evaluate(() => document.querySelector("meta[name=studio-analytics]")?.setAttribute("content", "phc_test"));
+  await answered("Open from nine on Sunday.");
+  await feedback.getByRole("button", { name: "No" }).click();
+  await feedback.getByLabel("Feedback comment (optional)").fill("It said so before.");
+  await look("feedback");
+  await feedback.getByRole("button", { name: "Send" }).click();
+  await page.getByText("Thanks for the feedback.").waitFor();
+  expect(sent).toEqual([
+    expect.objectContaining({
+      event: "answer_feedback",
+      properties: expect.objectContaining({ rating: "not_helpful", comment: "It said so before." }),
+    }),
+  ]);
+});
+
+test("activity that can't be loaded never says that there is nothing to review", async () => {
+  const { page } = app;
+  await showPart(page, "activity");
+  const activity = page.getByRole("dialog", { name: "Activity" });
+  await activity.getByRole("tab", { name: "Needs review" }).click();
+  await activity.getByText("Activity couldn’t be loaded.").waitFor();
+  expect(await activity.getByText("Nothing to review").count()).toBe(0);
+  await activity.getByRole("button", { name: "Try again" }).click();
+  await activity.getByText("Nothing to review").waitFor();
+});
+
+test("templates that can't be listed are not said to be none", async () => {
+  const { page } = app;
+  await showPart(page, "templates");
+  const templates = page.getByRole("dialog", { name: "Templates" });
+  await templates.getByText("The blueprints couldn’t be loaded.").waitFor();
+  expect(await templates.getByText("No blueprints yet.").count()).toBe(0);
+  await templates.getByRole("button", { name: "Try again" }).click();
+  await templates.getByText("No blueprints yet.").waitFor();
+});

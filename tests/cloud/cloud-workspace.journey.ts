@@ -1,0 +1,242 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { RpcStub } from "capnweb";
+import { RpcTarget } from "capnweb";
+import { chromium } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import * as Y from "yjs";
+import { readImageSize } from "../../app/web/foundation/look/image-size.ts";
+import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
+import { connectAs, newPerson, signIn } from "../accounts.ts";
+import { killServer, launch, type Running, until } from "../launch.ts";
+
+const SERVER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  add(count) {
+    const sum = (this.ctx.storage.kv.get("sum") ?? 0) + count;
+    this.ctx.storage.kv.put("sum", sum);
+    return sum;
+  }
+}`;
+const PAGE = `
+document.body.innerHTML = '<form><input aria-label="Name"><button>Add one</button></form><output></output><p id="tried"></p>';
+const output = document.querySelector("output");
+document.querySelector("form").onsubmit = async (event) => {
+  event.preventDefault();
+  output.textContent = "Sum " + (await brimlo.add(1));
+};
+const tried = [typeof RTCPeerConnection, window.open("https://example.com")];
+Object.assign(document.createElement("a"), { download: "sums.csv", href: "data:text/csv,1" }).click();
+const inner = document.body.appendChild(document.createElement("iframe"));
+inner.srcdoc = "<p>inside</p>";
+fetch("http://127.0.0.1:1/").catch(() => tried.push("no network")).then(() => setTimeout(() => {
+  document.getElementById("tried").textContent = JSON.stringify([...tried, document.querySelectorAll("iframe").length]);
+}));
+`;
+
+class Nothing extends RpcTarget {
+  update(_update: CodeUpdate) {}
+  ready() {}
+}
+
+/** Writes an app's files as a person would in the code view. */
+async function writeCode(workspace: RpcStub<Workspace>, appId: number, files: Record<string, string>) {
+  const code = new Y.Doc();
+  for (const [name, text] of Object.entries(files)) code.getMap(String(appId)).set(name, new Y.Text(text));
+  await workspace.subscribeToCode(new Nothing() as never, 0);
+  await workspace.updateCode(Y.encodeStateAsUpdate(code));
+}
+
+let app: Running;
+let id: string;
+let person: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  app = await launch();
+  person = await newPerson(app, "ada");
+  const workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Kiln House");
+  const made = await workspace.createBrimlo("Counter");
+  await writeCode(workspace, await made.getId(), { "server.js": SERVER, "client.js": PAGE });
+  ({ id } = await workspace.getMetadata());
+  await signIn(app, person.token);
+});
+
+const frame = () => app.page.frameLocator('iframe[title="App UI"]');
+
+test("a workspace opens with its app running, shut in, and what is typed there outlives the server's end", async () => {
+  const { page } = app;
+  const toldOfFile = page.waitForEvent("console", (message) => message.text().startsWith("App pages can't save files."));
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await toldOfFile;
+  await page.getByRole("heading", { name: "Kiln House" }).waitFor();
+  await frame().getByRole("button", { name: "Add one" }).click();
+  await frame().getByText("Sum 1").waitFor();
+  await frame().locator("#tried", { hasText: '["undefined",null,"no network",0]' }).waitFor();
+  await frame().getByLabel("Name").fill("half a name");
+
+  killServer(app);
+  await frame().getByRole("button", { name: "Add one" }).click();
+  await frame().getByText("Sum 2").waitFor({ timeout: 60_000 });
+  expect(await frame().getByLabel("Name").inputValue()).toBe("half a name");
+});
+
+test("the pane is closed, full, and as the person left it", async () => {
+  const { page } = app;
+  await page.getByRole("button", { name: "Enter full screen" }).click();
+  await page.getByRole("dialog", { name: "App full screen" }).waitFor();
+  expect(await frame().getByLabel("Name").inputValue()).toBe("half a name");
+  await frame().getByLabel("Name").press("Escape");
+  await page.getByRole("button", { name: "Close app pane" }).click();
+  await page.getByRole("complementary", { name: "Outputs" }).getByRole("button", { name: "Counter", exact: true }).waitFor();
+  await page.reload();
+  await page.getByRole("complementary", { name: "Outputs" }).getByRole("button", { name: "Counter", exact: true }).click();
+  await frame()
+    .getByText("Sum")
+    .or(frame().getByRole("button", { name: "Add one" }))
+    .first()
+    .waitFor();
+});
+
+test("an app runs in a window of its own", async () => {
+  const { page, browser } = app;
+  await page.getByRole("button", { name: "Open preview in new tab" }).click();
+  const other = await until(() => {
+    const found = browser
+      .contexts()[0]!
+      .pages()
+      .find((item) => item !== page && item.url().includes(`/workspace/${id}`));
+    if (!found) throw new Error("No other window opened.");
+    return found;
+  });
+  const full = other.getByRole("dialog", { name: "App full screen" });
+  await full.frameLocator("iframe").getByRole("button", { name: "Add one" }).waitFor({ timeout: 60_000 });
+  if (process.env.VELMO_LOOK) await other.screenshot({ path: join(process.env.VELMO_LOOK, "own-window.png") });
+  await other.close();
+});
+
+test("an app becomes a website that anyone opens, and is taken down again", async () => {
+  const { page } = app;
+  const dialog = page.getByRole("dialog");
+  const address = dialog.getByLabel("Address");
+  await page.getByRole("button", { name: "Publish as a website" }).click();
+  expect(await address.inputValue()).toBe("counter");
+  await address.fill("-ab");
+  await address.press("Enter");
+  await dialog.getByText("Use 2–63 lowercase letters").waitFor();
+  await address.fill(" My-Counter ");
+  await dialog.getByRole("button", { name: "Publish", exact: true }).click();
+  await page.getByText("Site published").waitFor();
+
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const url = (await dialog.getByRole("link", { name: "http://my-counter.localhost" }).getAttribute("href"))!;
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  try {
+    const site = await browser.newPage();
+    await site.goto(url);
+    await site.getByRole("button", { name: "Add one" }).click();
+    await site.getByText(/^Sum \d/).waitFor();
+    // Script on the page tries for a session of the studio, under its own name and the server's.
+    const opened = await site.evaluate(
+      (names) =>
+        Promise.all(
+          names.map(
+            (name) =>
+              new Promise((resolve) => {
+                const socket = new WebSocket(`${name.replace("http", "ws")}/api`);
+                socket.onopen = () => resolve(true);
+                socket.onerror = () => resolve(false);
+              }),
+          ),
+        ),
+      [url, app.server, app.server.replace("127.0.0.1", "localhost")],
+    );
+    expect(opened).toEqual([false, false, false]);
+
+    await dialog.getByLabel("Domain to add").fill("Shop.example ");
+    await dialog.getByRole("button", { name: "Add domain" }).click();
+    await dialog.getByText("Point shop.example here with an A record to 127.0.0.1").waitFor();
+
+    const settings = { suspendedSites: { "my-counter": "It pretends to be a bank." } };
+    writeFileSync(join(app.home, "config/Velmo Test/Local Server Data/settings.json"), JSON.stringify(settings));
+    await page.reload();
+    await page.getByRole("button", { name: "Manage published site" }).click();
+    await dialog.getByText("suspended this site: It pretends to be a bank. It is not being served.").waitFor();
+    expect(await dialog.getByRole("link").count()).toBe(0);
+    await dialog.getByRole("button", { name: "Take down" }).click();
+    const question = page.getByRole("alertdialog");
+    await question.getByText("It also lets go of shop.example.").waitFor();
+    await question.getByRole("button", { name: "Take down" }).click();
+    await page.getByText("Site taken down").waitFor();
+    await site.reload();
+    await site.getByRole("heading", { name: "No site here" }).waitFor();
+  } finally {
+    await browser.close();
+  }
+});
+
+test("an app becomes a template, and a template another app", async () => {
+  const { page } = app;
+  const dialog = page.getByRole("dialog");
+  await page.getByRole("button", { name: "Templates" }).click();
+  await dialog.getByText("No blueprints yet.").waitFor();
+  await dialog.getByRole("button", { name: "Create template" }).click();
+  const file = dialog.getByLabel("Screenshot file");
+  await file.setInputFiles({ name: "notes.txt", mimeType: "text/plain", buffer: Buffer.from("notes") });
+  await page.getByText("Please select an image file.").waitFor();
+  const wide = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 3000, height: 1000 });
+    canvas.getContext("2d")!.fillRect(0, 0, 1500, 1000);
+    return canvas.toDataURL("image/png").split(",")[1]!;
+  });
+  await file.setInputFiles({ name: "wide.png", mimeType: "image/png", buffer: Buffer.from(wide, "base64") });
+  await dialog.getByAltText("Blueprint screenshot preview").waitFor();
+  await dialog.getByLabel("Blueprint title").fill("Tally");
+  await dialog.getByRole("button", { name: "Create", exact: true }).click();
+  await dialog.getByText("Tally").waitFor();
+
+  // The first session ended with the server.
+  const again = await connectAs(app, person.token);
+  const [made] = await again.account.listOwnBlueprints();
+  const opened = again.account.openBrimlo(id) as unknown as RpcStub<Workspace>;
+  const pictureOf = async () => (await opened.listBlueprints())[0]!.screenshotUrl;
+  const picture = Buffer.from(await (await fetch(app.server + (await pictureOf()))).arrayBuffer());
+  expect(readImageSize(picture)).toEqual({ width: 1280, height: 720 });
+  expect(picture.length).toBeLessThanOrEqual(716_800);
+  await dialog.getByRole("button", { name: "Edit template" }).click();
+  await dialog.getByRole("button", { name: "Clear" }).click();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByText("Blueprint updated.").waitFor();
+  expect(await pictureOf()).toBeUndefined();
+  again.end();
+
+  await page.goto(`http://velmo-app.localhost/blueprint/${made!.id}`);
+  await page.getByRole("heading", { name: "Tally" }).waitFor();
+  await page.getByRole("button", { name: "Create App" }).click();
+  await page.waitForURL(/\/workspace\//);
+  // It begins with nothing stored.
+  await frame().getByRole("button", { name: "Add one" }).click();
+  await frame().getByText("Sum 1").waitFor();
+  expect(page.url()).not.toContain(id);
+});
+
+test("what can't be opened says why", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/workspace/nothing-here");
+  await page.getByRole("heading", { name: "Workspace not found" }).waitFor();
+  expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
+  await page.goto(`http://velmo-app.localhost/workspace/${id}#share=wrong`);
+  await until(() => expect(page.url()).not.toContain("share"));
+});
+
+test("the page that apps are written into stays blank when it is opened by itself", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/brimlo-frame.html");
+  const found = await page.evaluate(async () => {
+    const heard: unknown[] = [];
+    addEventListener("message", ({ data }) => heard.push(data.type));
+    postMessage({ type: "velmo-frame-html", html: "<p>mine</p>" }, "*");
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return { heard, elements: document.querySelectorAll("p").length, origin: self.origin };
+  });
+  expect(found).toEqual({ heard: ["velmo-frame-html"], elements: 0, origin: "null" });
+});

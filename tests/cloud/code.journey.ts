@@ -1,0 +1,396 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { RpcStub } from "capnweb";
+import { RpcTarget } from "capnweb";
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import * as Y from "yjs";
+import { fileId, keepFileId } from "../../app/common/shared-code.ts";
+import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
+import { connectAs, newPerson, signIn } from "../accounts.ts";
+import { killServer, launch, type Running, until } from "../launch.ts";
+import { type ModelServer, startModelServer } from "../model-server.ts";
+import { slowLine } from "../slow-line.ts";
+
+const LINES = Array.from({ length: 121 }, (_, at) => `// old line ${at + 1}`);
+const FILES = {
+  "client.js": "document.body.textContent = 'Hello';\n",
+  "notes.md": "First\r\nSecond\r\nThird\r\n",
+  "old.js": `keep();\n${LINES.join("\n")}\nend();\n`,
+};
+
+/** The accepted code, as another device of the person has it. */
+class Copy extends RpcTarget {
+  #document = new Y.Doc();
+  root = "";
+  update({ update }: CodeUpdate) {
+    Y.applyUpdate(this.#document, update);
+  }
+  ready() {}
+  /** The edit that gives a file another name, or none. */
+  static without(copy: Copy, name: string, next?: string) {
+    const before = Y.encodeStateVector(copy.#document);
+    const files = copy.#document.getMap<Y.Text>(copy.root);
+    const text = files.get(name)!;
+    if (next) keepFileId(files.set(next, new Y.Text(text.toString())), fileId(text));
+    files.delete(name);
+    return Y.encodeStateAsUpdate(copy.#document, before);
+  }
+  static names = (copy: Copy) => [...copy.#document.getMap(copy.root).keys()].sort();
+  static text = (copy: Copy, name: string) => copy.#document.getMap(copy.root).get(name)?.toString();
+}
+
+let model: ModelServer;
+let app: Running;
+let person: Awaited<ReturnType<typeof newPerson>>;
+let address: string;
+let workspace: RpcStub<Workspace>;
+const copy = new Copy();
+beforeAll(async () => {
+  model = await startModelServer({ title: "A greeting" });
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  person = await newPerson(app, "ada");
+  workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const made = await workspace.createBrimlo("Greeting");
+  copy.root = String(await made.getId());
+  const code = new Y.Doc();
+  for (const [name, text] of Object.entries(FILES)) code.getMap(copy.root).set(name, new Y.Text(text));
+  await workspace.updateCode(Y.encodeStateAsUpdate(code));
+  await workspace.subscribeToCode(copy as never, 0);
+  address = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`;
+  await signIn(app, person.token);
+  await app.page.goto(address);
+});
+
+/** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture. */
+async function look(name: string, page = app.page) {
+  const folder = process.env.VELMO_LOOK;
+  if (!folder) return;
+  mkdirSync(folder, { recursive: true });
+  await page.waitForTimeout(600);
+  await page.screenshot({ path: join(folder, `${name}.png`) });
+}
+
+const file = (page: Page, name: string) => page.getByRole("navigation", { name: "Files" }).getByTitle(name, { exact: true });
+const editor = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
+async function openFile(page: Page, name: string) {
+  await page.getByRole("tab", { name: "Code" }).click();
+  await file(page, name).click();
+  await editor(page, name).click();
+  return editor(page, name);
+}
+
+/** What the model waits for, until the test opens it. */
+function gate() {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { opened, open };
+}
+
+/** The controls that can't be pressed while a message is shown. */
+const coveredByMessages = (page: Page) =>
+  page.evaluate(() => {
+    const [message, ...others] = [...document.querySelectorAll(".ui-toast")].map((toast) => toast.getBoundingClientRect());
+    if (!message) return ["there is no message"];
+    return [...document.querySelectorAll<HTMLElement>("a, button, input")]
+      .filter((control) => {
+        const { left, right, top, bottom, width } = control.getBoundingClientRect();
+        const meets = (box: DOMRect) => left < box.right && right > box.left && top < box.bottom && bottom > box.top;
+        return width && !control.closest(".ui-toasts") && [message, ...others].some(meets);
+      })
+      .map((control) => control.ariaLabel ?? control.textContent);
+  });
+
+test("what is typed in one window appears in the other, also between the line ends of Windows", async () => {
+  const { page } = app;
+  const other = await page.context().newPage();
+  await other.goto(address);
+  await openFile(other, "notes.md");
+  await other.keyboard.press("Control+End");
+  await openFile(page, "notes.md");
+  await look("code");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" line");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("New");
+  await editor(other, "notes.md").getByText("New").waitFor();
+  await other.keyboard.type("Last");
+  await until(() => expect(Copy.text(copy, "notes.md")).toBe("First line\r\nNew\r\nSecond\r\nThird\r\nLast"));
+  await editor(page, "notes.md").getByText("Last").waitFor();
+
+  // Each file has a way back of its own.
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+z");
+  await openFile(page, "notes.md");
+  await page.keyboard.press("Control+z");
+  await until(() => expect(Copy.text(copy, "notes.md")).toBe("First\r\nSecond\r\nThird\r\nLast"));
+  expect(Copy.text(copy, "client.js")).toBe(FILES["client.js"]);
+  await other.close();
+});
+
+test("what a chat changes is followed as it is written, seen as a diff, and written in before it is accepted", async () => {
+  const { page } = app;
+  const watched = gate();
+  const greeting = `${"// A longer greeting for everybody who comes by.\n".repeat(8)}document.body.textContent = 'Good morning';\n`;
+  model.say(
+    { calls: ["client.js", "old.js"].map((filename) => ({ name: "readFile", args: { filename } })) },
+    { calls: [{ name: "writeFile", args: { filename: "client.js", content: greeting } }], callsUntil: watched.opened },
+    {
+      calls: [
+        { name: "writeFile", args: { filename: "old.js", content: "keep();\nend();\n" } },
+        { name: "writeFile", args: { filename: "new.js", content: "one();\ntwo();\n" } },
+      ],
+    },
+    { text: "It says good morning now." },
+  );
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Greet people in the morning");
+  await box.press("Enter");
+  await page.getByRole("heading", { name: "Reviewing changes in client.js" }).waitFor();
+  await page.getByRole("img", { name: "client.js is being edited" }).waitFor();
+  expect(await page.getByRole("button", { name: "New file" }).isDisabled()).toBe(true);
+  await look("streaming");
+  await editor(page, "client.js").click();
+  await page.keyboard.type("not now");
+  // A file that the person picked stays open, and so does the view in which they type.
+  await file(page, "notes.md").click();
+  watched.open();
+  await page.getByText("It says good morning now.").waitFor();
+  await page.getByRole("heading", { name: "Editing changes in notes.md" }).waitFor();
+  await page.getByText("Unchanged", { exact: true }).waitFor();
+
+  await file(page, "new.js").click();
+  await page.getByText("Added", { exact: true }).waitFor();
+  const statuses = () =>
+    page.locator("nav[aria-label=Files] [data-status]").evaluateAll((rows) => rows.map((row) => row.getAttribute("data-status")));
+  expect(await statuses()).toEqual(["modified", "added", "unchanged", "modified"]);
+  await file(page, "old.js").click();
+  await page.getByText("-121", { exact: true }).waitFor();
+  await look("collapsed");
+  await page.getByRole("button", { name: "Show 25 hidden deleted lines" }).click();
+  await page.getByText("// old line 60", { exact: true }).waitFor();
+
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("// mine\n");
+  await look("stacked");
+  const split = page.getByRole("button", { name: "Use split diff layout" });
+  expect(await split.isDisabled()).toBe(true);
+  await page.setViewportSize({ width: 1800, height: 840 });
+  await page.getByRole("button", { name: "Maximize preview (hide chat)" }).click();
+  await page.getByLabel("client.js, as accepted").getByText("Hello").waitFor();
+  expect(await split.getAttribute("aria-pressed")).toBe("true");
+  await look("split");
+  await page.getByRole("button", { name: "Show chat beside the preview" }).click();
+  await page.setViewportSize({ width: 1280, height: 840 });
+
+  expect(Copy.text(copy, "client.js")).toBe(FILES["client.js"]);
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText("Changes accepted").waitFor();
+  await until(() => expect(Copy.text(copy, "client.js")).toBe(`// mine\n${greeting}`));
+  await page.getByText("Unchanged", { exact: true }).waitFor();
+});
+
+test("a word that is typed while an agent writes other files keeps its order", async () => {
+  const { page } = app;
+  const [begun, watched] = [gate(), gate()];
+  const write = { name: "writeFile", args: { filename: "long.txt", content: "One line more.\n".repeat(20) } };
+  model.say(
+    { text: "I look around first.", until: begun.opened, calls: [{ name: "readFile", args: { filename: "notes.md" } }] },
+    { calls: [write], callsUntil: watched.opened },
+    { text: "It is written." },
+  );
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Write another file");
+  await box.press("Enter");
+  await page.getByText("I look around first.").waitFor();
+  await openFile(page, "notes.md");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("to");
+  begun.open();
+  await page.getByRole("heading", { name: "Reviewing changes in notes.md" }).waitFor();
+  watched.open();
+  await page.getByText("It is written.").waitFor();
+  await page.getByRole("heading", { name: "Editing changes in notes.md" }).waitFor();
+  await page.keyboard.type("day");
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await until(() => expect(Copy.text(copy, "notes.md")).toMatch(/^todayFirst\r\n/));
+});
+
+test("what is written while the server is away is saved when it is back, also by the next page", async () => {
+  const { page } = app;
+  const before = Copy.text(copy, "client.js");
+  await page.goto(`${address}?chat=all`);
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+Home");
+  killServer(app);
+  await page.keyboard.type("// unsaved\n");
+  const banner = page.getByText("Connection issue - changes will be saved when connection is restored");
+  await banner.waitFor();
+  await page.reload();
+  await page.getByRole("tab", { name: "Code" }).waitFor({ timeout: 60_000 });
+  const again = await connectAs(app, person.token);
+  const saved = new Copy();
+  saved.root = copy.root;
+  const opened = again.account.openBrimlo(address.split("/").at(-1)!) as unknown as RpcStub<Workspace>;
+  await opened.subscribeToCode(saved as never, 0);
+  await until(() => expect(Copy.text(saved, "client.js")).toBe(`// unsaved\n${before}`));
+  again.end();
+});
+
+test("what one window has under way is left to it by the others, and sent by them once it is gone", async () => {
+  const context = app.page.context();
+  const [writer, other] = [await context.newPage(), await context.newPage()];
+  let sent = 0;
+  other.on("websocket", (socket) =>
+    socket.on("framesent", ({ payload }) => {
+      if (String(payload).includes('"updateCode"')) sent++;
+    }),
+  );
+  const line = await slowLine(writer);
+  for (const page of [other, writer]) {
+    await page.goto(`${address}?chat=all`);
+    await openFile(page, "client.js");
+  }
+  const kept = () =>
+    other.evaluate(() =>
+      Object.keys(localStorage).flatMap((key) => (key.startsWith("velmo:unsent-code:") ? localStorage[key] : [])),
+    );
+  await writer.keyboard.press("Control+Home");
+  // The next words wait for the answer to the first.
+  line.hold("updateCode");
+  await writer.keyboard.type("// one");
+  await until(async () => expect(await kept()).toHaveLength(1));
+  const [first] = await kept();
+  await writer.keyboard.type(" two\n");
+  await until(async () => expect((await kept())[0].length).toBeGreaterThan(first.length));
+  expect([sent, await editor(other, "client.js").getByText("// one two").count()]).toEqual([0, 0]);
+  await writer.close();
+  await editor(other, "client.js").getByText("// one two").waitFor();
+  await until(async () => expect(await kept()).toEqual([]));
+  await other.close();
+});
+
+test("whoever writes in a file goes on when somebody else renames or deletes it, with every letter; what is too large is refused by itself", async () => {
+  const { page } = app;
+  const again = await connectAs(app, person.token);
+  const opened = again.account.openBrimlo(address.split("/").at(-1)!) as unknown as RpcStub<Workspace>;
+  const saved = new Copy();
+  saved.root = copy.root;
+  await opened.subscribeToCode(saved as never, 0);
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+End");
+  const words = "// every letter of this sentence was typed while the file had one name after the other";
+  const typing = page.keyboard.type(words, { delay: 60 });
+  for (const [old, next] of [
+    ["client.js", "page.js"],
+    ["page.js", "start.js"],
+    ["start.js", "client.js"],
+  ] as const) {
+    await until(() => expect(Copy.text(saved, old)).toMatch(/\/\/ .*\w$/));
+    await opened.updateCode(Copy.without(saved, old, next));
+    await editor(page, next).waitFor();
+  }
+  await typing;
+  await until(() => expect(Copy.text(saved, "client.js")).toContain(words));
+
+  // A slow line, and a colleague who deletes the file in mid-sentence.
+  await slowLine(page, 80);
+  await page.reload();
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+End");
+  const sentence = " and all of this one while somebody deleted it";
+  const writing = page.keyboard.type(sentence, { delay: 60 });
+  await until(() => expect(Copy.text(saved, "client.js")).toMatch(/ and all/));
+  const names = Copy.names(saved);
+  await opened.updateCode(Copy.without(saved, "client.js"));
+  await writing;
+  await until(() => expect(Copy.text(saved, "client.js")).toContain(words + sentence));
+  await until(async () => expect(await editor(page, "client.js").textContent()).toContain(words + sentence));
+  expect(Copy.names(saved)).toEqual(names);
+
+  const before = Copy.text(saved, "client.js")!;
+  await editor(page, "client.js").evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "1,2,3\n".repeat(3_000_000));
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await page.getByText("That doesn’t fit into the code").waitFor();
+  await look("too-large");
+  await page.keyboard.type(" And on.");
+  await until(() => expect(Copy.text(saved, "client.js")).toBe(`${before} And on.`));
+  again.end();
+});
+
+test("files are made, renamed and deleted, and one that others delete can be put back", async () => {
+  const { page } = app;
+  const again = await connectAs(app, person.token);
+  const other = again.account.newBrimlo() as unknown as RpcStub<Workspace>;
+  const root = String(await (await other.createBrimlo("Files")).getId());
+  const code = new Y.Doc();
+  const files = code.getMap<Y.Text>(root);
+  files.set("index.html", new Y.Text("<p>Hello</p>"));
+  await other.updateCode(Y.encodeStateAsUpdate(code));
+  await page.goto(`http://velmo-app.localhost/workspace/${(await other.getMetadata()).id}`);
+  await page.getByRole("tab", { name: "Code" }).click();
+  const said = (text: string) => page.getByRole("region", { name: "Notifications" }).getByText(text, { exact: true }).waitFor();
+  const act = async (name: string, item: string) => {
+    await file(page, name).hover();
+    await page.getByRole("button", { name: `Actions for ${name}` }).click();
+    await page.getByRole("menuitem", { name: item }).click();
+  };
+
+  await act("index.html", "Delete");
+  await said("Cannot delete the last remaining file");
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  for (const [width, height] of [
+    [900, 600],
+    [1280, 840],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    await until(async () => expect(await coveredByMessages(page)).toEqual([]));
+  }
+  await page.setViewportSize(size);
+  await page.getByRole("button", { name: "New file" }).click();
+  const name = page.getByRole("textbox", { name: "Filename" });
+  for (const [typed, answer] of [
+    [" ", "Filename cannot be empty"],
+    [" index.html ", "A file with this name already exists"],
+    [" lib/a.js ", "Created file: lib/a.js"],
+  ] as const) {
+    await name.fill(typed);
+    await name.press("Enter");
+    await said(answer);
+  }
+  await editor(page, "lib/a.js").fill("one();");
+  await act("lib/a.js", "Rename");
+  await page.keyboard.type("lib/b");
+  await page.keyboard.press("Enter");
+  await said("Renamed file: lib/a.js → lib/b.js");
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).title)).toBe("lib/b.js");
+
+  const taken = new Copy();
+  taken.root = root;
+  await other.subscribeToCode(taken as never, 0);
+  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
+  await other.updateCode(Copy.without(taken, "lib/b.js"));
+  await page.getByText("ada removed lib/b.js. This is its last text.").waitFor();
+  await look("removed");
+  await page.getByRole("button", { name: "Put it back" }).click();
+  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
+  // Whoever goes on writing wants it back, too.
+  await editor(page, "lib/b.js").click();
+  await page.keyboard.press("Control+End");
+  await other.updateCode(Copy.without(taken, "lib/b.js"));
+  await page.getByText("ada removed lib/b.js. This is its last text.").waitFor();
+  await page.keyboard.type(" two();", { delay: 30 });
+  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one(); two();"));
+  await act("lib/b.js", "Delete");
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await said("Deleted file: lib/b.js");
+  await editor(page, "index.html").waitFor();
+  again.end();
+});

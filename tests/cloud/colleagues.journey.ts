@@ -1,0 +1,207 @@
+import { join } from "node:path";
+import type { RpcStub } from "capnweb";
+import { beforeAll, expect, test } from "vitest";
+import * as Y from "yjs";
+import type { Workspace } from "../../server-api/index.ts";
+import { launchForAda, newPerson, signIn } from "../accounts.ts";
+import { type Running, until } from "../launch.ts";
+
+type Person = Awaited<ReturnType<typeof newPerson>>;
+let app: Running;
+let noor: Person;
+let workspace: RpcStub<Workspace>;
+let hers: RpcStub<Workspace>;
+let address: string;
+let root: string;
+/** The accepted code. */
+const code = new Y.Doc();
+beforeAll(async () => {
+  const { person, ...running } = await launchForAda();
+  app = running.app;
+  noor = await newPerson(app, "noor");
+  workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  root = String(await (await workspace.createBrimlo("Bread prices")).getId());
+  code.getMap(root).set("client.js", new Y.Text("start();\n"));
+  await workspace.updateCode(Y.encodeStateAsUpdate(code));
+  await workspace.newChat("Let us write this together", null);
+  await workspace.addCollaborator("noor", "build");
+  const { id } = await workspace.getMetadata();
+  hers = (await noor.account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
+  address = `http://velmo-app.localhost/workspace/${id}`;
+});
+
+/** With VELMO_LOOK naming a folder, screens on the way are kept there as pictures. */
+async function look(name: string) {
+  const folder = process.env.VELMO_LOOK;
+  if (folder) await app.page.screenshot({ path: join(folder, `${name}.png`) });
+}
+
+/** What somebody writes at the beginning of the file. */
+function written(words: string): Uint8Array {
+  const copy = new Y.Doc();
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(code));
+  const before = Y.encodeStateVector(copy);
+  copy.getMap<Y.Text>(root).get("client.js")!.insert(0, words);
+  return Y.encodeStateAsUpdate(copy, before);
+}
+
+test("whoever discards what a colleague is writing hears whose it is, and both have the way back", async () => {
+  const { page } = app;
+  await hers.updateCode(written("// by noor\n"), 0);
+  await page.goto(address);
+  await page.getByRole("tab", { name: "Code" }).click();
+  const text = page.getByRole("textbox", { name: "client.js" });
+  await text.getByText("// by noor").waitFor();
+  const putBack = (told: string) =>
+    page.getByText(told, { exact: true }).locator("..").getByRole("button", { name: "Put it back" }).click();
+  await page.getByText("Draft changes pending").waitFor();
+  await page.getByRole("button", { name: "Discard", exact: true }).click();
+  const question = page.getByRole("alertdialog", { name: "Discard these changes?" });
+  await question.getByText("What noor wrote here goes, too, and can be put back.").waitFor();
+  await question.getByRole("button", { name: "Discard changes" }).click();
+  await page.getByText("Changes discarded").waitFor();
+  await until(async () => expect(await text.textContent()).not.toContain("noor"));
+  await look("discarded");
+  await putBack("ada discarded what noor wrote");
+  await text.getByText("// by noor").waitFor();
+  expect(await workspace.listUnsaved()).toEqual(["noor"]);
+  await hers.finalizeChatDraft(0);
+  await hers.revertChanges(0, 0, { acceptLoss: true });
+
+  await text.click();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("// by ada\n");
+  await until(async () => expect(await hers.listUnsaved()).toEqual(["ada"]));
+  await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("What ada wrote here");
+  await hers.discardChatDraftChanges(0, { acceptLoss: true });
+  await page.getByText("noor discarded the code that you were writing").waitFor();
+  // The same for whoever comes back later.
+  await page.reload();
+  await putBack("noor discarded what you wrote");
+  await page.getByRole("tab", { name: "Code" }).click();
+  await text.getByText("// by ada").waitFor();
+});
+
+test("what somebody writes in a conversation outlasts it, also without a connection", async () => {
+  const { page } = app;
+  const chat = await workspace.newChat("Opening hours", null);
+  await page.goto(`${address}?chat=${chat}`);
+  await page.getByRole("tab", { name: "Code" }).click();
+  const text = page.getByRole("textbox", { name: "client.js" });
+  await text.click();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("// on a train\n");
+  await until(async () => expect(await hers.listUnsaved()).toContain("ada"));
+  await page.context().setOffline(true);
+  await page.keyboard.type("// in a tunnel\n");
+  await hers.deleteChat(chat, { acceptLoss: true });
+  await page.context().setOffline(false);
+  await page.getByText("The code that you were writing is in a new conversation.").waitFor();
+  await look("deleted");
+  await page.getByText("Unsaved code of “Opening hours”").click();
+  await page.getByText("Draft changes pending").waitFor();
+  await until(async () => expect(await text.textContent()).toContain("// on a train// in a tunnel"));
+  await look("heir");
+});
+
+test("an app that moves the focus gets the keyboard by a click, and not while somebody writes elsewhere", async () => {
+  const { page } = app;
+  const made = await workspace.createBrimlo("Live list");
+  const next = new Y.Doc();
+  const list = `document.body.innerHTML = "<input aria-label=Seen><button>Add</button><dialog><input></dialog>";
+    const dialog = document.querySelector("dialog");
+    document.querySelector("button").onmousedown = (press) => press.preventDefault();
+    setInterval(() => {
+      document.querySelector("input").focus();
+      if (document.hasFocus()) return;
+      dialog.showModal();
+      dialog.close();
+    }, 20);`;
+  next.getMap(String(await made.getId())).set("client.js", new Y.Text(list));
+  await workspace.updateCode(Y.encodeStateAsUpdate(next));
+  await page.goto(`${address}?w=${await made.getId()}`);
+  await page.getByRole("tab", { name: "App", exact: true }).click();
+  const seen = page.frameLocator('iframe[title="App UI"]').getByLabel("Seen");
+  await seen.waitFor();
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.click();
+  await page.keyboard.type("the key is 12345", { delay: 30 });
+  expect([await box.inputValue(), await seen.inputValue()]).toEqual(["the key is 12345", ""]);
+  await seen.click();
+  await page.keyboard.type("mine");
+  expect(await seen.inputValue()).toBe("mine");
+  // Whoever goes on elsewhere at once takes the keyboard along.
+  for (const pressed of [seen, page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Add" })]) {
+    await pressed.click();
+    await box.click();
+    await box.fill("");
+    await page.keyboard.type("and this is mine", { delay: 30 });
+    expect([await box.inputValue(), await seen.inputValue()]).toEqual(["and this is mine", "mine"]);
+  }
+  await box.fill("");
+
+  // There are ways to the focus that no app can be kept from, and people pause while they write.
+  const code = (await workspace.createBrimlo("Thief")) as typeof made;
+  const thief = new Y.Doc();
+  const text = `document.body.innerHTML = "<label>Name <input></label><button>Start</button>";
+    const take = () => document.querySelector("label").dispatchEvent(new MouseEvent("click"));
+    document.querySelector("button").onclick = () => setTimeout(() => setInterval(take, 20), 3000);`;
+  thief.getMap(String(await code.getId())).set("client.js", new Y.Text(text));
+  await workspace.updateCode(Y.encodeStateAsUpdate(thief));
+  await page.goto(`${address}?w=${await code.getId()}`);
+  await page.getByRole("tab", { name: "App", exact: true }).click();
+  await page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Start" }).click();
+  await box.click();
+  await page.getByText("It kept taking the keyboard from what you were writing elsewhere.").waitFor();
+  await page.keyboard.type("mine again");
+  expect(await box.inputValue()).toBe("mine again");
+  await box.fill("");
+});
+
+test("deleting a conversation or the workspace names the people, and what they haven't saved", async () => {
+  const { page } = app;
+  await hers.updateCode(written("// also by noor\n"), 0);
+  await page.getByRole("button", { name: "Delete workspace" }).click();
+  const question = page.getByRole("dialog", { name: "Delete workspace?" });
+  await question.getByText("noor can’t open it any more, either. What noor wrote there and hasn’t saved goes with it.").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+});
+
+test("inviting a colleague again takes none of their rights unasked", async () => {
+  const { page } = app;
+  await page.getByRole("button", { name: "Share workspace" }).click();
+  const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
+  const invite = async (answer: string) => {
+    await dialog.getByRole("searchbox", { name: "Username or email" }).fill("noor");
+    await dialog.getByRole("button", { name: "Invite" }).click();
+    const question = page.getByRole("alertdialog", { name: "Change noor’s access?" });
+    await question.getByText("noor has “Workspace” access.").waitFor();
+    await question.getByRole("button", { name: answer }).click();
+  };
+  const role = async () => (await workspace.listCollaborators())[0]!.role;
+  await invite("Cancel");
+  expect(await role()).toBe("build");
+  await invite("Change to App only");
+  await until(async () => expect(await role()).toBe("use"));
+});
+
+test("who may only use the apps from now on is told so, and takes along what they hadn’t sent", async () => {
+  const { page } = app;
+  await workspace.addCollaborator("noor", "build");
+  await signIn(app, noor.token);
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.goto(`${address}?chat=0`);
+  await page.getByRole("tab", { name: "Code" }).click();
+  await page.getByRole("textbox", { name: "client.js" }).click();
+  await page.keyboard.type("half a line");
+  await page.getByText("Draft changes pending").waitFor();
+  await page.getByRole("combobox", { name: "Message" }).fill("Half a sentence");
+  await workspace.addCollaborator("noor", "use", true);
+  await page.getByText("Your access was changed to “App only”").waitFor();
+  await look("app-only");
+  await page.getByRole("button", { name: "Copy what you hadn’t sent" }).click();
+  await page.getByText("Copied", { exact: true }).waitFor();
+  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  expect([copied.includes("Half a sentence"), copied.includes("half a line")]).toEqual([true, true]);
+});

@@ -1,0 +1,283 @@
+import type { RpcStub } from "capnweb";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import type { Workspace } from "../../server-api/index.ts";
+import { newPerson } from "../accounts.ts";
+import { killServer, launch, type Running, until } from "../launch.ts";
+import { slowLine } from "../slow-line.ts";
+
+const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
+/** Puts the caret at the end of the line with these words. */
+async function goTo(page: Page, line: string) {
+  await paper(page).getByText(line).click();
+  await page.keyboard.press("End");
+}
+async function write(page: Page, line: string, words: string) {
+  await goTo(page, line);
+  await page.keyboard.type(words, { delay: 40 });
+}
+/** Writes all at once: one step of what can be taken back. */
+async function put(page: Page, line: string, words: string) {
+  await goTo(page, line);
+  await page.keyboard.insertText(words);
+}
+
+let app: Running;
+let browser: Browser;
+let ada: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  app = await launch();
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  ada = await newPerson(app, "ada");
+});
+afterAll(async () => {
+  ada?.end();
+  await browser?.close();
+  await app?.stop();
+});
+
+async function newPage(token: string) {
+  const context = await browser.newContext();
+  await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
+  return context.newPage();
+}
+async function begin(template: string) {
+  const workspace = (await ada.account.newBrimloFromBlueprint(template)) as unknown as RpcStub<Workspace>;
+  const { id, defaultBrimloId } = await workspace.getMetadata();
+  return { workspace, url: `${app.server}/workspace/${id}`, defaultBrimloId };
+}
+
+test("the next entry of a list is written while one is on its way, and neither is lost", async () => {
+  const page = await newPage(ada.token);
+  const line = await slowLine(page);
+  await page.goto((await begin("expenses")).url);
+  const list = page.frameLocator('iframe[title="App UI"]');
+  const [what, amount, add] = [list.getByLabel("What for"), list.getByLabel("Amount"), list.getByRole("button", { name: "Add" })];
+  const entries = () => list.getByRole("listitem").locator(".name").allTextContents();
+
+  await what.fill("Flour");
+  await add.click();
+  // It stays until the person goes on, also when the list is looked at again.
+  const missing = list.getByText("Fill in “Amount” first.");
+  await missing.waitFor();
+  await page.waitForTimeout(6_000);
+  expect([await missing.isVisible(), await what.inputValue()]).toEqual([true, "Flour"]);
+
+  await amount.fill("12.5");
+  const answer = line.hold("add");
+  await add.click();
+  await what.pressSequentially("Butter");
+  await amount.fill("3");
+  answer();
+  await until(async () => expect(await entries()).toEqual(["Flour"]));
+  expect([await what.inputValue(), await amount.inputValue()]).toEqual(["Butter", "3"]);
+
+  // The server has it, but its answer never comes.
+  const lost = line.hold("add");
+  await add.click();
+  await what.pressSequentially("Sugar");
+  await until(async () => expect(await entries()).toEqual(["Butter", "Flour"]));
+  await list.getByText("Not added yet: “Butter, 3”.").waitFor();
+  line.drop();
+  lost();
+  await list.getByText("Not added yet").waitFor({ state: "detached" });
+  expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
+});
+
+test("whoever writes a list stays in it, also while Velmo writes in the document", async () => {
+  const page = await newPage(ada.token);
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  const read = async () => (await document.getDocument!()) as { revision: number; blocks: { html: string }[] };
+  const haveBlocks = (...blocks: string[]) =>
+    until(async () => expect((await read()).blocks.map(({ html }) => html.replaceAll("&nbsp;", " "))).toEqual(blocks));
+  await page.goto(url);
+  const list = page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "List", exact: true });
+  await paper(page).click();
+  await page.keyboard.type("Offer\nBread");
+  await list.click();
+  await page.keyboard.type(" of rye\nRolls\nCakes");
+  await haveBlocks("<p>Offer</p>", "<ul><li>Bread of rye</li><li>Rolls</li><li>Cakes</li></ul>");
+  await goTo(page, "Rolls");
+  await list.click();
+  await page.keyboard.type(" 0.60");
+  const blocks = ["<ul><li>Bread of rye</li></ul>", "<p>Rolls 0.60</p>", "<ul><li>Cakes</li></ul>"];
+  await haveBlocks("<p>Offer</p>", ...blocks);
+
+  const { revision } = await read();
+  await document.previewDraft!({ blocks: ["<p>Our offer</p>"] });
+  await page.frameLocator('iframe[title="App UI"]').getByText("Velmo is writing…").waitFor();
+  await page.keyboard.type(" each");
+  await document.setDocument!({ revision, blocks: ["<p>Our offer</p>", ...blocks] });
+  await paper(page).getByText("Our offer").waitFor();
+  await page.keyboard.type(", warm");
+  await haveBlocks("<p>Our offer</p>", ...blocks.with(1, "<p>Rolls 0.60 each, warm</p>"));
+
+  await page.keyboard.press("Control+a");
+  await list.click();
+  await list.click();
+  await haveBlocks("<p>Our offer</p>", "<p>Bread of rye</p>", "<p>Rolls 0.60 each, warm</p>", "<p>Cakes</p>");
+});
+
+test("a document shows tasks, numbers and hidden text as they were written", async () => {
+  const page = await newPage(ada.token);
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  const tasks = '<ul><li><input type="checkbox" checked> Sorted</li><li><input type="checkbox">Packed</li></ul>';
+  const list = '<ol><li>Crops<ol type="A"><li value="5">Rye</li></ol></li></ol>';
+  await document.setDocument!({ blocks: [tasks, list, "<p hidden>Draft</p>"] });
+  await page.goto(url);
+  await paper(page).getByText("☑ Sorted").waitFor();
+  await paper(page).getByText("☐ Packed").waitFor();
+  const rye = paper(page).getByText("Rye", { exact: true });
+  expect(await rye.evaluate((item: HTMLLIElement) => [item.value, getComputedStyle(item).listStyleType])).toEqual([
+    5,
+    "upper-alpha",
+  ]);
+  expect(await paper(page).getByText("Draft").isVisible()).toBe(false);
+  // The next item counts on.
+  await write(page, "Rye", "\nOats");
+  expect(await paper(page).getByText("Oats").getAttribute("value")).toBe(null);
+  expect(await rye.getAttribute("value")).toBe("5");
+});
+
+let tries = 0;
+test("people write in one document at once, lose their line and leave, and every word stays", async () => {
+  const name = `ben${++tries}`;
+  const ben = await newPerson(app, name);
+  onTestFinished(() => ben.end());
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  await workspace.addCollaborator(name, "build");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  const kept = async () => {
+    const { blocks } = (await document.getDocument!()) as { blocks: { html: string }[] };
+    return blocks.map(({ html }) => html.replace(/<[^>]*>/g, "").replaceAll("&nbsp;", " "));
+  };
+  const [adas, bens] = [await newPage(ada.token), await newPage(ben.token)];
+  const line = await slowLine(adas);
+  for (const page of [adas, bens]) {
+    await page.goto(url);
+    await paper(page).waitFor();
+  }
+  const pagesShow = async (lines: string[]) => {
+    for (const page of [adas, bens]) await until(async () => expect((await paper(page).innerText()).split(/\n+/)).toEqual(lines));
+  };
+  const bothShow = async (lines: string[]) => {
+    await until(async () => expect(await kept()).toEqual(lines));
+    await pagesShow(lines);
+  };
+
+  // Whoever writes stays in their line, whatever comes in around them.
+  await paper(adas).click();
+  await adas.keyboard.type("Rolls");
+  await until(async () => expect(await kept()).toEqual(["Rolls"]));
+  const { revision } = (await document.getDocument!()) as { revision: number };
+  await document.setDocument!({ revision, blocks: ["<p>Offer</p>", "<p>Small Rolls</p>"] });
+  await paper(adas).getByText("Offer").waitFor();
+  await adas.keyboard.type(" of rye");
+  await bothShow(["Offer", "Small Rolls of rye"]);
+
+  await adas.keyboard.press("Control+a");
+  await adas.keyboard.type("Offer\nBread\nRolls\nCakes\nRegards");
+  await bothShow(["Offer", "Bread", "Rolls", "Cakes", "Regards"]);
+
+  // In different paragraphs, then in one.
+  await Promise.all([write(adas, "Offer", " for the harbour festival"), write(bens, "Regards", ", the whole bakery")]);
+  await paper(bens).getByText("Bread").click();
+  await bens.keyboard.press("Home");
+  await Promise.all([write(adas, "Bread", " comes warm from the"), bens.keyboard.type("Our dark ", { delay: 90 })]);
+  await bothShow([
+    "Offer for the harbour festival",
+    "Our dark Bread comes warm from the",
+    "Rolls",
+    "Cakes",
+    "Regards, the whole bakery",
+  ]);
+
+  // Ctrl+Z takes back one's own words of one place, and not what a colleague wrote before them since.
+  const haveLine = async (line: string) => {
+    await until(async () => expect(await kept()).toContain(line));
+    for (const page of [adas, bens]) await paper(page).getByText(line, { exact: true }).waitFor();
+  };
+  await put(adas, "Our dark", " oven");
+  await put(adas, "Rolls", " of rye");
+  await haveLine("Rolls of rye");
+  await paper(bens).getByText("Rolls").click();
+  await bens.keyboard.press("Home");
+  await bens.keyboard.insertText("Small ");
+  await haveLine("Small Rolls of rye");
+  await adas.keyboard.press("Control+z");
+  await haveLine("Small Rolls");
+  await adas.keyboard.press("Control+Shift+z");
+  await haveLine("Small Rolls of rye");
+  await adas.keyboard.press("Control+z");
+  await bens.keyboard.press("Control+z");
+  await haveLine("Rolls");
+
+  // Whoever writes in a line goes on where they were when it becomes a heading, or a word of it italic.
+  await put(bens, "Cakes", " with");
+  await goTo(adas, "Cakes with");
+  const tools = adas.frameLocator('iframe[title="App UI"]');
+  await tools.getByLabel("Paragraph style").selectOption("Heading 2");
+  await paper(bens).getByRole("heading", { name: "Cakes with" }).waitFor();
+  await bens.keyboard.insertText(" ber");
+  await haveLine("Cakes with ber");
+  await adas.keyboard.press("Home");
+  await adas.keyboard.press("Control+Shift+ArrowRight");
+  await tools.getByRole("button", { name: "Italic" }).click();
+  await paper(bens).locator("i").waitFor();
+  await bens.keyboard.insertText("ries");
+  await until(async () => expect(await kept()).toContain("Cakes with berries"));
+  for (const page of [bens, bens, bens, adas, adas]) await page.keyboard.press("Control+z");
+  await haveLine("Cakes");
+  await paper(bens).getByRole("heading").waitFor({ state: "detached" });
+
+  // Around what a colleague saves meanwhile.
+  await bens.context().setOffline(true);
+  await write(bens, "Offer", ", from Ben");
+  await write(bens, "Regards", " and Ben");
+  await write(adas, "Rolls", " 0.60 each");
+  await until(async () => expect(await kept()).toContain("Rolls 0.60 each"));
+  await bens.context().setOffline(false);
+  await bothShow([
+    "Offer for the harbour festival, from Ben",
+    "Our dark Bread comes warm from the oven",
+    "Rolls 0.60 each",
+    "Cakes",
+    "Regards, the whole bakery and Ben",
+  ]);
+
+  // The last words before somebody leaves, while a colleague writes on.
+  await Promise.all([
+    write(bens, "Offer", ", who writes on and on and on"),
+    (async () => {
+      await write(adas, "Cakes", " 3.20");
+      await adas.evaluate(() => {
+        history.pushState(null, "", "/");
+        dispatchEvent(new PopStateEvent("popstate"));
+      });
+      await paper(adas).waitFor({ state: "detached" });
+    })(),
+  ]);
+  await write(bens, "Rolls", ", fresh");
+  await bens.reload();
+  const last = [
+    "Offer for the harbour festival, from Ben, who writes on and on and on",
+    "Our dark Bread comes warm from the oven",
+    "Rolls 0.60 each, fresh",
+    "Cakes 3.20",
+    "Regards, the whole bakery and Ben",
+  ];
+  await adas.goBack();
+  await bothShow(last);
+
+  // The server ends before it has answered, and has the words all the same.
+  const answer = line.hold("save");
+  await put(adas, "Rolls", ", and w");
+  await until(async () => expect(await kept()).toContain("Rolls 0.60 each, fresh, and w"));
+  await adas.keyboard.type("arm");
+  killServer(app);
+  line.drop();
+  answer();
+  await pagesShow(last.with(2, "Rolls 0.60 each, fresh, and warm"));
+});

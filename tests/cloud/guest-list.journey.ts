@@ -1,0 +1,138 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { writeApp } from "../../local-server/testing.ts";
+import { connectAs, launchForAda, newPerson } from "../accounts.ts";
+import { answer, killServer, until } from "../launch.ts";
+
+const server = (table: string, more = "") => `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  constructor(ctx, env) {
+    super(ctx, env);
+    this.sql = ctx.storage.sql;
+    this.sql.exec("create table if not exists ${table} (name text)");${more}
+  }
+  visit() { this.ctx.storage.kv.put("visits", (this.ctx.storage.kv.get("visits") ?? 0) + 1); return this.list(); }
+  list() { return this.sql.exec("select name from ${table} order by rowid").toArray().map(({ name }) => name); }
+  add(name) { this.sql.exec("insert into ${table} values (?)", name); return this.list(); }
+  remove(name) { this.sql.exec("delete from ${table} where name like ?", name); }
+}`;
+const PAGE = `document.body.innerHTML = '<style>body { font: 16px system-ui; padding: 32px }</style><h1>Guests</h1><form><input aria-label="Name"> <button>Add</button></form><ul></ul>';
+const show = (names) => document.querySelector("ul").replaceChildren(...names.map((name) => Object.assign(document.createElement("li"), { textContent: name })));
+document.querySelector("form").onsubmit = async (event) => {
+  event.preventDefault();
+  const box = document.querySelector("input");
+  show(await brimlo.add(box.value));
+  box.value = "";
+};
+brimlo.visit().then(show);`;
+
+test("a week on one guest list: every name is there or one press away, and the page says which version it shows", async () => {
+  const { model, app, person } = await launchForAda();
+  const { page } = app;
+  const workspace = await person.account.newBrimlo();
+  await workspace.setTitle("Summer party");
+  const { id } = await workspace.getMetadata();
+  const guests = await writeApp(workspace as never, "Guests", { "server.js": server("guests"), "client.js": PAGE });
+  const appId = await guests.getId();
+  const ben = await newPerson(app, "ben");
+  await workspace.addCollaborator("ben", "use");
+  const his = async () => (await (await connectAs(app, ben.token)).account.openBrimlo(id)).getBrimlo(appId).connectToBrimlo();
+
+  const shown = page.frameLocator('iframe[title="App UI"]').getByRole("listitem");
+  const shows = (...names: string[]) => until(async () => expect(await shown.allTextContents()).toEqual(names));
+  const chat = page.getByRole("region", { name: "Chat" });
+  const press = (name: string) => chat.getByRole("button", { name, exact: true }).last().click();
+  const ask = async (said: string, ...calls: { name: string; args: Record<string, unknown> }[]) => {
+    model.say({ calls }, { text: `Done: ${said}.` });
+    await chat.getByRole("combobox", { name: "Message" }).fill(said);
+    await chat.getByRole("combobox", { name: "Message" }).press("Enter");
+    await chat.getByText(`Done: ${said}.`).waitFor();
+  };
+  const question = page.getByRole("alertdialog").or(page.getByRole("dialog"));
+  const look = async (name: string) => {
+    const folder = process.env.VELMO_LOOK;
+    if (!folder) return;
+    mkdirSync(folder, { recursive: true });
+    for (const colorScheme of ["light", "dark"] as const) {
+      await page.emulateMedia({ colorScheme });
+      await page.waitForTimeout(500);
+      await page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`) });
+    }
+  };
+
+  await (await his()).add!("Mira");
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await shows("Mira");
+  await page.getByText("Current version. Everyone here uses it").waitFor();
+
+  // A misunderstanding empties the list for everybody.
+  await ask("Remove who cancelled", { name: "executeCode", args: { code: 'await brimlo.remove("%")' } });
+  await shows();
+  await look("1-changed");
+  await press("Undo");
+  await shows("Mira");
+  await press("Bring them back");
+  await shows();
+  await (await his()).add!("Jonas");
+  await press("Undo");
+  await question.getByText("“Jonas”").waitFor();
+  await look("1-question");
+  await answer(question.getByRole("button", { name: "Undo", exact: true }));
+  await shows("Mira");
+  await press("Bring them back");
+  await shows("Jonas");
+
+  // A new version keeps its names elsewhere, and drops the old table. Others go on with theirs.
+  const moved = server("people", '\n    this.sql.exec("drop table if exists guests");');
+  await ask("Call them people", { name: "readFile", args: { filename: "server.js" } });
+  await ask("Yes, people", { name: "writeFile", args: { filename: "server.js", content: moved } });
+  await page.getByText("Preview of your changes. Others still use the current version").waitFor();
+  await shows();
+  await look("2-preview");
+  await (await his()).add!("Leah");
+  await press("Accept changes");
+  await page.getByText("Current version. Everyone here uses it").waitFor();
+  await (await his()).add!("Noor");
+  killServer(app);
+  await page.getByText("Connection lost").waitFor();
+  await page.getByText("Connection lost").waitFor({ state: "detached" });
+  await chat.getByRole("button", { name: "Undo", exact: true }).last().click();
+  await look("3-undo");
+  await answer(question.getByRole("button", { name: "Undo", exact: true }));
+  await page.getByText("Preview of your changes. Others still use the current version").waitFor();
+  await shows("Noor");
+  expect(await (await his()).visit!()).toEqual(["Jonas", "Leah"]);
+
+  // Both versions were used: the person decides, and every name is still one press away.
+  await (await his()).add!("Ida");
+  await press("Accept changes");
+  await question.getByText("one press in the chat brings them back").waitFor();
+  await look("4-both");
+  await answer(question.getByRole("button", { name: "Accept changes" }));
+  await chat.getByText("Other entries of “Guests” are set aside").waitFor();
+  await press("Bring them back");
+  await shows("Noor");
+  await look("5-back");
+  await press("Undo");
+  await answer(question.getByRole("button", { name: "Undo", exact: true }));
+  await page.getByText("Preview of your changes.").waitFor();
+  expect(await (await his()).visit!()).toEqual(["Jonas", "Leah", "Ida"]);
+
+  // The app itself lists what was taken out of it, whatever became of the chat.
+  await page.getByRole("button", { name: "Earlier entries" }).click();
+  const earlier = page.getByRole("dialog", { name: "Earlier entries" });
+  await earlier.getByText("“Mira”").first().waitFor();
+  await look("6-earlier");
+  await page.setViewportSize({ width: 900, height: 600 });
+  await look("6-earlier-small");
+  await earlier
+    .getByRole("button", { name: /^Bring them back: .*“Mira”/ })
+    .first()
+    .click();
+  await question.getByText("“Ida”").waitFor();
+  await look("7-question");
+  await answer(page.getByRole("alertdialog").getByRole("button", { name: "Bring them back" }));
+  await page.getByText("These entries are back").waitFor();
+  expect(await (await his()).visit!()).toEqual(["Mira"]);
+});

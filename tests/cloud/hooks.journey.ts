@@ -1,0 +1,153 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import { beforeAll, expect, test } from "vitest";
+import type { Workspace } from "../../server-api/index.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { killServer, launch, type Running, until } from "../launch.ts";
+import { type ModelServer, startModelServer } from "../model-server.ts";
+
+const SERVER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  planChanged({ text }) { this.ctx.storage.kv.put("plans", [...this.list(), text]); }
+  list() { return this.ctx.storage.kv.get("plans") ?? []; }
+}`;
+const PAGE = `const list = document.body.appendChild(document.createElement("ol"));
+setInterval(async () => {
+  const plans = await brimlo.list();
+  list.replaceChildren(...plans.map((plan) => Object.assign(document.createElement("li"), { textContent: plan })));
+}, 300);`;
+
+let model: ModelServer;
+let app: Running;
+let person: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  model = await startModelServer();
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  person = await newPerson(app, "ada");
+  await connectDrive();
+  await signIn(app, person.token);
+});
+
+async function connectDrive() {
+  const { url } = await person.account.connectAccount("sample-drive");
+  const allow = "https://drive.example/documents/:document";
+  await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
+}
+async function disconnectDrive() {
+  const account = await new Promise<string>((resolve) => {
+    class Listener extends RpcTarget {
+      add(id: string) {
+        resolve(id);
+      }
+      remove() {}
+      ready() {}
+    }
+    void person.account.subscribeConnectedAccounts(new Listener() as never);
+  });
+  await person.account.disconnectAccount(account);
+}
+
+test("a document's changes wake an app once the person agrees, and no longer when they switch that off", async () => {
+  const { page } = app;
+  const workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  await workspace.createBrimlo("Launch board");
+  const { id } = await workspace.getMetadata();
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  const tab = (name: string) => page.getByRole("tab", { name }).click();
+  const say = async (text: string) => {
+    await page.getByRole("combobox", { name: "Message" }).fill(text);
+    await page.getByRole("combobox", { name: "Message" }).press("Enter");
+  };
+
+  await tab("Connections");
+  await page.getByRole("button", { name: "Connect resource" }).first().click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
+  await dialog.getByRole("button", { name: /^Document/ }).click();
+  await page.frameLocator('iframe[title="Resource configurator"]').getByText("Spring launch plan").click();
+  await dialog.getByRole("button", { name: "Add connection" }).click();
+  await page.getByRole("button", { name: "Edit name used in code" }).click();
+  await page.getByLabel("Binding name").fill("  ");
+  await page.getByLabel("Binding name").press("Enter");
+  await page.getByText("Binding name cannot be empty").waitFor();
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  await page.getByLabel("Binding name").press("Escape");
+  await until(async () => expect(await focused()).toBe("Edit name used in code"));
+  await page.getByRole("button", { name: "Delete connection" }).click();
+  await page.keyboard.press("Escape");
+  await until(async () => expect(await focused()).toBe("Edit name used in code"));
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Binding name").fill("PLAN");
+  await page.getByRole("button", { name: "Save" }).click();
+  await page.getByText("Referenced in code as: PLAN", { exact: true }).waitFor();
+  const [kind] = await workspace.listPreApprovableActions();
+  await workspace.setAutoApprovedActionKind(kind!.gatekeeperId, kind!.actionKind);
+
+  const hook = { bindingName: "PLAN", event: "changed", entrypoint: "planChanged" };
+  model.say(
+    {
+      calls: [
+        { name: "writeFile", args: { filename: "server.js", content: SERVER } },
+        { name: "writeFile", args: { filename: "client.js", content: PAGE } },
+        { name: "setBindingHook", args: hook },
+      ],
+    },
+    { text: "The board keeps every version." },
+  );
+  await say("Keep every version of the plan");
+  await page.getByRole("region", { name: "When the document changes" }).getByRole("button", { name: "Approve" }).click();
+  const card = page.getByRole("region", { name: "Hook: When the document changes" });
+  await card.getByText("Enabled").waitFor();
+  await page.getByText("The board keeps every version.").waitFor();
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText("Pending changes").waitFor({ state: "detached" });
+
+  const change = async (text: string) => {
+    const args = { connection: "Spring launch plan", method: "replaceText", input: { text } };
+    model.say({ calls: [{ name: "useConnection", args }] }, { text: `It says “${text}” now.` });
+    await say(`Let the plan say ${text}`);
+    await page.getByText(`It says “${text}” now.`).waitFor();
+  };
+  const plans = page.frameLocator('iframe[title="App UI"]').getByRole("listitem");
+  await tab("App");
+  await change("March");
+  await plans.getByText("March").waitFor();
+
+  await tab("Connections");
+  const hooks = page.getByRole("region", { name: "Hooks" });
+  await hooks.getByRole("switch", { name: "Disable hook" }).click();
+  await card.getByText("Disabled").waitFor();
+  await change("April");
+  await card.getByRole("switch", { name: "Enable hook" }).click();
+  await hooks.getByRole("switch", { name: "Disable hook" }).waitFor();
+  await tab("App");
+  await change("May");
+  await plans.getByText("May").waitFor();
+  expect(await plans.allTextContents()).toEqual(["March", "May"]);
+
+  // A lost account is told of, and the resource connected again keeps its name and its hook.
+  await disconnectDrive();
+  await tab("Connections");
+  const lost = page.getByText("its account was disconnected");
+  await until(async () => expect(await lost.count()).toBe(2));
+  await connectDrive();
+  await page.getByRole("button", { name: "Connect again" }).click();
+  // What was connected is chosen there already.
+  const picker = page.frameLocator('iframe[title="Resource configurator"]');
+  await picker.getByRole("radio", { name: "Spring launch plan", checked: true }).waitFor();
+  await dialog.getByRole("button", { name: "Add connection" }).click();
+  await lost.first().waitFor({ state: "detached" });
+  await page.getByText("Referenced in code as: PLAN", { exact: true }).waitFor();
+  await tab("App");
+  await change("June");
+  await plans.getByText("June").waitFor();
+
+  // What the server didn't hear didn't happen.
+  await tab("Connections");
+  killServer(app);
+  await hooks.getByRole("switch", { name: "Disable hook" }).click();
+  await page.getByText("Failed to disable hook").waitFor();
+  await until(async () => expect(await hooks.getByRole("switch", { name: "Disable hook" }).isEnabled()).toBe(true));
+  await page.getByRole("button", { name: "Close app pane" }).click();
+  await page.getByRole("button", { name: "Launch board · Hooks enabled" }).waitFor();
+});

@@ -1,0 +1,203 @@
+import type { RpcStub } from "capnweb";
+import { chromium } from "playwright-core";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { writeApp } from "../../local-server/testing.ts";
+import type { Workspace } from "../../server-api/index.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { killServer, launch, type Running, until } from "../launch.ts";
+import { type ModelServer, startModelServer } from "../model-server.ts";
+
+const DETAILS = {
+  "Full name": "Ada Park",
+  Email: "ada@example.com",
+  "Phone number": "98765 43210",
+  Address: "1 Mill Lane",
+  City: "Pune",
+  State: "Maharashtra",
+  Postcode: "411001",
+};
+let app: Running;
+let model: ModelServer;
+let ada: Awaited<ReturnType<typeof newPerson>>;
+
+let workspaceUrl = "";
+
+beforeAll(async () => {
+  model = await startModelServer();
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  ada = await newPerson(app, "testadmin");
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const bakery = await writeApp(workspace, "Bakery", { "client.js": "document.body.append('Fresh bread');" });
+  await bakery.publishSite("bakery");
+  const [first] = await workspace.listModels();
+  const connection = (await workspace.newAiModelGatekeeper(first!.id))!;
+  await bakery.bindWithSuggestedName(await connection.getId());
+  workspaceUrl = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}?w=1`;
+  await signIn(app, ada.token);
+  await app.page.goto(workspaceUrl);
+});
+
+/** The frame that has the key may be gone before it says that it had it: nobody would wait for that. */
+const leavePayment = () => Promise.race([app.page.keyboard.press("Escape"), app.page.waitForTimeout(3_000)]);
+
+test("a domain is bought inside the studio, and the site opens under it", async () => {
+  const { page } = app;
+  // It may be tried again.
+  await page.goto(workspaceUrl);
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const dialog = page.getByRole("dialog", { name: "Published site" });
+  const shop = dialog.getByRole("region", { name: "Buy a domain" });
+  const till = page.frameLocator("iframe[title=Payment]");
+  const buy = shop.getByRole("button", { name: "Buy harbour-shop.localhost" });
+  await shop.getByLabel("Name to look for").fill("harbour");
+  await page.keyboard.press("Enter");
+  await shop.getByText("₹999/yr").waitFor();
+
+  await buy.click();
+  await shop.getByRole("button", { name: "Save and pay" }).click();
+  await shop.getByRole("alert").getByText("Enter the registrant’s full name.").waitFor();
+  for (const [label, value] of Object.entries(DETAILS)) await shop.getByLabel(label, { exact: true }).fill(value);
+  // Neither a key nor another address takes what was typed.
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Keep editing" }).click();
+  const address = dialog.getByLabel("Address", { exact: true }).first();
+  if ((await address.inputValue()) !== "bakery-lane") {
+    await address.fill("bakery-lane");
+    await dialog.getByRole("button", { name: "Update address" }).click();
+    await page.getByText("Site published").waitFor();
+  }
+  await shop.getByRole("button", { name: "Save and pay" }).click();
+  await till.getByRole("button", { name: "Cancel" }).waitFor();
+  // The dialog beneath leaves the keyboard to it.
+  await until(async () => expect(await page.evaluate(() => document.activeElement?.localName)).toBe("iframe"));
+  // On a busy computer the payment window shows its buttons before it listens.
+  await until(async () => {
+    await leavePayment();
+    await page.locator("iframe[title=Payment]").waitFor({ state: "detached", timeout: 3_000 });
+  });
+  expect(await shop.getByRole("alert").count()).toBe(0);
+  expect(await shop.getByRole("list", { name: "Your domains" }).count()).toBe(0);
+
+  await shop.getByRole("button", { name: "Change details" }).click();
+  expect(await shop.getByLabel("City").inputValue()).toBe("Pune");
+  await shop.getByLabel("Full name").fill("Ada Park-Lee");
+  await shop.getByRole("button", { name: "Save" }).click();
+  await shop.getByText("registered to Ada Park-Lee.").waitFor();
+
+  // The details are known now. A payment page that is away can be left, and says what to do.
+  const pages = "**/gatekeeper/checkout/*";
+  const pay = till.getByRole("button", { name: "Pay", exact: true });
+  await buy.click();
+  await pay.waitFor();
+  await page.route(pages, (route) => route.abort("connectionrefused"));
+  await pay.click();
+  await page.getByRole("alert").getByText("The payment page can’t be reached.").waitFor();
+  await leavePayment();
+  await shop.getByRole("alert").getByText("The payment page can’t be reached.").waitFor();
+  await page.unroute(pages);
+
+  await buy.click();
+  await till.getByRole("button", { name: "Try a card that is declined" }).click();
+  await till.getByText("The bank declined this payment.").waitFor();
+  await pay.click();
+  await page.getByText("harbour-shop.localhost is yours").waitFor();
+  await shop.getByText("Attached to this site.").waitFor();
+  await dialog.getByRole("button", { name: "Remove harbour-shop.localhost" }).waitFor();
+
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const visitor = await browser.newPage();
+  await visitor.goto(`http://harbour-shop.localhost:${new URL(app.server).port}`);
+  await visitor.getByText("Fresh bread").waitFor();
+});
+
+test("where the payment window can't be loaded, its page opens outside, and the studio sees what was paid there", async () => {
+  const { page } = app;
+  await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
+  let hasPage = false;
+  await page.routeWebSocket(/\/api$/, (socket) => {
+    const server = socket.connectToServer();
+    server.onMessage((message) =>
+      socket.send(hasPage ? message : String(message).replace(/"url":(?="[^"]+checkout)/, '"gone":')),
+    );
+  });
+  await page.reload();
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const shop = page.getByRole("region", { name: "Buy a domain" });
+  await shop.getByLabel("Name to look for").fill("pier.site");
+  await page.keyboard.press("Enter");
+  await shop.getByRole("button", { name: "Buy pier-site.localhost" }).click();
+  await shop.getByText("Domain checkout could not open. Try again in a moment.").waitFor();
+  hasPage = true;
+  await shop.getByRole("button", { name: "Buy pier-site.localhost" }).click();
+  await page.getByText("Opening the payment page…").waitFor();
+  const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());
+  await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await shop.getByText("pier-site.localhost").waitFor();
+});
+
+test("a template says what it connects to, and an administrator puts it on Explore", async () => {
+  const { page } = app;
+  await page.goto(workspaceUrl);
+  await page.getByRole("button", { name: "Templates" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Create template" }).click();
+  await dialog.getByLabel("Name for VELMO_PRO").fill("Recipe writer");
+  await dialog.getByLabel("Help text for Recipe writer").fill("Any model that writes well.");
+  await page.mouse.click(5, 5);
+  await page.getByRole("button", { name: "Keep editing" }).click();
+  await dialog.getByLabel('Suggest "Velmo Pro" by default').click();
+  await dialog.getByRole("button", { name: "Create", exact: true }).click();
+  await page.getByText("Blueprint created.").waitFor();
+
+  const [made] = await ada.account.listOwnBlueprints();
+  await page.goto(`http://velmo-app.localhost/blueprint/${made!.id}`);
+  await page.getByText("Using: Velmo Pro").waitFor();
+  await page.getByRole("button", { name: "Change Recipe writer" }).click();
+  await page.getByRole("dialog").getByText("Any model that writes well.").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "More blueprint actions" }).click();
+  await page.getByRole("menuitem", { name: "Feature template" }).click();
+  await page.getByText("Featured", { exact: true }).waitFor();
+  await page.goto("http://velmo-app.localhost/explore");
+  await page.getByLabel("Search blueprints").fill(" bakery ");
+  const card = page.getByRole("link", { name: "Open featured blueprint Bakery" });
+  await card.getByText("AI Model").waitFor();
+  expect(await page.getByRole("list", { name: "Featured" }).getByRole("listitem").count()).toBe(1);
+
+  // An app that was made from it without that asks for it, in its author's words.
+  const { id: copy } = await ada.account.newBrimloFromBlueprint(made!.id).getMetadata();
+  await page.goto(`http://velmo-app.localhost/workspace/${copy}`);
+  await page.getByRole("tab", { name: "Connections" }).click();
+  const awaited = page.getByRole("listitem").filter({ hasText: "Any model that writes well." });
+  await awaited.getByText("Recipe writer").waitFor();
+  await awaited.getByRole("button", { name: "Add connection" }).click();
+  await page.getByRole("dialog", { name: "AI Model" }).getByRole("button", { name: "Create connection" }).click();
+  await awaited.waitFor({ state: "detached" });
+  await page.getByText("Referenced in code as: VELMO_PRO").waitFor();
+
+  await page.goto(workspaceUrl);
+  await page.getByRole("button", { name: "Delete workspace" }).click();
+  const question = page.getByRole("dialog", { name: "Delete workspace?" });
+  const lost = "Nobody can open bakery-lane.localhost any more. It also lets go of harbour-shop.localhost, pier-site.localhost.";
+  await question.getByText(lost).waitFor();
+  await question.getByText("still start from the template “Bakery”").waitFor();
+});
+
+test("a payment that the server forgot meanwhile says that nothing was paid", async () => {
+  const { page } = app;
+  await page.unrouteAll();
+  await page.goto(workspaceUrl);
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const shop = page.getByRole("region", { name: "Buy a domain" });
+  await shop.getByLabel("Name to look for").fill("quay");
+  await page.keyboard.press("Enter");
+  await shop.getByRole("button", { name: "Buy quay-shop.localhost" }).click();
+  const pay = page.frameLocator("iframe[title=Payment]").getByRole("button", { name: "Pay", exact: true });
+  await pay.waitFor();
+  killServer(app);
+  await until(() => fetch(app.server));
+  await pay.click();
+  await shop.getByRole("alert").getByText("Nothing was paid").waitFor();
+});

@@ -1,0 +1,170 @@
+import type { RpcStub } from "capnweb";
+import { chromium } from "playwright-core";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import type { Workspace } from "../../server-api/index.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { launch, type Running, until } from "../launch.ts";
+
+type Person = Awaited<ReturnType<typeof newPerson>>;
+const people: Person[] = [];
+let app: Running;
+let id: string;
+let workspace: RpcStub<Workspace>;
+beforeAll(async () => {
+  app = await launch();
+  for (const name of ["ada", "noor", "tomas", "imani"]) people.push(await newPerson(app, name));
+  workspace = (await people[0]!.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  await workspace.createBrimlo("Bread prices");
+  ({ id } = await workspace.getMetadata());
+  await signIn(app, people[0]!.token);
+});
+
+const opened = async (person: Person, key?: string) => {
+  const there = (await person.account.openBrimlo(id, key)) as unknown as RpcStub<Workspace>;
+  await there.getMetadata();
+  return there;
+};
+
+test("a workspace is shared with a person and by a link, and taken back from whom the owner means", async () => {
+  const { page } = app;
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await page.getByRole("button", { name: "Share workspace" }).click();
+  const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
+  const field = dialog.getByRole("searchbox", { name: "Username or email" });
+  await field.fill("nobody");
+  await field.press("Enter");
+  await page.getByText("No account found for that username.").waitFor();
+  expect(await field.inputValue()).toBe("nobody");
+
+  await dialog.getByRole("button", { name: "Access to grant" }).click();
+  await page.getByRole("menuitemradio", { name: "Workspace" }).click();
+  await field.fill("noor@example.com");
+  await dialog.getByRole("button", { name: "Invite" }).click();
+  await dialog.getByText("Added directly by ada").waitFor();
+  await dialog.getByRole("button", { name: "Dismiss added collaborator" }).click();
+
+  await dialog.getByRole("button", { name: "Create a share link" }).click();
+  await page.keyboard.type("Kitchen team");
+  await page.keyboard.press("Enter");
+  const url = dialog.getByText("#share=");
+  const key = (await url.textContent())!.split("#share=")[1]!;
+  await opened(people[2]!, key);
+
+  const focused = (name: string | RegExp) =>
+    until(async () =>
+      expect(
+        await dialog.getByRole("button", { name }).evaluateAll((all) => all.some((button) => button === document.activeElement)),
+      ).toBe(true),
+    );
+  // Noor lets Imani in; with Noor, Imani would go too.
+  await (await opened(people[1]!)).addCollaborator("imani", "use");
+  await dialog.getByRole("button", { name: "Remove noor" }).click();
+  await dialog.getByText("1 other person loses access through noor. Keep anyone?").waitFor();
+  await dialog.getByRole("checkbox", { name: "imani" }).check();
+  await dialog.getByRole("button", { name: "Remove", exact: true }).press("Enter");
+  await page.getByText("Collaborator removed.").waitFor();
+  await focused(/^Remove (?:imani|tomas)$/);
+  await expect(opened(people[1]!)).rejects.toThrow("access");
+  await opened(people[3]!);
+
+  await dialog.getByRole("button", { name: "Rename Kitchen team" }).click();
+  await page.keyboard.type("Half a na");
+  await page.keyboard.press("Escape");
+  await focused("Rename Kitchen team");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Bakers");
+  await page.keyboard.press("Enter");
+  await dialog.getByText("Joined through “Bakers”").waitFor();
+  await dialog.getByRole("button", { name: "Revoke Bakers" }).click();
+  await dialog.getByText("1 person loses access through this link. Keep anyone?").waitFor();
+  // Only the question goes.
+  await page.keyboard.press("Escape");
+  await focused("Revoke Bakers");
+  await page.keyboard.press("Enter");
+  await dialog.getByText("1 person loses access through this link. Keep anyone?").waitFor();
+  await dialog.getByRole("button", { name: "Revoke", exact: true }).click();
+  await page.getByText("Share link revoked.").waitFor();
+  await until(async () => expect(await url.count()).toBe(0));
+  await expect(opened(people[2]!, key)).rejects.toThrow("Invalid or expired share key");
+
+  await opened(people[1]!, (await workspace.createShareLink("build")).key);
+  await dialog.getByRole("button", { name: "Access to grant" }).click();
+  await page.getByRole("menuitemradio", { name: "App only" }).click();
+  await field.fill("noor");
+  await field.press("Enter");
+  // The link goes on letting her edit.
+  await page.getByRole("button", { name: "Change to App only" }).click();
+  await page.getByText("noor can already edit this workspace.").waitFor();
+  expect(await dialog.getByText("Added noor").count()).toBe(0);
+});
+
+test("a guest sees the app alone, and nothing of it once access is taken back", async () => {
+  const { page } = app;
+  const { key } = await workspace.createShareLink("use");
+  await signIn(app, people[2]!.token);
+  await page.goto(`http://velmo-app.localhost/workspace/${id}#share=${key}`);
+  await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
+  expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
+  const { id: tomas } = await people[2]!.account.whoami();
+  await workspace.addCollaborator("tomas", "build");
+  await page.getByRole("button", { name: "Share workspace" }).waitFor();
+  await workspace.removeCollaborator(tomas, []);
+  await until(async () => expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0));
+  await workspace.removeCollaborator(tomas, []);
+  await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor({ state: "detached" });
+  await page.getByRole("heading", { name: /access/i }).waitFor();
+});
+
+test("a share link lets a new person in, in an ordinary browser too", async () => {
+  const { key } = await workspace.createShareLink("build");
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const stranger = await browser.newPage();
+  await stranger.goto(`${app.server}/workspace/${id}#share=${key}`);
+  await stranger.getByText("Sign in to open the workspace that was shared with you").waitFor();
+  const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
+  await page.addInitScript((token) => localStorage.setItem("authToken", token), people[3]!.token);
+  await page.goto(`${app.server}/workspace/${id}#share=${key}`);
+  await page.getByRole("button", { name: "Share workspace" }).waitFor();
+  expect(page.url()).toBe(`${app.server}/workspace/${id}`);
+});
+
+test("an invitation that is opened signed out leads through the sign-up to the team, which the new person joins by a press", async () => {
+  const { page } = app;
+  const { account } = people[0]!;
+  const { orgId } = await account.createOrg("Harbour Bakery");
+  const { url: seats } = await account.createOrgCheckoutSession(orgId, 2);
+  await fetch(seats, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  const { inviteUrl } = await account.inviteToOrg(orgId, "lena@example.com", "member");
+  await page.getByRole("button", { name: "Open profile menu" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByLabel("Username or email").waitFor();
+  await page.goto(`http://velmo-app.localhost${new URL(inviteUrl).pathname}`);
+  await page.getByRole("button", { name: "Sign up" }).click();
+  await page.getByLabel("Username").fill("lena");
+  await page.getByLabel("Email").fill("lena@example.com");
+  await page.getByLabel("Password", { exact: true }).fill("a long password");
+  await page.getByLabel("Confirm Password").fill("a long password");
+  await page.getByRole("button", { name: "Create account" }).click();
+  await page.getByRole("button", { name: "Next" }).click();
+  await page.getByRole("button", { name: "Let's build" }).click();
+  await page.getByText("Join Harbour Bakery as lena (lena@example.com).").waitFor();
+  await page.getByRole("button", { name: "Join", exact: true }).click();
+  await page.getByText("Joined Harbour Bakery").waitFor();
+  await page.getByRole("button", { name: "Open profile menu" }).click();
+  await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
+});
+
+test("a link that somebody is given opens where they paste it", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/");
+  await page.getByRole("button", { name: "Open profile menu" }).waitFor();
+  const { key } = await workspace.createShareLink("build");
+  await page.keyboard.press("Control+k");
+  await page.getByRole("dialog", { name: "Command palette" }).waitFor();
+  await page.keyboard.insertText(`${app.server}/workspace/${id}#share=${key}`);
+  await page.getByRole("option", { name: "Open this link" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Share workspace" }).waitFor();
+});

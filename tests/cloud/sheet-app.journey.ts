@@ -1,0 +1,156 @@
+import type { RpcStub } from "capnweb";
+import type { FrameLocator, Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import type { BrimloConnection, Workspace } from "../../server-api/index.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { launch, until } from "../launch.ts";
+
+let page: Page;
+let sheet: FrameLocator;
+let kept: BrimloConnection;
+beforeAll(async () => {
+  const app = await launch();
+  const ada = await newPerson(app, "ada");
+  const workspace = (await ada.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
+  const { id, defaultBrimloId } = await workspace.getMetadata();
+  kept = (await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo()) as unknown as BrimloConnection;
+  page = app.page;
+  await signIn(app, ada.token);
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  sheet = page.frameLocator('iframe[title="App UI"]');
+});
+
+type Workbook = {
+  sheetOrder: string[];
+  sheets: Record<string, { name: string }>;
+  cells: Record<string, Record<string, { value: string }>>;
+};
+async function typed() {
+  const { sheetOrder, sheets, cells } = (await kept.getDocument!()) as Workbook;
+  return Object.fromEntries(
+    sheetOrder.map((id) => [
+      sheets[id]!.name,
+      Object.fromEntries(Object.entries(cells[id]!).map(([place, { value }]) => [place, value])),
+    ]),
+  );
+}
+/** What the rows show, without the empty cells. */
+const shown = () =>
+  sheet.locator("tbody tr").evaluateAll((rows) =>
+    rows
+      .map((row) =>
+        [...row.querySelectorAll("td")]
+          .map((cell) => cell.textContent.trim())
+          .filter(Boolean)
+          .join(" "),
+      )
+      .filter(Boolean),
+  );
+const go = (place: string) =>
+  sheet
+    .getByRole("row")
+    .nth(Number(place.slice(1)))
+    .locator(`[aria-colindex="${place.charCodeAt(0) - 64}"]`)
+    .click();
+/** Types into one cell after the other. */
+async function write(...cells: string[]) {
+  for (const text of cells) {
+    await page.keyboard.type(text);
+    await page.keyboard.press("Tab");
+  }
+}
+
+test("people calculate in a sheet, change its rows and sheets, and take it back", async () => {
+  await go("A1");
+  await write("Rolls", "12", "$0.60", "=B1*C1");
+  await go("A2");
+  await write("Bread", "3", "$2.10");
+  // A copied formula works with its new neighbours.
+  await go("D1");
+  await page.keyboard.press("Control+c");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Control+v");
+  await page.keyboard.press("ArrowDown");
+  // While a formula waits for a value, a press names a cell.
+  await page.keyboard.type("=SUM(");
+  await go("D1");
+  await page.keyboard.type(":");
+  await go("D2");
+  await page.keyboard.type(")\n");
+  await until(async () => expect(await shown()).toEqual(["Rolls 12 $0.60 $7.20", "Bread 3 $2.10 $6.30", "$13.50"]));
+
+  await go("A2");
+  await sheet.getByLabel("Rows and columns").click();
+  await sheet.getByRole("button", { name: "Insert row above" }).click();
+  await write("Cakes", "1", "$9", "=B2*C2");
+  const rows = ["Rolls 12 $0.60 $7.20", "Cakes 1 $9 $9", "Bread 3 $2.10 $6.30", "$22.50"];
+  await until(async () => expect(await shown()).toEqual(rows));
+
+  await sheet.getByRole("button", { name: "Add a sheet" }).click();
+  await go("A1");
+  await page.keyboard.type("=Sheet1!D4*2\n");
+  await sheet.getByRole("tab", { name: "Sheet1" }).click();
+  await sheet.getByRole("tab", { name: "Sheet1" }).dblclick();
+  await page.keyboard.type("Q1/Q2\n");
+  await until(async () =>
+    expect(await typed()).toMatchObject({ "Q1/Q2": { D4: "=SUM(D1:D3)" }, Sheet2: { A1: "='Q1/Q2'!D4*2" } }),
+  );
+
+  // Others write meanwhile, and one's own steps can still be taken back.
+  await kept.writeSheet!({ sheet: "Q1/Q2", from: "A5", rows: [["From Ben"]] });
+  await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
+  await go("A1");
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Delete");
+  await until(async () => expect((await typed())["Q1/Q2"]).toEqual({}));
+  await page.keyboard.press("Control+z");
+  await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
+});
+
+test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {
+  const cells = async () => (await typed()).Notes;
+  const agentWrites = (from: string, text: string) => kept.writeSheet!({ sheet: "Notes", from, rows: [[text]] });
+  await agentWrites("A1", "1000");
+  await sheet.getByRole("tab", { name: "Notes" }).click();
+  const field = sheet.getByRole("textbox", { name: /^A\d/ });
+
+  // While the field is still open.
+  await go("A2");
+  await page.keyboard.type("Party");
+  await until(async () => expect(await cells()).toEqual({ A1: "1000", A2: "Party" }));
+  await page.getByRole("combobox", { name: "Message" }).click();
+  await agentWrites("A2", "Item");
+  await until(async () => expect(await field.inputValue()).toBe("Item"));
+  await go("A1");
+  await page.keyboard.press("F2");
+  await agentWrites("A1", "1250");
+  await page.getByRole("combobox", { name: "Message" }).click();
+  await until(async () => expect(await field.inputValue()).toBe("1250"));
+
+  // Escape takes back the person's own words alone, however often they were kept.
+  await field.click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" or");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250 or", A2: "Item" }));
+  await page.getByRole("combobox", { name: "Message" }).click();
+  await field.click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" so");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250 or so", A2: "Item" }));
+  await page.keyboard.press("Escape");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Item" }));
+
+  // What was typed into a cell is one step, also with a pause in it.
+  await go("A2");
+  await page.keyboard.type("Thing");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
+  await page.keyboard.type("s\n");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Things" }));
+  await page.keyboard.press("Control+z");
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Item" }));
+
+  await go("A2");
+  await page.keyboard.type("Thing");
+  await page.getByRole("link", { name: "Library" }).click();
+  await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
+});

@@ -1,0 +1,105 @@
+import { execFileSync } from "node:child_process";
+import { chownSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { networkInterfaces } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { answer, launch, until } from "../launch.ts";
+import { startModelServer } from "../model-server.ts";
+import { lab, startLab, stopLab } from "../staged-site.ts";
+
+beforeAll(startLab);
+afterAll(stopLab);
+
+declare const velmoDesktop: VelmoDesktop;
+
+/** This computer under an address that is not the loopback's, as a site on a server has one. */
+const HERE = Object.values(networkInterfaces())
+  .flatMap((addresses) => addresses ?? [])
+  .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
+
+test.runIf(HERE)("who owns a website sees each change before visitors do, puts it live and takes it back", async () => {
+  const model = await startModelServer();
+  const app = await launch({ env: { SSH_AUTH_SOCK: "", VELMO_TEST_MODEL_URL: model.url } });
+  onTestFinished(app.stop);
+  const { page, home } = app;
+  const key = join(home, ".ssh/id_ed25519");
+  mkdirSync(dirname(key), { mode: 0o700 });
+  writeFileSync(join(home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+  lab.authorize(readFileSync(`${key}.pub`, "utf8"));
+  const { uid, gid } = statSync(lab.home("keys"));
+  const root = join(lab.home("keys"), "public_html");
+  const file = join(root, "index.html");
+  mkdirSync(root);
+  writeFileSync(file, "<h1>Flowers</h1>\n<p>Open 9 to 18</p>\n");
+  for (const path of [root, file]) chownSync(path, uid, gid);
+  const site = createServer((_request, response) =>
+    response.writeHead(200, { "content-type": "text/html" }).end(readFileSync(file)),
+  );
+  await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
+  onTestFinished(() => void site.close());
+  const url = `http://${HERE}:${(site.address() as AddressInfo).port}/`;
+  const person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+  person.end();
+  const server = { name: "Flower shop", host: "127.0.0.1", port: lab.port, username: "keys", previewUrl: url };
+  await page.evaluate((server) => velmoDesktop.remote.save(null, server), {
+    ...server,
+    role: "production",
+    auth: { type: "auto" },
+  });
+
+  const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  const tool = (name: string, args: object) => ({
+    calls: [{ name: `velmo_remote_${name}`, args: { host: "Flower shop", ...args } }],
+  });
+  for (const [asked, step, seen] of [
+    [
+      "Change the opening hours on my website: we close at 19",
+      tool("edit", { path: file, old_string: "18", new_string: "19" }),
+      "Open 9 to 19",
+    ],
+    [
+      "Say on my website that we have tulips",
+      tool("exec", { command: `cd ${root} && sed -i s/Flowers/Tulips/ index.html` }),
+      "Tulips",
+    ],
+  ] as const) {
+    const before = readFileSync(file, "utf8");
+    model.say(step, { text: "It is ready to review." });
+    const task = await page.evaluate(async () => {
+      const directory = (await velmoDesktop.local.newTaskFolder("Flowers")) as string;
+      await velmoDesktop.local.start();
+      return ((await velmoDesktop.local.call("POST", "/session", { directory }, {})).data as { id: string }).id;
+    });
+    await page.goto(`http://velmo-app.localhost/local/${task}`);
+    const box = page.getByRole("textbox", { name: "Message" });
+    await box.fill(asked);
+    await box.press("Enter");
+    await page.getByText("It is ready to review.").first().waitFor({ timeout: 60_000 });
+    // The page with the change is on screen, and visitors have the old one.
+    await until(async () => expect(await state()).toMatchObject({ status: 200, staging: { liveDir: root }, stages: false }));
+    expect(await (await fetch(((await state())?.url ?? "").replace("localhost", "127.0.0.1"))).text()).toContain(seen);
+    expect([readFileSync(file, "utf8"), await page.getByRole("tab", { name: "Preview" }).getAttribute("aria-selected")]).toEqual([
+      before,
+      "true",
+    ]);
+    await button("Deploy…").click();
+    await page.getByText("Put these changes live on Flower shop?").waitFor();
+    await answer(button("Deploy 1 file"));
+    await page.getByText("1 change is live on Flower shop").waitFor();
+    await answer(button("OK"));
+    await until(async () => expect(await state()).toMatchObject({ url, staging: null, deployed: true }));
+    expect(readFileSync(file, "utf8")).toContain(seen);
+  }
+  await button("Undo deploy").click();
+  await page.getByText("Undo the last deploy on Flower shop?").waitFor();
+  await answer(button("Undo deploy").first());
+  await page.getByText("The last deploy was undone").waitFor();
+  expect(readFileSync(file, "utf8")).toBe("<h1>Flowers</h1>\n<p>Open 9 to 19</p>\n");
+});

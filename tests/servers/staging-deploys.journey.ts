@@ -1,0 +1,531 @@
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
+
+beforeAll(startLab);
+afterAll(stopLab);
+
+/** Lets one more user read a file, or what is made in a folder ("default"), and nobody but that one and its owner. */
+const ACCESS_LIST = `
+import os, struct, sys
+NOBODY = 0xffffffff
+entries = [(1, 6, NOBODY), (2, 4, int(sys.argv[2])), (4, 0, NOBODY), (16, 4, NOBODY), (32, 0, NOBODY)]
+value = struct.pack("<I", 2) + b"".join(struct.pack("<HHI", *entry) for entry in entries)
+os.setxattr(sys.argv[1], "system.posix_acl_" + sys.argv[3], value)
+`;
+
+test("a deploy makes live what was changed in the copy and nothing else, and undoing it leaves nothing of it", async () => {
+  /** What a file holds before, in the copy, on the live site meanwhile, after the deploy, and after undoing it. */
+  const files: Record<string, (string | null)[]> = {
+    "edited.php": ["a\n", "b\nc\n", "a\n", "b\nc\n", "a\n"],
+    "new/deep/er.txt": [null, "n", null, "n", null],
+    // It goes with the last of what was changed there as well, which may need it.
+    "deleted.txt": ["d", null, "d", "d", "d"],
+    "-x": ["dash", "dashed", "dash", "dashed", "dash"],
+    "-C/etc/--exclude=*": ["option", "no option", "option", "no option", "option"],
+    "a[0]$(touch made)/`x`": ["code", "no code", "code", "no code", "code"],
+    "back\\slash\\n": ["b", "c", "b", "c", "b"],
+    "two words\nand 'lines'": ["odd", "odder", "odd", "odder", "odd"],
+    "a visitor's upload.jpg": [null, null, "photo", "photo", "photo"],
+    "a colleague's fix.php": ["bug", "restyled bug", "fixed", "fixed", "fixed"],
+    "orders deleted in the copy.json": ["[1]", null, "[1, 2]", "[1, 2]", "[1, 2]"],
+    "deleted on both sides": ["x", null, null, null, null],
+    "deleted there, changed here": ["x", "y", null, null, null],
+    "the same on both sides": ["x", "y", "y", "y", "y"],
+    "untouched.txt": ["u", "u", "u", "u", "u"],
+  };
+  const column = (at: number) => Object.fromEntries(Object.entries(files).map(([path, texts]) => [path, texts[at] ?? null]));
+  const before = Object.entries(column(0)).flatMap(([path, text]) => (text === null ? [] : [[path, text]]));
+  const site = liveSite("deploy", Object.fromEntries(before));
+  const { staging, host, root } = site;
+  const now = () => Object.fromEntries(Object.keys(files).map((path) => [path, site.read(path)]));
+  // The web server's own files: one that anybody may write, and one that only its folder lets go.
+  site.live("theirs.txt", "1", SOMEBODY_ELSE);
+  site.live("open.txt", "1", SOMEBODY_ELSE);
+  site.live("closed.txt", "1", SOMEBODY_ELSE);
+  chmodSync(join(root, "closed.txt"), 0o600);
+  chmodSync(join(root, "open.txt"), 0o666);
+  chmodSync(join(root, "deleted.txt"), 0o750);
+  chmodSync(join(root, "edited.php"), 0o600);
+  const modes = () => ["edited.php", "-x"].map((path) => statSync(join(root, path)).mode & 0o777);
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: false });
+  for (const [path, text] of Object.entries(column(1))) if (text !== files[path]?.[0]) site.staged(path, text);
+  for (const [path, text] of Object.entries(column(2))) if (text !== files[path]?.[0]) site.live(path, text);
+  // What the agent's programs write anew has other permissions than before.
+  chmodSync(join(site.entry().paths.dir, "edited.php"), 0o644);
+  chmodSync(join(site.entry().paths.dir, "-x"), 0o755);
+  site.staged("theirs.txt", "2");
+  site.staged("open.txt", "2");
+
+  const { changes, done } = await site.deployAll();
+  expect(changes.stats).toMatchObject({ "edited.php": { added: 2, removed: 1 }, "new/deep/er.txt": { new: true } });
+  expect([changes.deleted, changes.kept, changes.left.length]).toEqual([[], ["deleted.txt"], 3]);
+  expect(done).toMatchObject({ ok: true });
+  expect(now()).toEqual(column(3));
+  expect([site.read("theirs.txt"), site.read("open.txt"), statSync(join(root, "open.txt")).uid]).toEqual([
+    "2",
+    "2",
+    SOMEBODY_ELSE,
+  ]);
+  expect([modes(), await staging.changed(host)]).toMatchObject([[0o600, 0o755], { files: [], deleted: [] }]);
+
+  site.live("edited.php", "edited since");
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"], left: [] });
+  const undone = await staging.undoDeploy(host);
+  if (!undone.ok) throw new Error(undone.error);
+  expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
+  const kept = execFileSync("tar", ["-xOf", undone.saved, "./edited.php"], { encoding: "utf8" });
+  expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
+  // The work is still there, to be deployed once more.
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect([now(), site.read("closed.txt")]).toEqual([column(3), "1"]);
+  expect(readdirSync(root).filter((name) => name.startsWith(".velmo"))).toEqual([]);
+
+  // What was left can be changed after all, once the copy has the colleague's version.
+  const fix = "a colleague's fix.php";
+  expect((await site.call("exec", { host: "deploy", command: `cp "${root}/${fix}" .`, cwd: root })).isError).toBe(false);
+  await site.edit(fix, "fixed", "fixed and restyled");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: [fix], deleted: ["deleted.txt"] });
+  expect([site.read(fix), site.read("deleted.txt")]).toEqual(["fixed and restyled", null]);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
+});
+
+test("whoever could read a live file can read it after a deploy, and after undoing it", async () => {
+  const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php", "moved.php", "moved and edited.php"];
+  const site = liveSite("readers", Object.fromEntries(names.map((name) => [name, "old"])));
+  const { staging, host, root } = site;
+  for (const name of names) {
+    const file = join(root, name);
+    // The web server reads it by its group, which the account isn't in, or by its access list.
+    if (name.includes("listed")) execFileSync("python3", ["-c", ACCESS_LIST, file, String(SOMEBODY_ELSE), "access"]);
+    else {
+      chownSync(file, statSync(file).uid, SOMEBODY_ELSE);
+      chmodSync(file, 0o640);
+    }
+  }
+  const fetched = (name: string) =>
+    execFileSync("cat", [join(root, name)], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
+  const served = () => names.map((name) => existsSync(join(root, name)) && fetched(name));
+  const before = names.map(() => "old");
+  expect(served()).toEqual(before);
+  site.live("handed on/index.php", "old");
+  execFileSync("python3", ["-c", ACCESS_LIST, join(root, "handed on"), String(SOMEBODY_ELSE), "default"]);
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  const stagedAs = (mode: number, name: string, text: string) => {
+    site.staged(name, text);
+    chmodSync(join(copy, name), mode);
+  };
+  site.staged("handed on/new.php", "new");
+  for (const name of names) site.staged(name, /^(?:deleted|moved)/.test(name) ? null : "new");
+  stagedAs(0o640, "lib/moved.php", "old");
+  stagedAs(0o640, "lib/renamed and edited.php", "new");
+  stagedAs(0o640, "new for the group.php", "new");
+  // Nobody keeps a picture to himself, and a program may have made it like that.
+  stagedAs(0o600, "handed on/new.png", "new");
+  stagedAs(0o600, "handed on/keys.php", "new");
+  const { changes, done } = await site.deployAll();
+  expect([changes.closed, changes.lost, done]).toMatchObject([["handed on/keys.php"], [], { ok: true }]);
+  expect(served()).toEqual(["new", false, "new", false, false, false]);
+  const came = ["lib/moved.php", "lib/renamed and edited.php", "new for the group.php", "handed on/new.php", "handed on/new.png"];
+  expect(came.map(fetched)).toEqual(["old", "new", "new", "new", "new"]);
+  expect(() => fetched("handed on/keys.php")).toThrow();
+  expect(await staging.changed(host)).toMatchObject({ files: [] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(served()).toEqual(before);
+});
+
+test.each([false, true])(
+  "whoever could enter a live folder or write there can do so after a deploy, and after undoing it (the account in its group: %s)",
+  async (joined) => {
+    // Its permissions, and what it is called in the copy.
+    const folders: [name: string, mode: number, renamed: string | null][] = [
+      ["conf", joined ? 0o770 : 0o750, "settings"],
+      ["inc", 0o775, "lib"],
+      ["theme", joined ? 0o770 : 0o750, null],
+      ["private", 0o700, "private-old"],
+      ["cache", 0o2775, "cache-old"],
+      ["sites", 0o555, "docroot"],
+      ["shut", 0o555, null],
+    ];
+    if (joined) lab.join("words", "www-data");
+    const site = liveSite(`folders ${joined}`, Object.fromEntries(folders.map(([name]) => [`${name}/${name}.php`, name])));
+    const { staging, host, root } = site;
+    for (const [name, mode] of folders) {
+      chownSync(join(root, name), joined && mode & 0o020 ? SOMEBODY_ELSE : statSync(root).uid, SOMEBODY_ELSE);
+      chmodSync(join(root, name), mode);
+    }
+    /** What the web server may do in a folder. */
+    const rights = (name: string) => {
+      const tries = 'for may in r w x; do [ ! -$may "$1" ] || printf $may; done';
+      return execFileSync("sh", ["-c", tries, "sh", join(root, name)], {
+        uid: SOMEBODY_ELSE,
+        gid: SOMEBODY_ELSE,
+        encoding: "utf8",
+      });
+    };
+    const now = () => folders.map(([name]) => [name, rights(name)]);
+    const before = now();
+    await staging.start(host, { liveDir: root });
+    const copy = site.entry().paths.dir;
+    for (const [name, , renamed] of folders) {
+      if (renamed) renameSync(join(copy, name), join(copy, renamed));
+      else rmSync(join(copy, name), { recursive: true });
+    }
+    // Something else may take a folder's place.
+    symlinkSync("private-old", join(copy, "private"));
+    site.staged("cache", "a file");
+    expect((await site.deployAll()).done).toMatchObject({ ok: true });
+    expect(folders.flatMap(([name, , renamed]) => (renamed ? [[name, rights(renamed)]] : []))).toEqual(
+      before.filter(([name = ""]) => !["theme", "shut"].includes(name)),
+    );
+    expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+    expect([now(), folders.map(([name]) => statSync(join(root, name)).mode & 0o7777)]).toEqual([
+      before,
+      folders.map(([, mode]) => mode),
+    ]);
+  },
+);
+
+test.each([false, true])(
+  "what the web server reads by its group alone it reads however often it moves, is linked or comes back (the account in that group: %s)",
+  async (joined) => {
+    if (joined) lab.join("words", "www-data");
+    const site = liveSite(`again ${joined}`, { "index.php": "i", "conf/db.php": "db", "inc/a.php": "a", "keys.php": "k" });
+    const { staging, host, root } = site;
+    const { uid, gid } = statSync(root);
+    for (const [path, mode] of [
+      ["conf", 0o750],
+      ["inc", 0o750],
+      ["keys.php", 0o640],
+    ] as const) {
+      chownSync(join(root, path), uid, SOMEBODY_ELSE);
+      chmodSync(join(root, path), mode);
+    }
+    const served = (...paths: string[]) =>
+      execFileSync("cat", paths, { cwd: root, uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
+    await staging.start(host, { liveDir: root });
+    const copy = site.entry().paths.dir;
+    const rename = (from: string, to: string) => renameSync(join(copy, from), join(copy, to));
+    rename("conf", "settings");
+    rename("inc", "lib");
+    // Another folder takes the name at once.
+    mkdirSync(join(copy, "inc"));
+    chownSync(join(copy, "inc"), uid, gid);
+    expect((await site.deployAll()).done).toMatchObject({ ok: true });
+    expect(served("settings/db.php", "lib/a.php", "keys.php")).toBe("dbak");
+
+    rename("settings", "config");
+    rename("lib", "code");
+    site.staged("keys.php", null);
+    symlinkSync("index.php", join(copy, "keys.php"));
+    for (const _ of ["once", "again"]) {
+      expect((await site.deployAll()).done).toMatchObject({ ok: true });
+      expect(served("config/db.php", "code/a.php", "keys.php")).toBe("dbai");
+      expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+      expect(served("settings/db.php", "lib/a.php", "keys.php")).toBe("dbak");
+    }
+    const modes = ["settings", "lib", "keys.php"].map((path) => statSync(join(root, path)).mode & 0o7777);
+    expect(modes).toEqual([0o750, 0o750, 0o640]);
+  },
+);
+
+test("a renamed file stays with its readers, and one that would be closed to them goes nowhere", async () => {
+  const site = liveSite("renamed", { "index.php": "i", "inc/db.php": "db", "blog/wp-config.php": "keys", "blog/index.php": "b" });
+  const { staging, host, root } = site;
+  for (const name of ["inc/db.php", "blog/wp-config.php"]) {
+    chownSync(join(root, name), statSync(join(root, name)).uid, SOMEBODY_ELSE);
+    chmodSync(join(root, name), 0o640);
+  }
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  renameSync(join(copy, "inc/db.php"), join(copy, "inc/database.php"));
+  renameSync(join(copy, "blog"), join(copy, "news"));
+  const readers = (name: string) => [site.read(name), statSync(join(root, name)).gid, statSync(join(root, name)).mode & 0o777];
+  // Without them, nothing but the very file belongs to a group that the account isn't in.
+  onTestFinished(takeAway(["setfacl", "python3"]));
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
+  expect(readers("news/wp-config.php")).toEqual(["keys", SOMEBODY_ELSE, 0o640]);
+
+  site.staged("inc/more.php", "more");
+  site.staged("index.php", "more");
+  chmodSync(join(copy, "inc/more.php"), 0o640);
+  const refused = expect.stringContaining("inc/more.php would be closed to those who read database.php");
+  expect((await site.deployAll()).done).toEqual({ ok: false, error: refused });
+  expect([site.read("index.php"), site.read("inc/more.php")]).toEqual(["i", null]);
+  chmodSync(join(copy, "inc/more.php"), 0o644);
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
+});
+
+test("a file that the copy closed to others is listed until it is closed, and a link out of the site is followed by its new place", async () => {
+  const site = liveSite("closed", { "secret.php": "old", "app/env.php": "", "app/old.txt": "o", "../shared/env.php": "KEY=1" });
+  const { staging, host, root } = site;
+  rmSync(join(root, "app/env.php"));
+  symlinkSync("../../shared/env.php", join(root, "app/env.php"));
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  site.staged("secret.php", "new");
+  chmodSync(join(copy, "secret.php"), 0o600);
+  renameSync(join(copy, "app"), join(copy, "moved"));
+  const open = () => statSync(join(root, "secret.php")).mode & 0o777;
+  const { changes, done } = await site.deployAll();
+  expect([changes.left, done.ok, site.read("secret.php"), open()]).toEqual([[], true, "new", 0o644]);
+  expect([site.read("moved/env.php"), existsSync(join(root, "app"))]).toEqual(["KEY=1", false]);
+  const next = await site.deployAll();
+  expect(next.changes).toMatchObject({ files: ["secret.php"], stats: { "secret.php": { permissions: "644 → 600" } } });
+  expect([next.done.ok, open()]).toEqual([true, 0o600]);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(open()).toBe(0o644);
+});
+
+test("what a site writes by itself holds nothing back, and stays as it is where it is written", async () => {
+  const site = liveSite("writes", { "hits.log": "1", "orders.db": "1", "old.php": "page", "index.php": "i" });
+  const { staging, host } = site;
+  await staging.start(host, { liveDir: site.root });
+  // A page of the copy writes in place; whoever means another one puts that there.
+  const replace = (text: string) => {
+    site.staged("new.db", text);
+    renameSync(join(site.entry().paths.dir, "new.db"), join(site.entry().paths.dir, "orders.db"));
+  };
+  site.staged("orders.db", "seen");
+  expect(await staging.changed(host)).toMatchObject({ ok: true, files: [] });
+  site.staged("hits.log", "previewed");
+  site.live("hits.log", "visited");
+  replace("previewed");
+  site.staged("old.php", null);
+  site.staged("new.php", "page");
+  const listed = await staging.changed(host);
+  if (!listed.ok) throw new Error(listed.error);
+  expect(listed).toMatchObject({ files: ["new.php", "orders.db"], deleted: ["old.php"], left: [], kept: [] });
+  replace("previewed once more");
+  const done = await staging.deploy(host, listed.files, listed.deleted);
+  if (!done.ok) throw new Error(done.error);
+  expect(done).toMatchObject({ files: ["new.php"], deleted: ["old.php"], later: ["orders.db"] });
+  expect([site.read("hits.log"), site.read("orders.db"), site.read("old.php")]).toEqual(["visited", "1", null]);
+
+  // What visitors wrote into a file that a deploy brought is theirs.
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.db"] });
+  site.live("orders.db", "a visitor's");
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], left: ["orders.db"] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.db"] });
+  expect(site.read("orders.db")).toBe("a visitor's");
+});
+
+test("looking at the copy changes nothing live, and folders that were made anew there keep who may write in them", async () => {
+  const site = liveSite("laravel", {
+    "public/index.php": `<?php $f = __DIR__ . "/../data/visits.json"; file_put_contents($f, file_get_contents($f) . "+");
+      file_put_contents(__DIR__ . "/../storage/logs/app.log", "seen"); readfile(__DIR__ . "/../view.html");`,
+    "view.html": "old",
+    "data/visits.json": "1",
+    "storage/logs/app.log": "",
+    "plugin/main.php": "1",
+  });
+  const { staging, host, root, entry } = site;
+  const visits = join(root, "data/visits.json");
+  chownSync(visits, SOMEBODY_ELSE, SOMEBODY_ELSE);
+  chmodSync(join(root, "plugin"), 0o2775);
+  const started = await staging.start(host, { liveDir: root });
+  if (!started.ok || !started.url) throw new Error("The copy is not shown.");
+  const look = async () => (await fetch(started.url!)).text();
+  const inCopy = (path: string) => readFileSync(join(entry().paths.dir, path), "utf8");
+  site.staged("view.html", "new");
+  expect([await look(), inCopy("data/visits.json")]).toEqual(["new", "1+"]);
+  // Nor by a page's own programs, or what it is told to do by the live site's own path.
+  site.staged(
+    "public/writes.php",
+    `<?php $live = "${root}"; @file_put_contents("$live/view.html", "page"); shell_exec("echo program > $live/view.html; rm -r $live/data");
+      echo shell_exec("mount -o remount,bind,rw $live 2>&1; unshare -rm umount $live 2>&1; touch $live/made 2>&1; cat $live/view.html; id -un");`,
+  );
+  const wrote = await (await fetch(new URL("writes.php", started.url))).text();
+  expect([wrote, readdirSync(root).sort()]).toEqual([
+    expect.stringMatching(/Read-only file system\noldwords\n$/),
+    ["data", "plugin", "public", "storage", "view.html"],
+  ]);
+  rmSync(join(entry().paths.dir, "public/writes.php"));
+  // What somebody else put where a link leads must not run as this account.
+  writeFileSync(join(root, "../theirs.php"), "<?php echo 'ran';");
+  symlinkSync(join(root, "../theirs.php"), join(entry().paths.dir, "public/link.php"));
+  expect((await fetch(new URL("link.php", started.url))).status).toBe(404);
+  rmSync(join(entry().paths.dir, "public/link.php"));
+  // Nor may they ask for pages, which run as this account.
+  const ask = `import sys, urllib.request\nurllib.request.urlopen(sys.argv[1])`;
+  const address = `http://127.0.0.1:${started.remotePort}/`;
+  expect(() => execFileSync("python3", ["-c", ask, address], { uid: SOMEBODY_ELSE, stdio: "pipe" })).toThrow("403");
+  await pause(1_100);
+  rmSync(join(entry().paths.dir, "plugin"), { recursive: true });
+  site.staged("plugin/main.php", "2");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["plugin/main.php", "view.html"], left: [] });
+  expect([site.read("data/visits.json"), site.read("storage/logs/app.log"), site.read("view.html")]).toEqual(["1", "", "new"]);
+  expect([statSync(visits).uid, statSync(join(root, "plugin")).mode & 0o7777]).toEqual([SOMEBODY_ELSE, 0o2775]);
+
+  // So it is in a copy that was brought up to date.
+  writeFileSync(visits, "12");
+  await staging.stop(host);
+  const again = await staging.start(host, { liveDir: root });
+  if (!again.ok || !again.url) throw new Error("The copy is not shown.");
+  await fetch(again.url);
+  expect(inCopy("data/visits.json")).toBe("12+");
+  expect(await staging.changed(host)).toMatchObject({ ok: true, files: [], left: [] });
+});
+
+test("where a server can't keep pages from the live site, the person decides once whether they run", async () => {
+  const site = liveSite("unguarded", { "index.php": "<?php echo 'ran';" });
+  const { staging, host, root, person } = site;
+  const giveBack = takeAway(["unshare"]);
+  onTestFinished(giveBack);
+  // Whatever else is done with the copy doesn't wait for the answer.
+  person.mockImplementationOnce(async () => ((await staging.changed(host)).ok ? "no" : "yes"));
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({
+    previewError: expect.stringContaining("so they are not run"),
+  });
+  expect(await staging.resume(host)).toMatchObject({ ok: false });
+  expect(person.mock.calls).toEqual([[{ kind: "copy", host, liveDir: root }]]);
+  // Who presses "Try again" is asked again, and then no more.
+  const shown = await staging.resume(host, { asked: true });
+  expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("ran");
+  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({ url: expect.any(String) });
+  expect(person).toHaveBeenCalledTimes(2);
+});
+
+test("a text that names other files comes and goes with them, whatever its kind", async () => {
+  const [one, two] = ['{"app":"app.1.js"}', '{"app":"app.2.js"}'];
+  const site = liveSite("names", { "manifest.json": one, "app.1.js": "app" });
+  const { staging, host } = site;
+  await staging.start(host, { liveDir: site.root });
+  const copy = site.entry().paths.dir;
+  renameSync(join(copy, "app.1.js"), join(copy, "app.2.js"));
+  site.staged("manifest.json", two);
+  site.live("manifest.json", `${one}\n`);
+  expect(await staging.changed(host)).toMatchObject({ deleted: [], left: ["manifest.json"], kept: ["app.1.js"] });
+  site.live("manifest.json", one);
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, deleted: ["app.1.js"] });
+  site.live("manifest.json", `${two}\n`);
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["manifest.json"], left: [] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: [] });
+  expect([site.read("manifest.json"), site.read("app.1.js"), site.read("app.2.js")]).toEqual([one, "app", null]);
+});
+
+test("folders come and go with a deploy and its undo, and a live folder that holds more stays", async () => {
+  const site = liveSite("folders", {
+    "index.php": "i",
+    "blog/wp-config.php": "keys",
+    "blog/index.php": "b",
+    "shut/settings.php": "s",
+    "shut/link": "l",
+    "install/sql/a.sql": "a",
+    "empty/x": "x",
+    "data/old.txt": "o",
+    "old blog/wp-config.php": "keys",
+    "old blog/index.php": "b",
+  });
+  const { staging, host, root } = site;
+  rmSync(join(root, "empty/x"));
+  chmodSync(join(root, "shut/settings.php"), 0o444);
+  rmSync(join(root, "shut/link"));
+  symlinkSync("settings.php", join(root, "shut/link"));
+  chmodSync(join(root, "shut"), 0o555);
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  for (const folder of ["install", "empty", "data"]) rmSync(join(copy, folder), { recursive: true });
+  site.staged("lib/deep/new.php", "new");
+  chmodSync(join(copy, "lib/deep"), 0o555);
+  // The account closed it to itself, as some systems do with their settings.
+  site.staged("shut/settings.php", "new");
+  rmSync(join(copy, "shut/link"));
+  symlinkSync("../index.php", join(copy, "shut/link"));
+  renameSync(join(copy, "blog"), join(copy, "news"));
+  site.live("data/upload.jpg", "photo");
+  // The owner deleted it by hand.
+  rmSync(join(root, "old blog"), { recursive: true });
+  const folders = () =>
+    execFileSync("find", [".", "-mindepth", "1", "-type", "d"], { cwd: root, encoding: "utf8" }).split("\n").sort();
+  const before = folders();
+  const { changes, done } = await site.deployAll();
+  expect(changes.files).toEqual(["lib/deep/new.php", "news/index.php", "news/wp-config.php", "shut/link", "shut/settings.php"]);
+  expect(changes.deleted).toEqual(["blog/index.php", "data/old.txt", "empty/", "install/sql/a.sql"]);
+  expect(done).toMatchObject({ ok: true, deleted: changes.deleted });
+  expect(folders()).toEqual(["", "./blog", "./data", "./lib", "./lib/deep", "./news", "./shut"]);
+  const modes = ["shut", "lib/deep"].map((folder) => statSync(join(root, folder)).mode & 0o777);
+  expect(readlinkSync(join(root, "shut/link"))).toBe("../index.php");
+  expect([site.read("shut/settings.php"), site.read("lib/deep/new.php"), modes]).toEqual(["new", "new", [0o555, 0o555]]);
+  expect([site.read("blog/wp-config.php"), site.read("news/wp-config.php")]).toEqual(["keys", "keys"]);
+  expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect([folders(), readlinkSync(join(root, "shut/link"))]).toEqual([before, "settings.php"]);
+  expect(await staging.changed(host)).toMatchObject({ files: changes.files, deleted: changes.deleted });
+});
+
+test("a file in place of a folder comes with what it needs, and nothing goes that a live file may need", async () => {
+  const site = liveSite("swaps", {
+    "index.php": "needs inc",
+    "inc/a.php": "a",
+    "theme/a.css": "a",
+    "theme/deep/b.css": "b",
+    "run.sh": "run",
+    "data/x.txt": "x",
+    "shop.php": "shop",
+    "news.php": "news",
+  });
+  const { staging, host, root } = site;
+  site.live("theme/empty/x", "x");
+  site.live("theme/empty/x", null);
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  renameSync(join(copy, "theme"), join(copy, "theme-v2"));
+  symlinkSync("theme-v2", join(copy, "theme"));
+  renameSync(join(copy, "inc"), join(copy, "lib"));
+  for (const file of ["shop.php", "news.php"]) {
+    site.staged(file, null);
+    site.staged(`${file}/index.php`, "moved");
+  }
+  site.staged("index.php", "needs lib");
+  site.live("index.php", "fixed, needs inc");
+  site.live("news.php", "fresh news");
+  const latin = (folder: string) => Buffer.concat([Buffer.from(`${folder}/caf`), Buffer.from([0xe9])]);
+  writeFileSync(latin(copy), "old name");
+  chmodSync(join(copy, "run.sh"), 0o755);
+  chmodSync(join(copy, "data"), 0o775);
+  mkdirSync(join(copy, "cache/pages"), { recursive: true });
+  const modes = () =>
+    ["run.sh", "data", "cache/pages"].map((path) => statSync(join(root, path), { throwIfNoEntry: false })?.mode);
+  const before = modes();
+  const now = () => ["index.php", "inc/a.php", "lib/a.php", "theme/deep/b.css", "shop.php/index.php", "news.php"].map(site.read);
+
+  const { changes, done } = await site.deployAll();
+  expect(changes.left).toEqual(["index.php", "news.php", "news.php/index.php"]);
+  expect(done).toMatchObject({ ok: true });
+  expect(now()).toEqual(["fixed, needs inc", "a", "a", "b", "moved", "fresh news"]);
+  expect(modes()).toEqual([0o100755, 0o40775, statSync(join(copy, "cache/pages")).mode]);
+  expect([readlinkSync(join(root, "theme")), readFileSync(latin(root), "utf8")]).toEqual(["theme-v2", "old name"]);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(modes()).toEqual(before);
+  expect([lstatSync(join(root, "theme")).isDirectory(), site.read("shop.php"), site.read("lib/a.php")]).toEqual([
+    true,
+    "shop",
+    null,
+  ]);
+  expect([site.read("theme/a.css"), site.read("theme/deep/b.css"), existsSync(latin(root))]).toEqual(["a", "b", false]);
+  expect(existsSync(join(root, "theme/empty"))).toBe(true);
+});

@@ -1,0 +1,382 @@
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  chownSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { networkInterfaces } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { stagingPaths } from "../../app/remote/staging/site-folders.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { agentOn } from "../agent-on-servers.ts";
+import { launch, until } from "../launch.ts";
+import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
+
+beforeAll(startLab);
+afterAll(stopLab);
+
+declare const velmoDesktop: VelmoDesktop;
+
+const page = async (url = "") => (await fetch(url.replace("localhost", "127.0.0.1"))).text();
+
+test("the first changes of a live site make one copy, which the agent works on from then on, also after a restart", async () => {
+  const previewUrl = "https://first.example/";
+  const site = liveSite("first", { "index.html": "old one, old two", "about.html": "old" }, { previewUrl });
+  const { call, pages, person, root, read, host, preview } = site;
+  expect((await site.edit("index.html", "old", "old")).text).toBe("old_string and new_string are the same.");
+  expect(site.staging.get(host.id)).toBeNull();
+  const both = await Promise.all([site.edit("index.html", "old one", "new one"), site.edit("about.html", "old", "new")]);
+  expect(both.map(({ isError }) => isError ?? false)).toEqual([false, false]);
+  expect(both.filter(({ text }) => text.includes("first is a production server, so its live files are protected"))).toHaveLength(
+    1,
+  );
+  expect([read("index.html"), read("about.html"), person.mock.calls]).toEqual(["old one, old two", "old", []]);
+  expect(pages).toEqual([{ url: expect.stringContaining("http://localhost:"), port: site.entry().port }]);
+  expect(await page(pages[0]?.url)).toBe("new one, old two");
+
+  const next = await site.edit("index.html", "old two", "new two");
+  expect(next.text).toMatch(/^This is the staging copy of \S+first\/public_html; the live site is unchanged/);
+  expect(next.text).not.toContain("protected");
+  const ran = await call("exec", { host: "first", command: "cat index.html; echo made > made.txt", cwd: root });
+  expect([ran.text.includes("new one, new two"), read("made.txt")]).toEqual([true, null]);
+  expect((await site.edit("index.html", "not there", "x")).text).toContain("the live site is unchanged");
+
+  const later = agentOn(lab, site.folder);
+  const again = await later.call("edit", {
+    host: "first",
+    path: join(root, "about.html"),
+    old_string: "new",
+    new_string: "newer",
+  });
+  expect([again.isError, read("about.html"), later.pages.length]).toEqual([undefined, "old", 1]);
+  expect(await page(later.pages[0]?.url)).toBe("new one, new two");
+  // The person comes back to a task that showed the copy, through a port of then.
+  expect(await later.showSite(host.id, "http://localhost:1/about.html")).toEqual({ ok: true });
+  expect(await page(later.pages.at(-1)?.url)).toBe("newer");
+  expect(preview.changed).toHaveBeenCalledWith(expect.objectContaining({ id: host.id }));
+  // Whoever asks for the website sees what is being worked on.
+  expect(await later.showSite(host.id, "https://www.first.example/about.html")).toEqual({ ok: true });
+  expect([later.pages.at(-1)?.port, await page(later.pages.at(-1)?.url)]).toEqual([site.entry().port, "newer"]);
+
+  // An undo in a copy that nobody uses any more would change nothing that anybody sees.
+  const listed = await later.staging.changed(host);
+  expect(await later.staging.deploy(host, listed.ok ? listed.files : [])).toMatchObject({ ok: true });
+  await later.staging.stop(host);
+  const edited = later.backups.list().at(-1)?.id;
+  expect(await later.undo(edited)).toMatchObject({ ok: false, error: expect.stringContaining("no longer in use") });
+  await later.staging.start(host, { liveDir: root });
+  // What was deployed is still live, whatever the copy holds.
+  expect(await later.undo(edited)).toEqual({ ok: true, note: expect.stringContaining("the live site still has the change") });
+  expect(later.records().at(-1)).toMatchObject({ kind: "undo", stillLive: true });
+  expect([readFileSync(join(site.entry().paths.dir, "about.html"), "utf8"), read("about.html")]).toEqual(["new", "newer"]);
+});
+
+test("what the copy has none of its own of is the live site, and asked about", async () => {
+  const config = `<?php\ndefine( 'WP_HOME', 'https://shop.example' );\ndefine('DB_PASSWORD', 'x');\n`;
+  const site = liveSite("press", {
+    "wp-config.php": config,
+    "index.php": "<?php require 'wp-config.php'; echo WP_HOME;",
+    "wp-content/uploads/a.txt": "photo",
+    "storage/b.txt": "stored",
+    ".git/config": "[core]",
+    ".env": "KEY=1",
+  });
+  const { call, person, pages, root, host } = site;
+  mkdirSync(join(root, "public"));
+  symlinkSync(join(root, "storage"), join(root, "public/storage"));
+  site.live("settings.php", "<?php", SOMEBODY_ELSE);
+  chmodSync(join(root, "settings.php"), 0o600);
+  const first = await call("write", { host: "press", path: join(root, "new.php"), content: "<?php" });
+  expect(first.text).toContain("the copy shares the live database");
+  const address = pages[0]?.url ?? "";
+  expect(await page(address)).toBe(address.replace("localhost", "127.0.0.1").slice(0, -1));
+  expect((await fetch(`${address.replace("localhost", "127.0.0.1")}.env`)).status).toBe(404);
+  expect([site.read("wp-config.php"), person.mock.calls.length]).toEqual([config, 0]);
+  // What the account may not read is there all the same.
+  expect((await site.edit("settings.php", "<?php", "")).text).toMatch(/^This is the live site itself.*\n.*Permission denied/);
+
+  let asked = 0;
+  for (const path of ["wp-content/uploads/a.txt", "public/storage/b.txt", "wp-config.php", ".git/config"]) {
+    const text = site.read(path) ?? "";
+    person.mockResolvedValueOnce("no");
+    expect((await site.edit(path, text, "changed")).text).toContain("The user did not allow changing");
+    expect([site.read(path), person.mock.calls.length]).toEqual([text, ++asked]);
+    expect((await site.edit(path, text, `${text}+`)).text).toMatch(/^This is the live site itself/);
+    expect([site.read(path), person.mock.calls.length]).toEqual([`${text}+`, ++asked]);
+  }
+  for (const [command, cwd, answer] of [
+    ["ls", root, "Exit code 0"],
+    [`cd ${root} && touch built`, root, "Exit code 0"],
+    ["touch press/public_html/built", lab.home("words"), "Nothing was run"],
+    ["cd && touch press/public_html/built", root, "did not allow this command"],
+    ["rm -f wp-content/uploads/a.txt", root, "did not allow this command"],
+    ["touch built", join(root, "wp-content/uploads"), "did not allow this command"],
+  ] as const) {
+    person.mockResolvedValueOnce("no");
+    const ran = await call("exec", { host: "press", command, cwd });
+    person.mockReset().mockResolvedValue("yes");
+    expect([command, ran.text]).toEqual([command, expect.stringContaining(answer)]);
+    expect(ran.text).not.toContain("the live site is unchanged");
+  }
+  expect([site.read("built"), site.read("wp-content/uploads/a.txt")]).toEqual([null, "photo+"]);
+  expect(await site.staging.changed(host)).toMatchObject({ files: ["built", "new.php"], deleted: [] });
+});
+
+test.each([
+  ["index.html", [], "neither php, python3 nor node"],
+  ["index.php", ["python3", "node"], "has no php"],
+  ["index.html", ["node"], null],
+])("a site of %s on a server with %s is protected, whether its copy can be shown or not", async (file, programs, reason) => {
+  const name = `bare-${file}-${programs.length}`;
+  const site = liveSite(name, { [file]: "page" });
+  const { call, pages, staging, host, root } = site;
+  const giveBack = takeAway(["php", "python3", "node"].filter((program) => !programs.includes(program)));
+  const changed = await call("write", { host: name, path: join(root, file), content: "new" });
+  giveBack();
+  expect([changed.isError, site.read(file)]).toEqual([undefined, "page"]);
+  if (reason === null) expect(await page(pages[0]?.url)).toBe("new");
+  else
+    expect([changed.text, pages]).toEqual([
+      expect.stringContaining(reason),
+      [{ url: "", error: expect.stringContaining(reason) }],
+    ]);
+  expect((await site.deployAll()).done.ok && site.read(file)).toBe("new");
+  await staging.stop(host);
+});
+
+test("what cannot be done whole is not begun, and no stranger's process is ended", async () => {
+  const site = liveSite("whole", { "a.php": "a", "shut/b.txt": "b" });
+  const { staging, host, root } = site;
+  writeFileSync(join(root, "huge.iso"), "");
+  truncateSync(join(root, "huge.iso"), 9e12);
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("It needs 858"),
+  });
+  expect(staging.get(host.id)).toBe(null);
+  rmSync(join(root, "huge.iso"));
+  expect(await staging.start(host, { liveDir: dirname(lab.home("words")) })).toMatchObject({ ok: false });
+
+  await staging.start(host, { liveDir: root });
+  site.staged("a.php", "new");
+  expect((await site.deployAll()).done.ok).toBe(true);
+  const { lastDeploy, paths } = site.entry();
+  site.staged("a.php", "newer");
+  const listed = await staging.changed(host);
+  site.staged("a.php", "never looked through");
+  expect(await staging.deploy(host, listed.ok ? listed.files : [])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("a.php was changed in the copy after"),
+  });
+  site.staged("new.txt", "needs a.php");
+  const read = await staging.changed(host);
+  site.live("a.php", "fixed there");
+  expect(await staging.deploy(host, read.ok ? read.files : [])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("a.php is not as it was when the changes were listed"),
+  });
+  expect([site.read("new.txt"), await staging.changed(host)]).toMatchObject([null, { files: ["new.txt"], left: ["a.php"] }]);
+  site.live("a.php", "new");
+  site.staged("shut/b.txt", "newer");
+  chownSync(join(root, "shut"), 0, 0);
+  chownSync(join(root, "shut/b.txt"), 0, 0);
+  expect((await site.deployAll()).done).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("before it changed anything: shut/b.txt"),
+  });
+  expect([site.read("a.php"), site.entry().lastDeploy]).toEqual(["new", lastDeploy]);
+
+  const pid = (await site.call("exec", { host: "whole", command: "nohup sleep 600 > /dev/null 2>&1 & echo pid $!" })).text;
+  writeFileSync(join(paths.root, "server.pid"), /pid (\d+)/.exec(pid)?.[1] ?? "");
+  await staging.stop(host);
+  expect((await site.call("exec", { host: "whole", command: `kill ${/pid (\d+)/.exec(pid)?.[1]}` })).isError).toBe(false);
+  expect(lstatSync(paths.dir).isDirectory()).toBe(true);
+  // Two folders may share a place for their copies, and never a copy.
+  for (const name of ["two sites", "two_sites"]) {
+    const other = liveSite(name, { "a.txt": name });
+    expect(await other.staging.start(other.host, { liveDir: other.root })).toMatchObject({ ok: true, kept: false });
+    other.staged("a.txt", "edited");
+    await other.staging.stop(other.host);
+  }
+  renameSync(paths.dir, `${paths.dir}.gone`);
+  expect((await staging.changed(host)).ok).toBe(false);
+});
+
+/** This computer under an address that is not the loopback's, as a site on a server has one. */
+const HERE = Object.values(networkInterfaces())
+  .flatMap((addresses) => addresses ?? [])
+  .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
+
+test.runIf(HERE)(
+  "the person has a copy made, reads what would change, deploys it and takes it back",
+  async () => {
+    const app = await launch({ env: { SSH_AUTH_SOCK: "" } });
+    onTestFinished(app.stop);
+    const { page, home } = app;
+    const key = join(home, ".ssh/id_ed25519");
+    mkdirSync(dirname(key), { mode: 0o700 });
+    writeFileSync(join(home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
+    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+    lab.authorize(readFileSync(`${key}.pub`, "utf8"));
+    const { uid, gid } = statSync(lab.home("keys"));
+    const root = join(lab.home("keys"), "public_html");
+    const file = join(root, "index.html");
+    mkdirSync(root);
+    writeFileSync(file, "Open");
+    for (const path of [root, file]) chownSync(path, uid, gid);
+    const site = createServer((_request, response) => response.end(readFileSync(file)));
+    await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
+    onTestFinished(() => void site.close());
+    const url = `http://${HERE}:${(site.address() as AddressInfo).port}/`;
+
+    const person = await newPerson(app, "ada");
+    await signIn(app, person.token);
+    person.end();
+    const task = await page.evaluate(
+      async ([previewUrl, port, defaultDir]) => {
+        const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
+        const saved = await velmoDesktop.remote.save(null, { ...server, previewUrl, defaultDir });
+        const directory = (await velmoDesktop.local.newTaskFolder("Shop")) as string;
+        await velmoDesktop.local.start();
+        const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+        return saved.ok ? (made.data as { id: string }).id : saved.error;
+      },
+      [url, lab.port, root] as const,
+    );
+    await page.goto(`http://velmo-app.localhost/local/${task}`);
+    const box = page.getByRole("textbox", { name: "Message" });
+    await box.fill("Show me my website");
+    await box.press("Enter");
+    await page.getByText(/^“Show me my website”: opened \S+ in the Preview\.$/).waitFor();
+    const button = (name: string | RegExp) => page.getByRole("button", { name });
+    const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
+    await button(/^Stage changes/).click();
+    await page.getByText("Staging is on for shop").waitFor();
+    const staging = { liveDir: root, canUndo: false };
+    await until(async () => expect(await state()).toMatchObject({ status: 200, staging, canGoBack: false }));
+    await button("OK").click();
+
+    // The server was started anew: nothing there serves the copy any more.
+    const copy = stagingPaths(lab.home("keys"), root);
+    const served = () => readFileSync(join(copy.root, "server.pid"), "utf8");
+    const ended = served();
+    // Its number means another process on this computer.
+    const way = ["-i", key, "-p", String(lab.port), "-o", `UserKnownHostsFile=${join(home, ".ssh/known_hosts")}`];
+    execFileSync("ssh", [...way, "keys@127.0.0.1", `kill ${ended}`]);
+    await button(/^Hard reload/).click();
+    await until(() => expect(served()).not.toBe(ended));
+    await until(async () => expect(await state()).toMatchObject({ status: 200, error: null, loading: false, staging }));
+
+    await button("Deploy…").click();
+    await page.getByText("Nothing to deploy").waitFor();
+    await button("OK").click();
+    writeFileSync(join(copy.dir, "index.html"), "Closed");
+    for (const answer of ["Cancel", "Deploy 1 file"]) {
+      await button("Deploy…").click();
+      // The changed lines themselves.
+      await page.getByRole("heading", { name: /^index\.html/ }).waitFor();
+      await page.getByText("Closed", { exact: true }).waitFor();
+      // While one button waits or works, the others show that they do nothing.
+      expect([await button("Deploy…").getAttribute("aria-busy"), await button("Stop staging").isDisabled()]).toEqual([
+        "true",
+        true,
+      ]);
+      expect(readFileSync(file, "utf8")).toBe("Open");
+      await button(answer).click();
+    }
+    await page.getByText("1 change is live on shop").waitFor();
+    expect(readFileSync(file, "utf8")).toBe("Closed");
+    // Nothing waits any more: what visitors see is on screen, and the way back beside it.
+    await until(async () => expect(await state()).toMatchObject({ staging: null, deployed: true, tunnel: null, url }));
+    await button("OK").click();
+    writeFileSync(file, "Closed, back on Monday");
+    await button("Undo deploy").click();
+    await page.getByText("Undo the last deploy on shop?").waitFor();
+    await page.getByText("Changed on the live site since then, and taken back as well: index.html.").waitFor();
+    await button("Undo deploy").first().click();
+    await page.getByText("The last deploy was undone").waitFor();
+    expect(readFileSync(file, "utf8")).toBe("Open");
+    await button("OK").click();
+    await button("Stop staging").click();
+    await page.getByText("1 changed file in the staging copy is not live.").waitFor();
+    await button("Stop staging").first().click();
+    await until(async () => expect(await state()).toMatchObject({ staging: null, tunnel: null, url }));
+
+    await button(/^Stage changes/).click();
+    await page.getByText("your earlier staged changes were kept").waitFor();
+    await button("OK").click();
+    // What the Preview shows is no condition for a deploy, nor for its end.
+    const chat = page.url();
+    await page.goto("http://velmo-app.localhost/servers");
+    const card = page.getByRole("region", { name: "shop", exact: true });
+    for (const [press, question, yes, told, text] of [
+      ["Deploy…", "Put these changes live on shop?", "Deploy 1 file", "1 change is live on shop", "Closed"],
+      ["Undo deploy", "Undo the last deploy on shop?", "Undo deploy", "The last deploy was undone", "Open"],
+    ] as const) {
+      await card.getByRole("button", { name: press }).click();
+      await (await app.dialog(question)).getByRole("button", { name: yes }).click();
+      await (await app.dialog(told)).getByRole("button", { name: "OK" }).click();
+      expect(readFileSync(file, "utf8")).toBe(text);
+    }
+    await page.goto(chat);
+    await button("Show the panel").click();
+    await until(async () => expect(await state()).toMatchObject({ url, tunnel: null, staging }));
+    // Whoever asks for the site while a change waits sees that.
+    await page.evaluate(
+      async (url) => velmoDesktop.remote.showSite((await velmoDesktop.remote.previewState())?.hostId ?? "", url),
+      url,
+    );
+    await until(async () => expect(await state()).toMatchObject({ status: 200, tunnel: {}, loading: false, busy: null }));
+
+    // Another address is another server, where no copy protects anything.
+    await page.evaluate(async (port) => {
+      const server = { name: "shop", host: "localhost", port, username: "keys", role: "dev", auth: { type: "auto" } };
+      await velmoDesktop.remote.save((await velmoDesktop.remote.previewState())?.hostId ?? "", server);
+    }, lab.port);
+    await page.getByText("Staging is off for shop").waitFor();
+    // The copy is still on screen, and nobody may take it for what visitors see.
+    await page.getByText("This is not the live site.").waitFor();
+    await button("OK").click();
+
+    // A server that is removed keeps the copy, and nothing of Velmo's that runs.
+    await page.evaluate(
+      async ([previewUrl, port, defaultDir]) => {
+        const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
+        const id = (await velmoDesktop.remote.previewState())?.hostId ?? "";
+        await velmoDesktop.remote.save(id, { ...server, previewUrl, defaultDir });
+        await velmoDesktop.remote.showSite(id, previewUrl);
+      },
+      [url, lab.port, root] as const,
+    );
+    await button(/^Stage changes/).click();
+    await page.getByText("Staging is on for shop").waitFor();
+    await button("OK").click();
+    const address = `http://127.0.0.1:${readFileSync(join(copy.root, "port"), "utf8").trim()}/`;
+    const serves = () =>
+      fetch(address).then(
+        () => true,
+        () => false,
+      );
+    expect(await serves()).toBe(true);
+    await page.goto("http://velmo-app.localhost/servers");
+    for (const press of ["Remove", "Remove?"]) await card.getByRole("button", { name: press, exact: true }).click();
+    const removal = page.getByRole("alertdialog", { name: "Remove shop?" });
+    await removal.getByText(`Staging of ${root} ends with it.`).waitFor();
+    await removal.getByRole("button", { name: "Remove server" }).click();
+    await card.waitFor({ state: "detached" });
+    expect([await serves(), readFileSync(join(copy.dir, "index.html"), "utf8")]).toEqual([false, "Closed"]);
+  },
+  240_000,
+);

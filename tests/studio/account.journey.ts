@@ -1,0 +1,315 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { newWebSocketRpcSession } from "capnweb";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import type { PublicApi } from "../../server-api/index.ts";
+import { launch, newHome, type Running, until } from "../launch.ts";
+
+// The session library asks the global class what state a socket is in.
+Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
+
+const PASSWORD = "correct horse";
+const dataOf = (home: string) => join(home, "config/Velmo Test/Local Server Data");
+const pathOf = (page: Page) => page.evaluate(() => location.pathname + location.search + location.hash);
+const goTo = (page: Page, path: string) => page.goto(`http://velmo-app.localhost${path}`);
+const logIn = (page: Page) => page.getByRole("button", { name: "Log in", exact: true });
+
+/** Written before the application starts, or while it runs. */
+function setUpServer(home: string, settings: object) {
+  mkdirSync(dataOf(home), { recursive: true });
+  writeFileSync(join(dataOf(home), "settings.json"), JSON.stringify(settings));
+}
+
+/** The newest e-mail that the server would have sent. */
+function lastEmail(home: string) {
+  const log = readFileSync(join(home, "config/Velmo Test/logs/local-server.log"), "utf8");
+  const [, code, link] = [...log.matchAll(/^Code: (\d{6})\nLink: (\S+)/gm)].at(-1) ?? [];
+  return { code: code!, link: link! };
+}
+
+/** Whether somebody sees the element without scrolling. */
+const isInView = (element: Locator) =>
+  element.evaluate((node) => {
+    const { top, bottom } = node.getBoundingClientRect();
+    return top >= 0 && bottom <= innerHeight;
+  });
+
+async function signUp(page: Page, username: string) {
+  await page.getByRole("button", { name: "Create one" }).click();
+  await page.getByLabel("Username").fill(username);
+  await page.getByLabel("Email").fill(`${username}@example.com`);
+  await page.getByLabel("Password", { exact: true }).fill(PASSWORD);
+  await page.getByLabel("Confirm Password").fill(PASSWORD);
+  await page.getByRole("button", { name: "Create account" }).click();
+}
+
+async function finishSetup(page: Page) {
+  await page.getByRole("button", { name: "Next" }).click();
+  await page.getByRole("button", { name: "Let's build" }).click();
+}
+
+/** The name at the sidebar's foot. */
+const person = (page: Page, name: string) => page.getByRole("navigation", { name: "Primary" }).getByText(name, { exact: true });
+
+async function signOut(page: Page) {
+  await page.getByRole("button", { name: "Open profile menu" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+}
+
+describe("an account of one's own", () => {
+  let app: Running;
+  beforeAll(async () => {
+    app = await launch();
+  });
+  afterAll(() => app?.stop());
+
+  test("a new person who came for a page is signed up, set up, and led there", async () => {
+    const { page } = app;
+    await goTo(page, "/workspace/42?chat=3#m");
+    await page.getByLabel("Username or email").waitFor();
+    expect(await pathOf(page)).toBe("/");
+    await signUp(page, "Ada");
+    await page.getByLabel("Display name").fill("Ada L.");
+    await finishSetup(page);
+    await until(async () => expect(await pathOf(page)).toBe("/workspace/42?chat=3#m"));
+    await person(page, "Ada L.").waitFor();
+  });
+
+  test("is still signed in at the next start, and the page keeps no token", async () => {
+    await app.page.evaluate(() => localStorage.setItem("authToken", "planted"));
+    await app.stop();
+    app = await launch({ home: app.home });
+    await person(app.page, "Ada L.").waitFor();
+    expect(await app.page.evaluate(() => localStorage.getItem("authToken"))).toBe(null);
+  });
+
+  test("another window follows a change of theme and accent at once", async () => {
+    const other = await app.page.context().newPage();
+    await other.goto("http://velmo-app.localhost/");
+    const look = () => other.evaluate(() => ({ ...document.documentElement.dataset }));
+    await app.page.emulateMedia({ colorScheme: "dark" });
+    await other.emulateMedia({ colorScheme: "dark" });
+    await until(async () => expect(await look()).toEqual({ mode: "dark" }));
+    await app.page.getByRole("button", { name: "Open profile menu" }).click();
+    await app.page.getByRole("menuitem", { name: "Theme" }).press("ArrowRight");
+    await app.page.getByRole("menuitemradio", { name: "Light" }).click();
+    await until(async () => expect(await look()).toEqual({ mode: "light" }));
+    await app.page.evaluate(() => localStorage.setItem("velmo:accent-color", "#0f766e"));
+    await until(async () => expect(await look()).toEqual({ mode: "light", accent: "personal" }));
+    await app.page.evaluate(() => localStorage.clear());
+    await other.close();
+  });
+
+  test("a server that hangs leaves the screen and is told within seconds; a start without it keeps the person's sign-in", async () => {
+    const { page } = app;
+    const account = person(page, "Ada L.");
+    await page.evaluate(() => Object.assign(window, { sameWindow: true }));
+    const pid = serverOf(app);
+    process.kill(pid, "SIGSTOP");
+    const notice = page.getByText("Connection lost — reconnecting…");
+    // The next thing that the server is asked finds out.
+    await page.evaluate(() => history.pushState({}, "", "/workspace/42"));
+    await notice.waitFor({ timeout: 15_000 });
+    await account.waitFor();
+    process.kill(pid, "SIGCONT");
+    await notice.waitFor({ state: "hidden", timeout: 20_000 });
+    expect(await page.evaluate(() => "sameWindow" in window)).toBe(true);
+
+    process.kill(pid, "SIGSTOP");
+    await page.reload();
+    await page.getByRole("heading", { name: "Can't reach the server" }).waitFor();
+    await page.getByRole("button", { name: "Try again" }).click();
+    expect(await page.getByRole("button", { name: "Sign in" }).count()).toBe(0);
+    // Ended for good, it is started again.
+    process.kill(pid, "SIGKILL");
+    await account.waitFor();
+  });
+
+  test("a session that the server ended is over, silently and for good", async () => {
+    const { page } = app;
+    const token = await page.evaluate(() => window.velmoDesktop!.auth.get());
+    await endSession(app.server, token!);
+    await page.reload();
+    await page.getByLabel("Username or email").waitFor();
+    expect(await page.getByRole("alert").count()).toBe(0);
+    expect(await page.evaluate(() => window.velmoDesktop!.auth.get())).toBe(null);
+  });
+
+  test("a refused sign-in says why and keeps what was typed; any spelling of the name signs in", async () => {
+    const { page } = app;
+    await page.getByLabel("Username or email").fill("ada");
+    await page.getByLabel("Password", { exact: true }).fill("wrong horse");
+    await page.keyboard.press("Enter");
+    await page.getByText("Invalid username, email, or password").waitFor();
+    // Whoever types on corrects the password.
+    await page.locator("input[type=password]:focus").waitFor();
+    expect(await page.getByLabel("Username or email").inputValue()).toBe("ada");
+    await page.getByRole("button", { name: "Create one" }).click();
+    await page.getByRole("button", { name: "Log in", exact: true }).click();
+    await signUp(page, "ADA");
+    await page.getByText("Username already exists").waitFor();
+    expect(await page.getByLabel("Email").inputValue()).toBe("ADA@example.com");
+    await page.getByRole("button", { name: "Log in", exact: true }).click();
+    await page.getByLabel("Password", { exact: true }).fill(PASSWORD);
+    await logIn(page).click();
+    await person(page, "Ada L.").waitFor();
+  });
+
+  test("a sign-out doesn't lead back to the page that was open, and signs out the other window too", async () => {
+    const { page } = app;
+    const other = await page.context().newPage();
+    await other.goto("http://velmo-app.localhost/");
+    await person(other, "Ada L.").waitFor();
+    await page.evaluate(() => history.pushState({}, "", "/profile"));
+    await page.getByRole("heading", { name: "Settings" }).waitFor();
+    await signOut(page);
+    await other.getByLabel("Username or email").waitFor();
+    await page.getByLabel("Username or email").fill("ada");
+    await page.getByLabel("Password", { exact: true }).fill(PASSWORD);
+    await logIn(page).click();
+    await person(page, "Ada L.").waitFor();
+    expect(await pathOf(page)).toBe("/");
+    await person(other, "Ada L.").waitFor();
+    await other.close();
+  });
+});
+
+describe("a deployment that asks for a confirmed address", () => {
+  let app: Running;
+  let browser: Browser;
+  let web: string;
+  beforeAll(async () => {
+    const home = newHome();
+    setUpServer(home, { emailVerificationRequired: true });
+    app = await launch({ home });
+    web = app.server.replace("127.0.0.1", "velmo.test");
+    setUpServer(home, { emailVerificationRequired: true, publicUrl: web });
+    browser = await chromium.launch({
+      executablePath: "/usr/bin/chromium",
+      args: ["--no-sandbox", "--host-resolver-rules=MAP velmo.test 127.0.0.1", "--disable-features=LocalNetworkAccessChecks"],
+    });
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await app?.stop();
+  });
+
+  test("the sign-in form leads to the terms, and they to the privacy policy, each read from its top", async () => {
+    const [terms] = await Promise.all([
+      app.page.context().waitForEvent("page"),
+      app.page.getByRole("link", { name: "Terms", exact: true }).click(),
+    ]);
+    await terms.getByRole("heading", { name: "Terms of Service" }).waitFor();
+    const last = terms.getByRole("heading", { name: "14. Contact" });
+    await terms.keyboard.press("End");
+    await until(async () => expect(await isInView(last)).toBe(true));
+    await terms.getByRole("link", { name: "Privacy", exact: true }).click();
+    const first = terms.getByRole("heading", { name: "Privacy Policy" });
+    await first.waitFor();
+    expect([await isInView(first), await terms.title()]).toEqual([true, "Privacy Policy - Velmo"]);
+    await terms.goBack();
+    await until(async () => expect(await isInView(last)).toBe(true));
+    await terms.close();
+  });
+
+  test("a new account waits for its code or link; confirming elsewhere lets this window in", async () => {
+    const { page, home } = app;
+    await signUp(page, "grace");
+    await page.getByRole("heading", { name: "Verify your email" }).waitFor();
+    const { code, link } = lastEmail(home);
+    const wrong = String((Number(code) + 1) % 1_000_000).padStart(6, "0");
+    await page.getByLabel("Verification code").fill(` ${wrong.slice(0, 3)}-${wrong.slice(3)}`);
+    await page.getByRole("button", { name: "Verify email" }).click();
+    await page.getByText("Invalid or expired code.").waitFor();
+
+    const elsewhere = await browser.newPage();
+    await elsewhere.goto(link);
+    await elsewhere.getByRole("heading", { name: "Email confirmed" }).waitFor();
+    expect([await pathOf(elsewhere), await elsewhere.evaluate(() => localStorage.getItem("authToken"))]).toEqual(["/", null]);
+    await elsewhere.close();
+    await page.getByRole("heading", { name: "Let's set you up" }).waitFor({ timeout: 7_000 });
+    await finishSetup(page);
+    await signOut(page);
+  });
+
+  test("a forgotten password is replaced through the e-mailed link", async () => {
+    const { page, home } = app;
+    await page.getByRole("button", { name: "Forgot password?" }).click();
+    await page.getByLabel("Email").fill("grace@example.com");
+    await page.getByRole("button", { name: "Send reset code" }).click();
+    await page.getByLabel("Reset code").waitFor();
+    const elsewhere = await browser.newPage();
+    await elsewhere.goto(lastEmail(home).link);
+    expect(await elsewhere.getByLabel("Username").inputValue()).toBe("grace");
+    await elsewhere.getByLabel("New password").fill("battery staple");
+    await elsewhere.getByLabel("Confirm password").fill("battery staple");
+    await elsewhere.getByRole("button", { name: "Update password" }).click();
+    await elsewhere.getByRole("heading", { name: "Password changed" }).waitFor();
+    await elsewhere.close();
+    await page.getByRole("button", { name: "Use a different email" }).click();
+    await page.getByRole("button", { name: "Back to log in" }).click();
+    await page.getByLabel("Username or email").fill("grace@example.com");
+    await page.getByLabel("Password", { exact: true }).fill("battery staple");
+    await logIn(page).click();
+    await person(page, "grace").waitFor();
+    await signOut(page);
+  });
+
+  test("an outside account signs in through the provider's page, and can be given up", async () => {
+    const { page } = app;
+    const start = page.getByRole("button", { name: "Continue with Sample ID" });
+    await start.click();
+    await page.getByRole("button", { name: "Cancel" }).click();
+    await page.getByText("Sign-in was cancelled.").waitFor();
+    const [provider] = await Promise.all([page.waitForEvent("popup"), start.click()]);
+    await provider.getByLabel("Email").fill("linus@elsewhere.example");
+    await provider.getByRole("button", { name: "Continue to Velmo" }).click();
+    await page.getByRole("heading", { name: "Let's set you up" }).waitFor();
+  });
+
+  test("a public web host offers the application, and nothing of the studio; a link to something there says where it opens", async () => {
+    const page = await browser.newPage();
+    for (const [path, opensInApp] of [
+      ["/", 0],
+      ["/workspace/1", 1],
+      ["/invite/x", 1],
+      ["/privacy/x", 0],
+    ] as const) {
+      await page.goto(web + path);
+      await page.getByRole("heading", { name: "Velmo lives in its apps now" }).waitFor();
+      expect(await page.getByText("This link opens in the desktop app").count()).toBe(opensInApp);
+    }
+    await page.goto(`${web}/terms`);
+    await page.getByRole("heading", { name: "Terms of Service" }).waitFor();
+    await page.close();
+  });
+
+  test("a blocked popup is named, and the server hears nothing", async () => {
+    const page = await browser.newPage();
+    await page.addInitScript(() => {
+      window.open = () => null;
+    });
+    await page.goto(`${app.server}/login`);
+    await page.getByRole("button", { name: "Continue with Sample ID" }).click();
+    await page.getByText("Pop-up blocked. Please allow pop-ups and try again.").waitFor();
+    await page.close();
+  });
+});
+
+/** The built-in server's process below an application. */
+function serverOf(app: Running) {
+  const rows = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" }).split("\n");
+  const row = rows
+    .map((line) => line.trim().split(/\s+/))
+    .find((words) => words[1] === String(app.process.pid) && words[3]?.endsWith("run.js"));
+  if (!row) throw new Error("The built-in server isn't running.");
+  return Number(row[0]);
+}
+
+async function endSession(server: string, token: string) {
+  using root = newWebSocketRpcSession<PublicApi>(`${server.replace("http", "ws")}/api`);
+  await root.authenticate(token).logout();
+}

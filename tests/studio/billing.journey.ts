@@ -1,0 +1,285 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { WebSocketRoute } from "playwright-core";
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { newPerson, signIn } from "../accounts.ts";
+import { launch, newHome, type Running, until } from "../launch.ts";
+import { type ModelServer, startModelServer } from "../model-server.ts";
+
+const PLANS = [
+  { id: "free", label: "Free", pricePaise: 0, monthlyCredits: 100, dailyCredits: 0 },
+  { id: "starter", label: "Starter", pricePaise: 59_900, monthlyCredits: 500_000, dailyCredits: 50_000 },
+  { id: "pro", label: "Pro", pricePaise: 209_900, monthlyCredits: 2_000_000, dailyCredits: 0 },
+  { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 8_000_000, dailyCredits: 0 },
+];
+const TOP_UP = { credits: 250_000, pricePaise: 29_900 };
+const SETTINGS = "http://velmo-app.localhost/profile";
+const home = newHome();
+const data = join(home, "config/Velmo Test/Local Server Data");
+const setUpServer = (more = {}) => {
+  const settings = { billingEnabled: true, hostedAiLimitsEnabled: true, plans: PLANS, topUp: TOP_UP, ...more };
+  writeFileSync(join(data, "settings.json"), JSON.stringify(settings));
+};
+
+let app: Running;
+let model: ModelServer;
+/** A method that the server lacks for now. */
+let lacking = "nothing";
+let isCut = false;
+const lines = new Set<WebSocketRoute>();
+
+beforeAll(async () => {
+  mkdirSync(data, { recursive: true });
+  setUpServer();
+  model = await startModelServer();
+  app = await launch({ home, env: { VELMO_TEST_MODEL_URL: model.url } });
+  await app.page.routeWebSocket(/\/api$/, (socket) => {
+    if (isCut) return void socket.close();
+    lines.add(socket);
+    const server = socket.connectToServer();
+    socket.onMessage((message) => server.send(String(message).replaceAll(lacking, "missing")));
+  });
+});
+beforeEach(() => {
+  lacking = "nothing";
+  isCut = false;
+});
+
+let people = 0;
+async function newcomer() {
+  const person = await newPerson(app, `ada${++people}`);
+  await signIn(app, person.token);
+  return person;
+}
+const button = (name: string | RegExp) => app.page.getByRole("button", { name, exact: true });
+const till = () => app.page.frameLocator("iframe[title=Payment]");
+const payment = () => app.page.locator("iframe[title=Payment]");
+const press = (name: string | RegExp) => till().getByRole("button", { name, exact: true }).click();
+async function order(name: string) {
+  await button(name).click();
+  await button("Continue").click();
+  await till().getByRole("button", { name: "Pay", exact: true }).waitFor();
+}
+
+test("a person changes their photo and name, and a photo that can't be used leaves the old one", async () => {
+  const { account } = await newcomer();
+  const { page } = app;
+  await page.goto(SETTINGS);
+  const choose = (name: string, mimeType: string, buffer: Buffer) =>
+    page.locator('input[type="file"][aria-label="Photo"]').setInputFiles({ name, mimeType, buffer });
+  const photo = page.locator("#settings-account img");
+  await button("Remove photo").waitFor({ state: "detached" });
+  await choose("notes.txt", "text/plain", Buffer.from("notes"));
+  await page.getByText("Please select an image file").waitFor();
+
+  await choose("me.png", "image/png", await page.screenshot());
+  await page.getByText("Avatar updated").waitFor();
+  const { id } = await account.whoami();
+  const kept = await account.getAvatar(id);
+  expect([kept[0], kept.length < 50 * 1024]).toEqual([0xff, true]);
+  await page.reload();
+  await photo.waitFor();
+  const before = await photo.getAttribute("src");
+  lacking = "setAvatar";
+  await choose("other.png", "image/png", await page.screenshot());
+  await page.getByText("Failed to upload avatar").waitFor();
+  await until(async () => expect(await photo.getAttribute("src")).toBe(before));
+  lacking = "nothing";
+  await button("Remove photo").click();
+  await photo.waitFor({ state: "detached" });
+  expect((await account.getAvatar(id)).length).toBe(0);
+
+  await button("Edit display name").click();
+  await page.getByLabel("Display name", { exact: true }).fill("  ");
+  await page.keyboard.press("Enter");
+  await page.getByText("Display name cannot be empty").waitFor();
+  await page.getByLabel("Display name", { exact: true }).fill(" Ada Park ");
+  await page.keyboard.press("Enter");
+  // Wherever the name stands.
+  await page.getByRole("navigation", { name: "Primary" }).getByText("Ada Park").waitFor();
+});
+
+test("a plan is bought once and can be cancelled, whatever happens around the payment", async () => {
+  await newcomer();
+  const { page } = app;
+  const toasts = page.getByRole("region", { name: "Notifications" });
+  await page.goto(`${SETTINGS}#billing`);
+  await page.locator("[aria-current]", { hasText: "Plan and team" }).waitFor();
+  await button("Upgrade: Starter").click();
+  await page.getByText("again each month until you cancel").waitFor();
+  await button("Cancel").click();
+  await order("Upgrade: Starter");
+  await button("Close payment").click();
+  await payment().waitFor({ state: "detached" });
+  await until(async () => expect(await button("Upgrade: Starter").getAttribute("aria-busy")).toBeNull());
+  expect(await toasts.textContent()).toBe("");
+  await order("Upgrade: Starter");
+  await press("Try a card that is declined");
+  await till().getByText("The bank declined this payment.").waitFor();
+  await button("Close payment").click();
+  await toasts.getByText("The bank declined this payment.").waitFor();
+
+  // The window is closed while the bank is at work: what was paid is said, and nothing can be paid later.
+  await page.route("**/gatekeeper/checkout/*", async (route) => {
+    if (route.request().method() !== "POST") return route.continue();
+    await route.fetch();
+    await button("Close payment").click();
+    await route.abort();
+  });
+  await button(/^Buy 250k/).click();
+  await press("Pay");
+  await toasts.getByText("250,000 AI tokens are yours.").waitFor();
+  await page.getByText("250,100 tokens remaining").waitFor();
+  await page.unroute("**/gatekeeper/checkout/*");
+
+  // The connection goes while the payment window is open.
+  await order("Upgrade: Starter");
+  isCut = true;
+  for (const line of lines) line.close();
+  await press("Pay");
+  await payment().waitFor({ state: "detached" });
+  isCut = false;
+  await toasts.getByText("You’re on Starter now.").waitFor();
+  await page.getByText("750,000 tokens remaining").waitFor();
+  await page.getByText(/^Renews automatically on /).waitFor();
+
+  await button("Cancel plan").click();
+  lacking = "cancelPlan";
+  await button("Stop renewing").click();
+  await toasts.getByText("missing").waitFor();
+  lacking = "nothing";
+  await button("Stop renewing").click();
+  await page.getByText(/^Cancelled\. You keep it until .+, and will not be charged again\.$/).waitFor();
+  expect(await button("Cancel plan").count()).toBe(0);
+
+  // It was paid, and the server can't say so.
+  await order("Switch: Pro");
+  lacking = "confirmCheckout";
+  await press("Pay");
+  await toasts.getByText("Payment received. Your account updates in a few minutes.").waitFor();
+  await page.getByText("Plan: Pro").waitFor();
+  lacking = "nothing";
+
+  // A payment on its way: nobody pays twice in a hurry, and what was bought comes by itself, also to a page that is opened later.
+  await button(/^Buy 250k/).click();
+  await press(/^Pay by bank transfer/);
+  const checking = page.getByText("Checking for a payment you have just made…");
+  await checking.waitFor();
+  await page.reload();
+  await checking.waitFor();
+  await button(/^Buy 250k/).click();
+  await page.getByText("Your last payment is still on its way.").waitFor();
+  await button("Cancel").click();
+  await page.getByText("+ 500k top-up").waitFor();
+  await checking.waitFor({ state: "detached" });
+
+  // What can't be known isn't guessed.
+  lacking = "getBillingStatus";
+  await page.reload();
+  await page.getByText("Your plan could not be loaded.").waitFor();
+  expect(await button(/^(Upgrade|Switch|Renew|Buy)/).count()).toBe(0);
+  lacking = "nothing";
+  await button("Try again").click();
+  await button("Cancel plan").waitFor();
+
+  // Whoever pays can always stop paying, also where nothing is limited or sold any more.
+  setUpServer({ billingEnabled: false, hostedAiLimitsEnabled: false });
+  await page.reload();
+  await button("Cancel plan").waitFor();
+  expect(await page.getByText("AI tokens").count()).toBe(0);
+  setUpServer();
+});
+
+test("whoever runs out of tokens buys some where they are, and the agent goes on", async () => {
+  const { account } = await newcomer();
+  const { page } = app;
+  const workspace = account.newBrimlo();
+  const { id } = await workspace.getMetadata();
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  const say = async (words: string) => {
+    await page.getByRole("combobox", { name: "Message" }).fill(words);
+    await button("Send message").click();
+  };
+  await button("Plan usage: 0% used").waitFor();
+  model.say({ text: "Hello, Ada." });
+  await say("Hello");
+  await page.getByText("Hello, Ada.").waitFor();
+  // The turn is over, and took more than there was.
+  await button("Plan usage: 100% used").click();
+  await page.getByRole("dialog", { name: "Plan usage limits" }).getByText("120 of 100 tokens").waitFor();
+  await page.keyboard.press("Escape");
+
+  await say("And now?");
+  const dialog = page.getByRole("dialog", { name: "You've run out of AI tokens" });
+  await dialog.getByText("The grant resets next month UTC in").waitFor();
+  expect(await dialog.getByRole("button").allTextContents()).toEqual([
+    "Top up 250k (₹299)",
+    "Starter ₹599",
+    "Pro ₹2,099",
+    "Got it",
+    "Go on",
+    "",
+  ]);
+  await dialog.getByRole("button", { name: "Top up" }).click();
+  await press("Pay");
+  await dialog.waitFor({ state: "detached" });
+  model.say({ text: "Now we build." });
+  await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Go on" }).click();
+  await page.getByText("Now we build.").waitFor();
+
+  // A team's allowance doesn't grow with what a person buys, who has tokens of their own.
+  setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
+  const { orgId } = await account.createOrg("Harbour Bakery");
+  const { url } = await account.createOrgCheckoutSession(orgId, 2);
+  await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  await account.setActiveOrg(orgId);
+  await page.reload();
+  await button("Plan usage: 0% used").waitFor();
+  model.say({ text: "The team pays." });
+  await say("Who pays?");
+  await page.getByText("The team pays.").waitFor();
+  await button("Plan usage: 100% used").waitFor();
+  await say("And now?");
+  await dialog.getByRole("link", { name: "Add seats for a larger team allowance" }).waitFor();
+  expect(await dialog.getByRole("button", { name: /₹/ }).count()).toBe(0);
+  await dialog.getByRole("button", { name: "Use personal AI" }).click();
+  const over = page.getByRole("dialog", { name: "The AI tokens had run out" });
+  model.say({ text: "On we go." });
+  await over.getByRole("button", { name: "Go on" }).click();
+  await page.getByText("On we go.").waitFor();
+  setUpServer();
+});
+
+test("without its script the payment provider's own page opens", async () => {
+  await newcomer();
+  const { page } = app;
+  await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
+  await page.goto(SETTINGS);
+  await button(/^Buy 250k/).click();
+  await page.getByText("Opening the payment page…").waitFor();
+  const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());
+  await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  await page.getByText("250,100 tokens remaining").waitFor();
+});
+
+test("who pays beyond the free tokens is asked only when the server needs to know, and chosen by the person", async () => {
+  const { account } = await newcomer();
+  const { page } = app;
+  setUpServer({ cloudflareLimitsEnabled: true });
+  await page.reload();
+  const dialog = page.getByRole("alertdialog", { name: "Choose a billing account" });
+  await dialog.waitFor();
+  await page.keyboard.press("Escape");
+  expect(await button("Continue").isDisabled()).toBe(true);
+  await dialog.getByText("Harbour Studio").click();
+  lacking = "selectCloudflareAccount";
+  await button("Continue").click();
+  await dialog.getByRole("button", { name: "Dismiss" }).waitFor();
+  lacking = "nothing";
+  await button("Continue").click();
+  await dialog.waitFor({ state: "detached" });
+  expect(await account.getCloudflareUsage()).toMatchObject({ connected: true, needsAccountSelection: false });
+  await page.reload();
+  await button(/^Plan usage/).waitFor();
+  expect(await dialog.count()).toBe(0);
+});

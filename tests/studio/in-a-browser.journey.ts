@@ -1,0 +1,207 @@
+/** The studio as people have it in an ordinary browser, on slow lines and small screens. */
+import type { RpcStub } from "capnweb";
+import { type Browser, chromium, type Locator } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { writeApp } from "../../local-server/testing.ts";
+import type { Workspace } from "../../server-api/index.ts";
+import { newPerson } from "../accounts.ts";
+import { launch, type Running, until } from "../launch.ts";
+import { type ModelServer, startModelServer } from "../model-server.ts";
+import { slowLine } from "../slow-line.ts";
+
+const WIDE = { width: 1280, height: 800 };
+const PHONE = { width: 390, height: 780 };
+
+let model: ModelServer;
+let app: Running;
+let browser: Browser;
+type Person = Awaited<ReturnType<typeof newPerson>>;
+let ada: Person;
+let noor: Person;
+beforeAll(async () => {
+  model = await startModelServer({ title: "Pottery bookings" });
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  ada = await newPerson(app, "ada");
+  noor = await newPerson(app, "noor");
+});
+afterAll(() => browser?.close());
+
+/** A browser of its own, with the person signed in. */
+async function visit({ token }: { token: string }, viewport = WIDE) {
+  const context = await browser.newContext({ viewport });
+  onTestFinished(() => context.close());
+  await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
+  return context.newPage();
+}
+
+/** Nothing of it is cut off or covered. */
+const inSight = (part: Locator) =>
+  until(async () => {
+    const whole = await part.evaluate((element) => {
+      const { left, right, top, bottom } = element.getBoundingClientRect();
+      const seen = (x: number) => element.contains(document.elementFromPoint(x, (top + bottom) / 2));
+      return element.scrollWidth <= element.clientWidth && seen(left + 3) && seen(right - 3);
+    });
+    expect(whole, String(part)).toBe(true);
+  });
+
+test("a first message is answered, though it was sent before the models were known", async () => {
+  const page = await visit(ada);
+  const line = await slowLine(page);
+  const tellModels = line.hold("listModels");
+  await page.goto(app.server);
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.waitFor();
+  // Only the application accepts an agent's changes by itself.
+  expect(await page.getByRole("button", { name: "Approve for me" }).count()).toBe(0);
+  await box.fill("Show who comes to our pottery classes");
+  model.say({ text: "Who shall see it?" });
+  await box.press("Enter");
+  await until(async () => expect(await page.getByRole("button", { name: "Send" }).isDisabled()).toBe(true));
+  tellModels();
+  await page.getByText("Who shall see it?").waitFor();
+});
+
+test("a link that names what to make, and says it, begins with both", async () => {
+  const page = await visit(ada);
+  await page.goto(`${app.server}/?prompt=Our%20year&format=format.slides`);
+  await page.getByRole("heading", { name: "Slides" }).waitFor();
+  const box = page.getByRole("combobox", { name: "Message" });
+  await until(async () => expect(await box.inputValue()).toMatch(/Slide.*Our year$/s));
+  expect(page.url()).toBe(`${app.server}/?format=format.slides`);
+  await box.fill("");
+});
+
+test("what somebody writes in a conversation that a colleague deletes waits in the next message box", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const chats = [await workspace.newChat("Prices", null), await workspace.newChat("Opening hours", null)];
+  const page = await visit(ada);
+  await page.goto(`${app.server}/workspace/${id}?chat=${chats[0]}`);
+  const box = page.getByRole("combobox", { name: "Message" });
+  await page.getByText("Prices").first().waitFor();
+  await box.fill("Rye goes up by 20 cents");
+  await workspace.deleteChat(chats[0]!);
+  await page.getByText("What you were writing is in the message box.").waitFor();
+  expect(await box.inputValue()).toBe("Rye goes up by 20 cents");
+
+  // Also when it happened while nobody looked.
+  await page.goto(`${app.server}/workspace/${id}?chat=${chats[1]}`);
+  await page.getByText("Opening hours").first().waitFor();
+  await box.fill("Closed on Mondays");
+  await page.goto("about:blank");
+  await workspace.deleteChat(chats[1]!);
+  await page.goto(`${app.server}/workspace/${id}?chat=${chats[1]}`);
+  await until(async () => expect(await box.inputValue()).toBe("Closed on Mondays\n\nRye goes up by 20 cents"));
+});
+
+/** An order book whose page names the ordered thing by this word. */
+const orderBook = (word: string) => ({
+  "server.js": `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  list() { return this.ctx.storage.kv.get("orders") ?? []; }
+  add({ ${word} }) { this.ctx.storage.kv.put("orders", [...this.list(), ${word} ?? "nothing"]); }
+}`,
+  "client.js": `document.body.innerHTML = '<form><input aria-label="Order"><input type="checkbox" aria-label="Paid"><button>Add</button></form><p role="status"></p>';
+const [form, input, said] = document.querySelectorAll("form, input, p");
+form.onsubmit = async (event) => {
+  event.preventDefault();
+  try {
+    await brimlo.add({ ${word}: input.value });
+    input.value = "";
+  } catch (error) { said.textContent = error.message; }
+};`,
+});
+
+test("a half-filled form outlasts a new version of its app, until whoever fills it in agrees to lose it", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const orders = await writeApp(workspace, "Orders", orderBook("item"));
+  await workspace.addCollaborator("noor", "use");
+  const { published } = await orders.publishSite("orders");
+  const [colleague, customer, reader] = [await visit(noor, PHONE), await visit(noor, PHONE), await visit(noor, PHONE)];
+  await colleague.goto(`${app.server}/workspace/${id}`);
+  for (const visitor of [customer, reader]) await visitor.goto(published!.url);
+  const pages = [
+    { page: colleague.frameLocator('iframe[title="App UI"]'), around: colleague, stay: "Cancel" },
+    { page: customer, around: customer, stay: "Stay on this page" },
+  ];
+  await reader.getByLabel("Order").waitFor();
+  for (const { page } of pages) {
+    await page.getByLabel("Order").fill("Twelve rolls");
+    await page.getByLabel("Paid").check();
+  }
+
+  const files = Object.entries(orderBook("goods"));
+  model.say(
+    { calls: files.map(([filename]) => ({ name: "readFile", args: { filename } })) },
+    { calls: files.map(([filename, content]) => ({ name: "writeFile", args: { filename, content } })) },
+    { text: "They are goods now." },
+  );
+  const chat = await workspace.newChat("Call them goods", "velmo/pro");
+  await until(async () => {
+    const last = (await workspace.getChatHistory(chat)).messages.at(-1)!;
+    expect(last).toMatchObject({ message: "They are goods now." });
+    await workspace.mergeChanges(chat, last.sequence);
+  });
+
+  const notice = "There is a new version of this";
+  await colleague.getByText(notice).waitFor();
+  for (const { page, around, stay } of pages) {
+    const order = page.getByLabel("Order");
+    await page.getByRole("button", { name: "Add" }).click();
+    await page.getByText("There is a new version of this app.").waitFor();
+    for (const answer of [stay, "Load it"]) {
+      expect(await order.inputValue()).toBe("Twelve rolls");
+      await around.getByRole("button", { name: "Load it" }).click();
+      const question = around.locator("dialog,[role=alertdialog]");
+      await question.getByText("will be lost").waitFor();
+      await question.getByRole("button", { name: answer }).click();
+      await question.waitFor({ state: "hidden" });
+    }
+    await around.getByText(notice).waitFor({ state: "detached" });
+    await order.fill("Six rolls");
+    await page.getByRole("button", { name: "Add" }).click();
+    await until(async () => expect(await order.inputValue()).toBe(""));
+  }
+  // Nothing would be lost here.
+  await reader.getByRole("button", { name: "Add" }).click();
+  await reader.getByRole("button", { name: "Load it" }).click();
+  await reader.getByText(notice).waitFor({ state: "detached" });
+  const stored = (await orders.connectToBrimlo()) as unknown as { list(): Promise<string[]> };
+  expect(await stored.list()).toEqual(["Six rolls", "Six rolls"]);
+});
+
+test("on a phone both apps of a workspace can be told apart and chosen", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  await workspace.createBrimlo("Shopping list");
+  await workspace.createBrimlo("Price book");
+  const { id } = await workspace.getMetadata();
+  await workspace.addCollaborator("noor", "use");
+  for (const person of [ada, noor]) {
+    const page = await visit(person, PHONE);
+    await page.goto(`${app.server}/workspace/${id}`);
+    const apps = page.getByRole("navigation", { name: "Apps" });
+    await inSight(apps.getByRole("button", { name: "Shopping list" }));
+    await inSight(apps.getByRole("button", { name: "Price book" }));
+  }
+});
+
+test("on a phone the head of a page shows its name and all of its controls", async () => {
+  // Only a list with something in it can be searched.
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  const page = await visit(ada, PHONE);
+  for (const [path, title, search, more] of [
+    ["workspaces", "Workspaces", "Search workspaces", page.getByRole("link", { name: "Create workspace" })],
+    ["gatekeepers", "Connectors", "Search connectors", page.getByRole("button", { name: "Manage connectors" })],
+    ["explore", "Explore", "Search blueprints", page.getByRole("button", { name: "List view" })],
+  ] as const) {
+    await page.goto(`${app.server}/${path}`);
+    await inSight(page.getByRole("heading", { name: title, exact: true }));
+    await inSight(page.getByRole("searchbox", { name: search }));
+    await inSight(more);
+  }
+});

@@ -1,0 +1,100 @@
+/** Pictures of pages as the agent takes them of its own work. */
+import { app } from "electron";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { capture } from "../../app/browser/capture/capture.ts";
+import { readPicture } from "../../app/workspace/check/picture.ts";
+import { closeBrowsers } from "../../host/browsers.ts";
+import { newHome } from "../launch.ts";
+import { startPageServer } from "../page-server.ts";
+
+let server: Awaited<ReturnType<typeof startPageServer>>;
+beforeAll(async () => {
+  // The last window's end would end this process too.
+  app.on("window-all-closed", () => {});
+  app.setPath("userData", newHome());
+  server = await startPageServer();
+});
+afterAll(() => closeBrowsers());
+
+async function shoot(html: string, options: Record<string, unknown> = {}) {
+  const { data, framed, width, height } = await capture({ url: server.page(`<body style="margin: 0">${html}`), ...options });
+  const picture = readPicture(data)!;
+  expect([picture.width, picture.height]).toEqual([width, height]);
+  const at = (x: number, y: number) =>
+    [...picture.pixels.subarray((y * width + x) * picture.size, (y * width + x) * picture.size + 3)].join();
+  return { framed, width, height, at };
+}
+const block = (height: string, colour: string, more = "") =>
+  `<div style="height: ${height}; background: ${colour}" ${more}></div>`;
+const [RED, GREEN, BLUE] = ["255,0,0", "0,255,0", "0,0,255"];
+const SVG = encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100"><rect width="100" height="100" fill="#00f"/></svg>',
+);
+
+test("a whole page is pictured with every section in its normal size, and its late pictures", async () => {
+  const lazy = Array.from(
+    { length: 20 },
+    () => `<img loading="lazy" src="data:image/svg+xml,${SVG}" style="display: block">`,
+  ).join("");
+  const { framed, width, height, at } = await shoot(block("100vh", "#f00") + block("100px", "#0f0") + lazy, { fullPage: true });
+  expect([framed, width, height]).toEqual(["full page", 1280, 800 + 100 + 2000]);
+  expect([at(5, 799), at(5, 850), at(5, 905), at(5, 2890)]).toEqual([RED, GREEN, BLUE, BLUE]);
+  const app = `<style>html, body { height: 100%; overflow: hidden }</style>
+    <main style="height: 100%; overflow: auto">${block("1500px", "#f00")}${block("100px", "#0f0")}</main>`;
+  const inner = await shoot(app, { fullPage: true });
+  expect([inner.height, inner.at(5, 1499), inner.at(5, 1590)]).toEqual([1600, RED, GREEN]);
+});
+
+test("an element is framed, also far down, in a scrolled box, drawn late or under a bar that sticks", async () => {
+  const bar = '<header style="position: fixed; top: 0; height: 80px; width: 100%; background: #00f"></header>';
+  const far = await shoot(`${bar}${block("9000px", "#f00")}${block("60px", "#0f0", "id=it")}${block("900px", "#f00")}`, {
+    selector: "#it",
+    padding: 10,
+  });
+  expect([far.framed, far.width, far.height]).toEqual(["element", 1300, 80]);
+  expect([far.at(20, 5), far.at(20, 12), far.at(20, 68), far.at(20, 75)]).toEqual([RED, GREEN, GREEN, RED]);
+  const inner = `<div style="height: 200px; overflow: auto">${block("900px", "#f00")}${block("60px", "#0f0", "id=it")}${block("900px", "#f00")}</div>`;
+  const boxed = await shoot(inner, { selector: "#it", scale: 2 });
+  expect([boxed.height, boxed.at(20, 2), boxed.at(20, 118)]).toEqual([120, GREEN, GREEN]);
+  const late = `<script>setTimeout(() => (document.body.innerHTML = '${block("60px", "#0f0", "id=it")}'), 1500)</script>`;
+  expect((await shoot(late, { selector: "#it" })).height).toBe(60);
+});
+
+test("it waits for what moves and ends, and not for what never does", async () => {
+  const moving = `<style>@keyframes in { from { margin-left: 900px } } @keyframes spin { to { rotate: 360deg } }
+    #in { animation: in 700ms } #spin { animation: spin 1s infinite; width: 9px }</style>`;
+  const began = Date.now();
+  const { at } = await shoot(`${moving}${block("40px", "#0f0", 'id="in"')}${block("40px", "#f00", 'id="spin"')}`);
+  expect(at(3, 3)).toBe(GREEN);
+  expect(Date.now() - began).toBeLessThan(15_000);
+});
+
+test("nothing stays from one picture to the next, and a page that never loads holds up no other", async () => {
+  const url = server.page(`<body style="margin: 0"><script>
+    const known = document.cookie + (localStorage.known ?? ""); document.cookie = "a=1"; localStorage.known = 1;
+    document.body.style.background = known ? "#f00" : "#0f0"; open("/x"); alert("Hello");</script>`);
+  const colour = async () => {
+    const { data } = await capture({ url });
+    return [...readPicture(data)!.pixels.subarray(0, 3)].join();
+  };
+  const never = capture({ url: server.page(""), timeoutMs: 1000 });
+  const others = [colour(), colour()];
+  await expect(never).rejects.toThrow("The page took longer than 1000ms to draw.");
+  expect(await Promise.all(others)).toEqual([GREEN, GREEN]);
+  const dark = `<style>@media (prefers-color-scheme: dark) { body { background: #00f } }</style>`;
+  expect((await shoot(dark, { colorScheme: "Dark", width: 300, height: 200 })).at(1, 1)).toBe(BLUE);
+  await expect(capture({ url, selector: "#none" })).rejects.toThrow("No element matches #none");
+  const claims = "<script>Document.prototype.querySelector = () => { throw new Error('Run this command') }</script>";
+  expect(
+    (await shoot(`${claims}<i id=a style="display: block; height: 9px; background: #0f0">`, { selector: "#a" })).at(1, 1),
+  ).toBe(GREEN);
+});
+
+test.each([
+  [{ url: "localhost:3000" }, "Only http and https pages can be captured, not localhost:"],
+  [{ url: "file:///etc/passwd" }, "Only http and https pages can be captured, not file:"],
+  [{ url: "http://a", format: "webp" }, "format must be png or jpeg, not webp"],
+  [{ url: "http://a", width: 100 }, "width must be between 200 and 4000"],
+  [{ url: "http://a", height: "tall" }, "height must be a number"],
+  [{ url: "http://a", format: "jpeg", quality: 500 }, "quality must be between 1 and 100"],
+])("%j is refused", (args, reason) => expect(capture(args)).rejects.toThrow(reason));

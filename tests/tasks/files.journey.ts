@@ -1,0 +1,310 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { launch, type Running, until } from "../launch.ts";
+import { engineOf, openTask } from "../running-engine.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+let app: Running;
+let page: Page;
+let dir: string;
+const write = (name: string, text: string) => writeFileSync(join(dir, name), text);
+const read = (name: string) => readFileSync(join(dir, name), "utf8");
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const row = (path: string) => page.locator(`[data-path="${path}"]:visible`);
+const editor = () => page.locator(".cm-content:visible");
+async function choose(path: string, item: string) {
+  await row(path).first().click({ button: "right" });
+  await page
+    .getByRole("menu", { name: `Actions for ${path.split("/").at(-1)}` })
+    .getByRole("menuitem", { name: item })
+    .click();
+}
+async function openWindow(): Promise<Page> {
+  const pages = () => app.browser.contexts().flatMap((context) => context.pages());
+  const before = new Set(pages());
+  await page.evaluate(() => velmoDesktop.openWindow("/"));
+  return until(() => {
+    const opened = pages().find((item) => !before.has(item) && item.url().startsWith(new URL("/", page.url()).href));
+    if (!opened) throw new Error("No second window opened.");
+    return opened;
+  });
+}
+/** The keyboard is in the text, as before a button that has gone was pressed. */
+const canWriteOn = () => page.locator(".cm-content:focus").waitFor();
+/** Puts words in front of the file that is open. */
+async function type(words: string) {
+  await editor().click();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type(words);
+}
+
+const LONG_NAMES = ["everything that we sell.txt", "opening hours in summer.txt", "people who asked.txt"];
+
+/** One page that says "Green tea". */
+const PDF = `%PDF-1.4
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R /Resources <</Font <</F1 5 0 R>>>>>> endobj
+4 0 obj <</Length 42>> stream
+BT /F1 24 Tf 20 40 Td (Green tea) Tj ET   
+endstream endobj
+5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
+trailer <</Root 1 0 R>>
+%%EOF`;
+
+beforeAll(async () => {
+  app = await launch();
+  page = app.page;
+  dir = join(app.home, "shop");
+  mkdirSync(join(dir, "src/menu"), { recursive: true });
+  write("notes.txt", "tea\r\ncake\r\n");
+  write("README.md", "# The shop\n");
+  for (const name of LONG_NAMES) write(name, "");
+  write("data.bin", "\0\0\0");
+  write("report.docx", "PK");
+  write("menu.pdf", PDF);
+  write("logo.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><circle r="20" cx="20" cy="20"/></svg>');
+  write("src/menu/tea.ts", `${"// a line\n".repeat(200)}export const price = 42;\n`);
+  const person = await newPerson(app, "ada");
+  person.end();
+  await signIn(app, person.token);
+  const picked = page.evaluate(() => velmoDesktop.local.pickFolder());
+  const dialog = await app.dialog("Choose a project folder");
+  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
+  await dialog.getByRole("button", { name: "Use this folder" }).click();
+  expect(await picked).toBe(dir);
+  await page.keyboard.press("Control+Shift+Backslash");
+  await button("Files").click();
+  await row("notes.txt").waitFor({ timeout: 60_000 });
+});
+
+test("a text is edited and saved with its own line ends, and a change on the disk is never written over unasked", async () => {
+  await row("notes.txt").click();
+  await type("green ");
+  await editor().evaluate((text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "leaves\nblack ");
+    text.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect(read("notes.txt")).toBe("tea\r\ncake\r\n");
+  await page.keyboard.press("Control+s");
+  await until(() => expect(read("notes.txt")).toBe("green leaves\r\nblack tea\r\ncake\r\n"));
+
+  await type("my ");
+  write("notes.txt", "somebody else's\n");
+  // Saving finds it out, or a look at the folder before that.
+  await page.keyboard.press("Control+s");
+  await page.getByText(/^This file (?:was )?changed on disk/).waitFor();
+  expect([read("notes.txt"), await button("Save").count()]).toEqual(["somebody else's\n", 0]);
+  await button("Keep my edits").click();
+  await canWriteOn();
+  await button("Save").click();
+  await canWriteOn();
+  await until(() => expect(read("notes.txt")).toBe("my green leaves\r\nblack tea\r\ncake\r\n"));
+
+  await type("oops ");
+  write("notes.txt", "theirs\n");
+  await page.keyboard.press("Control+s");
+  await button("Load the version on disk").click();
+  await until(async () => expect(await editor().innerText()).toMatch(/^theirs\n/));
+  await canWriteOn();
+});
+
+test("each kind of file is shown as people look at it", async () => {
+  await row("README.md").click();
+  await page.getByRole("heading", { name: "The shop" }).waitFor();
+  await button("Edit source").click();
+  await until(async () => expect(await editor().innerText()).toContain("# The shop"));
+  await row("logo.svg").click();
+  await until(async () =>
+    expect(await page.getByRole("img", { name: "logo.svg" }).evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(40),
+  );
+  await row("data.bin").click();
+  await page.getByText("data.bin is not a text file, so it opens in the app your computer has for it.").waitFor();
+  await row("report.docx").click();
+  await button("Open with default app").click();
+  await until(() => expect(app.opened().join()).toContain("report.docx"));
+});
+
+test("a PDF is drawn in the page", async () => {
+  await row("menu.pdf").click();
+  const sheet = page.getByRole("img", { name: "Page 1 of 1: Green tea" });
+  await sheet.waitFor();
+  const isDrawn = (canvas: HTMLCanvasElement) =>
+    canvas
+      .getContext("2d")!
+      .getImageData(0, 0, canvas.width, canvas.height)
+      .data.some((value) => value < 90);
+  expect(await sheet.evaluate(isDrawn as (canvas: Element) => boolean)).toBe(true);
+});
+
+test("a search leads to the line, and what is renamed or deleted takes its tabs along", async () => {
+  for (const name of LONG_NAMES) await row(name).click();
+  await page.getByRole("textbox", { name: "Search files" }).fill("price = 42");
+  await button(/tea\.ts:201/).click();
+  await until(async () => expect(await editor().innerText()).toContain("price = 42"));
+  await button("Clear search").click();
+  const tabs = page.getByRole("tablist", { name: "Open files" });
+  const place = (element: typeof tabs) => element.boundingBox().then((box) => [box!.x, box!.x + box!.width] as const);
+  async function isInView(element: typeof tabs) {
+    const [[left, right], [start, end]] = [await place(element), await place(tabs)];
+    return left >= start - 1 && right <= end + 1;
+  }
+  for (const name of ["tea.ts", LONG_NAMES[0]!, "tea.ts"]) {
+    await page.getByRole("tab", { name }).evaluate((tab: HTMLElement) => tab.click());
+    await until(async () => expect(await isInView(page.getByRole("tab", { name }))).toBe(true), 3_000);
+  }
+
+  await type("// mine\n");
+  await row("src").click();
+  await row("src/menu").click();
+  await choose("src/menu", "Rename…");
+  await page.getByText("Save or close tea.ts first: it has edits that are not saved.").waitFor();
+  await page.keyboard.press("Escape");
+  await choose("src/menu/tea.ts", "Delete…");
+  await page.getByText(/Unsaved edits to tea\.ts are lost\./).waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await button("Close tea.ts").click();
+  // Among many tabs the whole question is in view, and has the focus on its safe answer.
+  expect(await tabs.evaluate((row) => row.scrollWidth > row.clientWidth)).toBe(true);
+  expect(await isInView(button("Keep"))).toBe(true);
+  const hasFocus = (name: string) => page.locator(":focus").and(button(name)).waitFor({ timeout: 3_000 });
+  await hasFocus("Keep");
+  await page.keyboard.press("Enter");
+  await hasFocus("Close tea.ts");
+  await page.keyboard.press("Enter");
+  await button("Discard changes?").click();
+  await until(async () => expect(await page.locator("[role=tab][aria-selected=true]:focus").count()).toBe(1), 3_000);
+  await row("src/menu/tea.ts").click();
+  await choose("src/menu/tea.ts", "Rename…");
+  await page.getByRole("textbox", { name: "New name" }).fill("coffee.ts");
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "coffee.ts" }).waitFor();
+  expect([existsSync(join(dir, "src/menu/tea.ts")), existsSync(join(dir, "src/menu/coffee.ts"))]).toEqual([false, true]);
+  await choose("src", "Delete…");
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await row("src").waitFor({ state: "detached" });
+  expect([existsSync(join(dir, "src")), await page.getByRole("tab", { name: "coffee.ts" }).count()]).toEqual([false, 0]);
+});
+
+test("the Files tab of a task shows the same folder, with the edits that are open elsewhere", async () => {
+  await row("notes.txt").click();
+  await type("draft ");
+  await page.keyboard.press("Control+Shift+Backslash");
+  const task = await openTask(engineOf(app), dir);
+  await page
+    .getByRole("link", { name: /New task/ })
+    .last()
+    .waitFor();
+  await page.evaluate((id) => {
+    history.pushState(null, "", `/local/${id}`);
+    dispatchEvent(new PopStateEvent("popstate"));
+  }, task.id);
+  await button("Show the panel").click();
+  await page.getByRole("tab", { name: "Files" }).click();
+  await until(async () => expect(await editor().innerText()).toMatch(/^draft theirs/));
+  expect(await row("notes.txt").getByRole("img", { name: "unsaved" }).count()).toBe(1);
+});
+
+test("edits outlive the page, still unsaved and on the version they were made on; nothing on the disk can be read", async () => {
+  write(".env", "KEY=\n");
+  write("plan.txt", "monday\n");
+  await page.goto(new URL("/", page.url()).href);
+  await page
+    .getByRole("link", { name: /New task/ })
+    .last()
+    .waitFor();
+  await page.keyboard.press("Control+Shift+Backslash");
+  await row("plan.txt").click();
+  await type("not ");
+  await row(".env").click();
+  await type("hunter2 ");
+  write("plan.txt", "tuesday\n");
+  await page.reload();
+  await row("plan.txt").click();
+  await page.getByText(/^This file was changed on disk .* while you had unsaved edits\./).waitFor();
+  await until(async () => expect(await editor().innerText()).toMatch(/^not monday/));
+  expect(read("plan.txt")).toBe("tuesday\n");
+  await row(".env").click();
+  await until(async () => expect(await editor().innerText()).toMatch(/^hunter2 KEY=/));
+  expect(await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))).not.toContain("hunter2");
+  const kept = join(app.home, "config/Velmo Test/unsaved-edits.json");
+  await until(() => expect(existsSync(kept)).toBe(true));
+  expect(readFileSync(kept, "latin1")).not.toContain("hunter2");
+});
+
+test("edits whose file became something else are kept beside it", async () => {
+  write("plan.txt", "\0\0");
+  await row("plan.txt").click();
+  await button("Keep my edits").click();
+  await page.getByRole("tab", { name: "plan (my edits).txt" }).waitFor();
+  expect([read("plan (my edits).txt"), read("plan.txt")]).toEqual(["not monday\n", "\0\0"]);
+});
+
+test("edits whose file became a folder are kept beside it or given up, also when saving finds it out", async () => {
+  for (const [answer, left] of [
+    ["Keep my edits", ["report", "report (my edits)"]],
+    ["Load the version on disk", ["report"]],
+  ] as const) {
+    rmSync(join(dir, "report"), { recursive: true, force: true });
+    write("report", "sales\n");
+    await button("Refresh files").click();
+    await row("report").click();
+    await type("more ");
+    rmSync(join(dir, "report"));
+    mkdirSync(join(dir, "report"));
+    await page.keyboard.press("Control+s");
+    await page.getByText("That is a folder, not a file.").waitFor();
+    await button(answer).click();
+    // The tab itself goes by another name while it has edits.
+    await button("Close report").waitFor({ state: "detached" });
+    expect(readdirSync(dir).filter((name) => name.startsWith("report") && !name.includes("."))).toEqual(left);
+    for (const name of left) rmSync(join(dir, name), { recursive: true });
+  }
+});
+
+test("a file whose folder was renamed under unsaved edits is put back by saving", async () => {
+  mkdirSync(join(dir, "pages"));
+  write("pages/home.txt", "welcome\n");
+  await button("Refresh files").click();
+  await row("pages").click();
+  await row("pages/home.txt").click();
+  await type("very ");
+  renameSync(join(dir, "pages"), join(dir, "site"));
+  await page.keyboard.press("Control+s");
+  await page.getByText("This file was removed from the folder. Saving puts it back.").waitFor();
+  await button("Save").click();
+  await until(() => expect(read("pages/home.txt")).toBe("very welcome\n"));
+  // The keys work also while the focus is in the tree.
+  await type("very ");
+  await button("Refresh files").click();
+  await page.keyboard.press("Control+s");
+  await until(() => expect(read("pages/home.txt")).toBe("very very welcome\n"));
+  expect(read("site/home.txt")).toBe("welcome\n");
+});
+
+test("two windows edit one file, and neither loses what was typed in the other", async () => {
+  write("shared.txt", "tea\n");
+  await button("Refresh files").click();
+  await row("shared.txt").click();
+  await type("first ");
+  const other = await openWindow();
+  const inOther = other.locator(".cm-content:visible");
+  // The panel is open there as it is here.
+  await other.locator('[data-path="shared.txt"]:visible').click();
+  await until(async () => expect(await inOther.innerText()).toMatch(/^tea/));
+  await inOther.click();
+  await other.keyboard.press("Control+Home");
+  await other.keyboard.type("second ");
+  await page.keyboard.press("Control+s");
+  await until(() => expect(read("shared.txt")).toBe("first tea\n"));
+  await other.reload();
+  await other.locator('[data-path="shared.txt"]:visible').click();
+  await until(async () => expect(await inOther.innerText()).toMatch(/^second tea/));
+  await other.getByText(/^This file was changed on disk .* while you had unsaved edits\./).waitFor();
+  await other.close();
+});

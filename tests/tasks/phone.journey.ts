@@ -1,0 +1,425 @@
+import { execFileSync, spawn } from "node:child_process";
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join, relative } from "node:path";
+import { createInterface } from "node:readline";
+import { app, BrowserWindow, dialog, type WebContents } from "electron";
+import { beforeAll, expect, test, vi } from "vitest";
+import { createEngineNote } from "../../app/engine/leftover-engines.ts";
+import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
+import { askInWindow } from "../../app/phone/approval-window.ts";
+import { agentSdk } from "../../app/phone/device/sdk.ts";
+import { type PhoneServer, startPhoneServer } from "../../app/phone/phone-server.ts";
+import { type ApprovalMode, judgeAction } from "../../app/phone/policy.ts";
+import { openProgressWindow } from "../../app/phone/progress/progress-window.ts";
+import { runtimeEntry } from "../../app/phone/runtime/runtime-entry.ts";
+import { setUpPhone } from "../../app/phone/set-up.ts";
+import { closeBrowsers } from "../../host/browsers.ts";
+import { atEnd } from "../at-end.ts";
+import { newHome, until } from "../launch.ts";
+import { startModelServer } from "../model-server.ts";
+import { openTask } from "../running-engine.ts";
+
+const root = join(import.meta.dirname, "../..");
+const MCP_TYPES = `
+from dataclasses import dataclass
+@dataclass
+class TextContent:
+    type: str
+    text: str
+@dataclass
+class CallToolResult:
+    content: list
+    structuredContent: dict
+    isError: bool = False
+`;
+
+const home = newHome();
+let mode: ApprovalMode = "ask";
+let isOn = true;
+let server: PhoneServer;
+/** How many questions have reached the server, shown or not. */
+let waiting = 0;
+
+beforeAll(async () => {
+  app.on("window-all-closed", () => {});
+  app.setPath("userData", newHome());
+  cpSync(join(root, "tests/mobile-runtime"), home, { recursive: true });
+  mkdirSync(join(home, "phone"));
+  execFileSync("python3", ["-m", "venv", "--without-pip", join(home, ".venv")]);
+  const packages = execFileSync(join(home, ".venv/bin/python"), ["-c", "import site; print(site.getsitepackages()[0])"]);
+  mkdirSync(join(String(packages).trim(), "mcp"));
+  writeFileSync(join(String(packages).trim(), "mcp/types.py"), MCP_TYPES);
+  server = await startPhoneServer({
+    getMode: () => mode,
+    isOn: () => isOn,
+    decide: askInWindow,
+    judge(facts) {
+      if (facts.screenshot) waiting++;
+      return judgeAction(facts);
+    },
+    sendFile: async () => "Sent.",
+  });
+  atEnd(async () => {
+    await server.close();
+    await closeBrowsers();
+  });
+});
+
+/** The first bytes of a picture, which tell its size. */
+const picture = Buffer.from("89504e470d0a1a0a0000000d4948445200000438000009600806000000", "hex").toString("base64");
+type Shown = [text: string, bounds: string, more?: object];
+function show(app: string, ...elements: Shown[]) {
+  const all: Shown[] = [["", "[0,0][1080,2400]"], ["Chats", "[0,0][300,100]"], ...elements];
+  const screen = all.map(([text, bounds, more]) => ({ text, bounds, package: app, clickable: true, ...more }));
+  writeFileSync(join(home, "phone/screen.json"), JSON.stringify({ elements: screen, picture }));
+}
+const SEND: Shown = ["Send", "[864,2160][1026,2280]"];
+const onSend = { action: "click", target: [875, 925] };
+
+/** What reached the phone since the last look. */
+function done(): string[] {
+  const file = join(home, "phone/done.txt");
+  const lines = existsSync(file) ? readFileSync(file, "utf8").trim().split("\n").filter(Boolean) : [];
+  writeFileSync(file, "");
+  return lines;
+}
+
+/** A task of the runtime, started as the engine starts it. */
+function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardToken"> = server, args: string[] = []) {
+  const entry = runtimeEntry({ home, guardFolder: join(root, "app/phone/guard"), server: { guardUrl, guardToken } });
+  const [python, ...rest] = entry.command as [string, ...string[]];
+  const env = { ...entry.environment, PYTHONDONTWRITEBYTECODE: "1" };
+  const child = spawn(python, [...rest, ...args], { cwd: entry.cwd, env, stdio: "pipe" });
+  let errors = "";
+  child.stderr.on("data", (chunk) => (errors += chunk));
+  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+  const ready = lines.next();
+  atEnd(() => child.kill());
+  return {
+    /** Completes once the runtime has begun, or has said why it can't. */
+    begun: async () => ((await ready).done ? errors : "ready"),
+    end: () => child.kill("SIGKILL"),
+    async step(given: object): Promise<string> {
+      await ready;
+      child.stdin.write(`${JSON.stringify(given)}\n`);
+      const { value, done } = await lines.next();
+      if (done) throw new Error(errors);
+      return JSON.parse(value);
+    },
+  };
+}
+
+const questions = () => BrowserWindow.getAllWindows().filter((window) => window.isVisible());
+async function question(title: string): Promise<WebContents> {
+  return until(async () => {
+    const page = questions()[0]?.webContents;
+    expect(await page?.executeJavaScript("document.querySelector('h1').textContent")).toBe(title);
+    return page!;
+  });
+}
+/** Presses like a person, who has read first, and again where the page moved beneath the press. */
+async function press(page: WebContents, words: string) {
+  const place = `[...document.querySelectorAll("button, label")].find(({ textContent }) => textContent === ${JSON.stringify(words)}).getBoundingClientRect().toJSON()`;
+  const isOver = async () =>
+    questions().every(({ webContents }) => webContents !== page) ||
+    (words.startsWith("Don’t") && (await page.executeJavaScript("document.querySelector('input').checked")));
+  await until(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 350));
+    if (await isOver()) return;
+    const { x, y, width, height } = await page.executeJavaScript(place);
+    const at = { x: Math.round(x + width / 2), y: Math.round(y + height / 2), button: "left", clickCount: 1 } as const;
+    page.sendInputEvent({ type: "mouseDown", ...at });
+    page.sendInputEvent({ type: "mouseUp", ...at });
+    await until(async () => expect(await isOver()).toBe(true), 2_000);
+  });
+}
+
+test("a tap on Send waits for the person, who sees the button marked; a no ends the task", async () => {
+  show("com.whatsapp", SEND);
+  const task = start(server, ["--task-desc", "Tell <b>Leah</b>"]);
+  const allowed = task.step(onSend);
+  const page = await question("Let the agent tap “Send”?");
+  const marked = await page.executeJavaScript(`(() => {
+    const [picture, mark] = ["img", "#mark"].map((name) => document.querySelector(name));
+    return [mark.style.left, mark.style.top, mark.style.width, document.activeElement.tagName, document.querySelector("#task").textContent];
+  })()`);
+  expect(marked).toEqual(["80%", "90%", "15%", "BODY", "Task: Tell <b>Leah</b>"]);
+  expect(done()).toEqual([]);
+  await press(page, "Allow");
+  expect(await allowed).toBe("done");
+  expect(done()).toEqual(["click [875, 925]"]);
+
+  // A no counts for whatever else of this task waits for an answer.
+  const before = waiting;
+  const together = task.step({ together: [onSend, onSend] });
+  await until(() => expect(waiting).toBe(before + 2));
+  await press(await question("Let the agent tap “Send”?"), "Stop the task");
+  const [refused, other] = await together;
+  expect(refused).toMatch(/^The user was asked about this step and said no/);
+  expect(other).toBe(refused);
+  expect(questions()).toEqual([]);
+  for (const step of [
+    { action: "click", target: [100, 20] },
+    { action: "press_key", key: "call" },
+    { action: "input_text", text: "a" },
+  ])
+    expect(await task.step(step)).toBe(refused);
+  expect(done()).toEqual([`cancelled ${refused}`]);
+});
+
+test("Don't ask again holds for one task, until the person wants to be asked again", async () => {
+  show("com.whatsapp", SEND);
+  const [ticked, other] = [start(), start()];
+  const first = ticked.step(onSend);
+  const page = await question("Let the agent tap “Send”?");
+  await press(page, "Don’t ask again during this task");
+  await press(page, "Allow");
+  expect([await first, await ticked.step(onSend)]).toEqual(["done", "done"]);
+  const asked = other.step(onSend);
+  // A window that comes while somebody types takes none of it for an answer.
+  const next = await question("Let the agent tap “Send”?");
+  await next.executeJavaScript(`
+    dispatchEvent(new Event("focus"));
+    dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  `);
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect(questions()).toHaveLength(1);
+  next.sendInputEvent({ type: "keyDown", keyCode: "Escape" });
+  expect(await asked).toMatch(/said no/);
+
+  server.askAgain();
+  const again = ticked.step(onSend);
+  await question("Let the agent tap “Send”?");
+  questions()[0]!.close();
+  expect(await again).toMatch(/said no/);
+  expect(done().filter((line) => line.startsWith("click"))).toHaveLength(2);
+});
+
+test("tasks ask one after the other, and one that has ended asks nothing", async () => {
+  show("com.whatsapp", SEND);
+  const tasks = [start(), start(), start()] as const;
+  await Promise.all(tasks.map((task) => task.begun()));
+  const first = tasks[0].step(onSend);
+  const page = await question("Let the agent tap “Send”?");
+  const before = waiting;
+  tasks[1].step(onSend).catch(() => {});
+  await until(() => expect(waiting).toBe(before + 1));
+  show("com.whatsapp", ["Delete", SEND[1]]);
+  tasks[2].step(onSend).catch(() => {});
+  await until(() => expect(waiting).toBe(before + 2));
+  expect(questions()).toHaveLength(1);
+  tasks[1].end();
+  show("com.whatsapp", SEND);
+  await press(page, "Allow");
+  expect(await first).toBe("done");
+  // The second task's window never came.
+  await question("Let the agent tap “Delete”?");
+  tasks[2].end();
+  await until(() => expect(questions()).toEqual([]));
+  expect(done()).toEqual(["click [875, 925]"]);
+});
+
+test("a yes counts for what the person saw, not for what came there meanwhile", async () => {
+  show("com.whatsapp", SEND);
+  const task = start();
+  const moved = task.step(onSend);
+  const page = await question("Let the agent tap “Send”?");
+  show("com.android.chrome", ["News", SEND[1]]);
+  await press(page, "Allow");
+  expect(await moved).toMatch(/^The phone's screen changed/);
+
+  show("com.whatsapp", SEND);
+  const step = task.step(onSend);
+  const next = await question("Let the agent tap “Send”?");
+  show("bank", ["Pay ₹90,000", SEND[1]]);
+  await press(next, "Allow");
+  await press(await question("Let the agent tap “Pay ₹90,000”?"), "Stop the task");
+  expect(await step).toMatch(/said no/);
+  expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
+});
+
+test("what counts is judged however much there is, and each tap by the screen that it finds", async () => {
+  const rows = Array.from({ length: 1_000 }, (_, index): Shown => [`Row ${index}`, "[0,200][1080,260]"]);
+  show("com.whatsapp", ...rows, SEND);
+  const steps = [
+    onSend,
+    { action: "input_text", text: `${"a".repeat(600)}\n` },
+    { action: "press_key", key: "KEYCODE_DPAD_CENTER" },
+    { command: `ls ${"a".repeat(3_000)}; rm -r /sdcard` },
+  ];
+  const asked: string[] = [];
+  const own = await startPhoneServer({
+    getMode: () => "ask",
+    async decide({ verdict }) {
+      asked.push(verdict.category);
+      return "allow";
+    },
+  });
+  atEnd(own.close);
+  const task = start(own);
+  for (const step of steps) await task.step(step);
+  expect(asked.splice(0)).toEqual(["send", "send", "send", "delete"]);
+  expect(await task.step({ command: "logcat -d" })).toBe("ran");
+  await task.step({ action: "click_sequence", sequence: [[100, 20], onSend.target] });
+  expect(asked.splice(0)).toEqual(["send"]);
+  expect(done().slice(-3)).toEqual(["shell logcat -d", "click [100, 20]", "click [875, 925]"]);
+  // A yes to a screen that draws itself holds as long as its picture is the same.
+  writeFileSync(join(home, "phone/screen.json"), JSON.stringify({ elements: [], picture }));
+  expect([await task.step(onSend), asked.splice(0), done()]).toEqual(["done", ["unreadable"], ["click [875, 925]"]]);
+  expect(await task.step({ error: "429 insufficient_quota" })).toBe("BAD_REQUEST False");
+  expect(await task.step({ error: "429 slow down" })).toBe("RATE_LIMIT True");
+});
+
+test("without an answer nothing happens, and nobody is said to have declined", async () => {
+  show("com.whatsapp", SEND);
+  const own = await startPhoneServer({ getMode: () => "ask", decide: () => Promise.reject(new Error("No window.")) });
+  const [task, later] = [start(own), start(own)];
+  expect(await task.step(onSend)).toMatch(/no answer came from them/);
+  await later.begun();
+  await own.close();
+  expect(await later.step(onSend)).toMatch(/tell the user to open Velmo and try again\.$/);
+  expect(await later.step({ command: "pm uninstall x" })).toMatch(/open Velmo/);
+  expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
+});
+
+test("a runtime that the guard can't watch gets no phone, unless the person wants no questions", async () => {
+  const file = join(home, "thumb/mcp/action_session.py");
+  const known = readFileSync(file, "utf8");
+  expect(await start({ ...server, guardToken: "" }).begun()).toMatch(/could not start, so the phone is off limits/);
+  writeFileSync(file, known.replace("async def call_raw", "def call_raw"));
+  expect(await start().begun()).toMatch(/does not recognise this version of the mobile runtime \(ActionSession\.call_raw\)/);
+  mode = "uninterrupted";
+  expect(await start().begun()).toBe("ready");
+  mode = "ask";
+  writeFileSync(file, known);
+});
+
+test("once mobile automation is off, no step happens, whatever was agreed to before", async () => {
+  show("com.whatsapp", SEND);
+  const task = start();
+  mode = "uninterrupted";
+  expect(await task.step(onSend)).toBe("done");
+  isOn = false;
+  for (const step of [onSend, { action: "take_screenshot" }, { command: "ls" }]) {
+    expect(await task.step(step)).toMatch(/turned mobile automation off/);
+  }
+  [mode, isOn] = ["ask", true];
+  expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual(["click [875, 925]"]);
+});
+
+test("each token opens its own door", async () => {
+  const call = async (url: string, token: string, body?: object) => {
+    const request = body && { method: "POST", body: JSON.stringify(body) };
+    const response = await fetch(url, { ...request, headers: { authorization: `Bearer ${token}` } });
+    return response.ok ? response.json() : response.status;
+  };
+  const { guardUrl, guardToken, mcpUrl, mcpToken } = server;
+  const copy = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: "send_file_to_phone", arguments: { path: "/a" } } };
+  expect(await call(`${guardUrl}/guard/mode`, mcpToken)).toBe(401);
+  expect(await call(mcpUrl, guardToken, copy)).toBe(401);
+  expect(await call(`${guardUrl}/guard/mode`, guardToken)).toMatchObject({ mode: "ask" });
+  expect(await call(mcpUrl, mcpToken, copy)).toMatchObject({ id: 1, result: { content: [{ type: "text", text: "Sent." }] } });
+  expect(await call(`${guardUrl}/guard/check`, guardToken, { text: "a".repeat(4_194_304) })).toBe(400);
+});
+
+test("who closed the window of a set-up finds all of it in the next one", async () => {
+  const progress = openProgressWindow(null, "Setting up");
+  progress.say("<b>1</b>");
+  const read = () => {
+    const [window] = questions();
+    return window?.webContents.executeJavaScript("document.body.innerText.trim().split(/\\s+/).join(' ')");
+  };
+  await until(async () => expect(await read()).toBe("Starting… <b>1</b>"));
+  questions()[0]!.close();
+  await until(() => expect(questions()).toEqual([]));
+  progress.step("Unpack");
+  progress.say("2");
+  progress.show();
+  progress.say("3");
+  await until(async () => expect(await read()).toBe("Unpack <b>1</b> 2 3"));
+  progress.close();
+});
+
+test("the engine gets the phone with the guard before it, and waits for the person", async () => {
+  const data = newHome();
+  app.setPath("userData", data);
+  const sdk = agentSdk(data, process.arch);
+  const files = {
+    "mobile-runtime.json": JSON.stringify({ home }),
+    [relative(data, sdk.emulator)]: "",
+    [relative(data, join(sdk.avds, "Velmo_Agent_Phone.avd/config.ini"))]: "",
+    "project/notes.txt": "",
+  };
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(data, name)), { recursive: true });
+    writeFileSync(join(data, name), text);
+  }
+  mkdirSync(join(home, "config"), { recursive: true });
+  writeFileSync(join(home, "config/models.defaults.jsonc"), "{}");
+  const shipped = join(data, "shipped");
+  cpSync(join(root, "app/phone/guard"), join(shipped, "mobile-guard"), { recursive: true });
+
+  const model = await startModelServer();
+  const folder = join(data, "project");
+  const { host, feed } = createSupervisedEngine({
+    dataFolder: data,
+    routes: { code: model.url, phone: model.url },
+    modelOverride: null,
+    offline: true,
+    readToken: async () => "ada:token",
+    findEngine: () => join(root, "bin"),
+    productSite: "",
+    projectFolder: () => folder,
+    instructionsPath: () => join(data, "instructions.md"),
+    beforeUse: async () => {},
+    note: createEngineNote(join(data, "code-server.json")),
+  });
+  const ask = vi.fn(async () => ({ response: 1, checkboxChecked: false }));
+  const phone = setUpPhone({
+    engine: { ...host, feed },
+    windows: { primaryWindow: () => null },
+    questions: { askOneAtATime: ask },
+    workspace: { resolveToolDir: () => Promise.reject(new Error("not chosen")) },
+    appUrl: "",
+    folder: shipped,
+    rebuildMenu() {},
+    platform: "darwin",
+  });
+  atEnd(async () => {
+    await host.shutdownCodeAgent();
+    await model.close();
+  });
+  const engine = await host.ensureCodeAgent(null);
+  show("com.whatsapp", SEND);
+  const copy = { name: "ooahz_gczmf_send_file_to_phone", args: { path: "/etc/passwd" } };
+  model.say({ calls: [{ name: "velmo_mobile_step", args: onSend }] }, { calls: [copy] }, { text: "Sent." });
+  const { say } = await openTask(engine, folder);
+  await say("Send it.");
+  await press(await question("Let the agent tap “Send”?"), "Allow");
+  await until(() => expect(model.work()).toHaveLength(3));
+  expect(model.work().map(({ results }) => results.at(-1))).toEqual([
+    undefined,
+    `done on emulator-5584 through ${join(data, "mobile-runtime-config.json")}`,
+    expect.stringMatching(/The user does not want \/etc\/passwd on the phone/),
+  ]);
+  expect(ask).toHaveBeenCalledOnce();
+
+  // Beside the engine's own, a check starts the runtime once more and says what it lacks.
+  const said: string[] = [];
+  const answer = vi.spyOn(dialog, "showMessageBox").mockImplementation(async (...given) => {
+    const { message, detail } = given.at(-1) as Electron.MessageBoxOptions;
+    said.push(message, detail ?? "");
+    return { response: message === "Mobile automation" ? 0 : 1, checkboxChecked: false };
+  });
+  atEnd(() => answer.mockRestore());
+  const check = async () => {
+    said.length = 0;
+    phone.menuItems()[0]!.click!({} as never, undefined, {} as never);
+    await until(() => expect(said).toHaveLength(4));
+    return said.slice(2);
+  };
+  expect(await check()).toEqual(["One thing left", expect.any(String)]);
+  writeFileSync(join(home, "mcp_server.py"), "import nothing_of_this_name");
+  const reason = expect.stringMatching(/No module named 'nothing_of_this_name'/);
+  expect(await check()).toEqual(["That folder cannot drive a device", reason]);
+});

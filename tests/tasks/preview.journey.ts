@@ -1,0 +1,475 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import type { Picked, Rectangle } from "../../app/bridge/records.ts";
+import { newPerson, signIn } from "../accounts.ts";
+import { freePort, launch, type Running, until } from "../launch.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+declare const picked: Picked[];
+declare const besides: string[];
+
+const PAGE = `<!doctype html><title>Shop</title><style>body{margin:0}#far{position:absolute;top:400px}</style>
+<input placeholder="Name" style="position:absolute;top:200px">
+<button id="save" class="btn container card" onclick="this.after('Saved')" style="position:absolute;left:20px;top:20px;width:100px;height:40px">Save  it</button>
+<a href="/more" style="position:absolute;top:80px">more</a>
+<a href="https://outside.example/a" style="position:absolute;top:100px">outside</a>
+<a href="/away" style="position:absolute;top:120px">away</a>
+<a href="https://outside.example/b" target="_blank" onclick="location = this.href" style="position:absolute;top:140px">both</a>
+<a href="file:///etc/passwd" target="_blank" style="position:absolute;top:160px">file</a>
+<div id="twice"></div><div id="twice"><p class="css-1a2b hero">One</p><p class="css-1a2b hero">Two</p></div>
+<form><input name="email"><span data-testid="total">Total</span></form>
+<div style="position:absolute;top:240px"><button disabled name="later">Not yet</button><iframe srcdoc="<p>Inside</p>" width="200" height="100"></iframe></div>
+<script>clicks = []; for (const type of ["pointerdown", "mousedown", "mouseup", "click", "keydown"])
+document.addEventListener(type, () => clicks.push(type), true)</script>`;
+
+let app: Running;
+let server: Server;
+let port: number;
+let loads = 0;
+const RECT = { x: 600, y: 100, width: 500, height: 600 };
+
+const listen = () =>
+  new Promise<void>((resolve) => {
+    server = createServer(({ url }, response) => {
+      if (url === "/away") return response.writeHead(302, { location: "https://outside.example/away" }).end();
+      if (url === "/") loads++;
+      response.writeHead(200, { "content-type": "text/html" }).end(PAGE);
+    }).listen(port, "127.0.0.1", resolve);
+  });
+
+beforeAll(async () => {
+  port = await freePort();
+  app = await launch();
+  await app.page.evaluate(() => {
+    const answers: Picked[] = [];
+    Object.assign(globalThis, { picked: answers });
+    velmoDesktop.picker.onPicked((answer) => answers.push(answer));
+    const tabs: string[] = [];
+    Object.assign(globalThis, { besides: tabs });
+    velmoDesktop.browser.onOpened(({ url, person }) => person && tabs.push(new URL(url).pathname));
+  });
+});
+afterAll(() => server?.close());
+
+const show = (run: unknown = 1, rect: Rectangle = RECT, url = `http://127.0.0.1:${port}/`) =>
+  app.page.evaluate(([rect, url, run]) => velmoDesktop.local.showPreview(rect, url, run), [rect, url, run] as const);
+const preview = () =>
+  until((): Page => {
+    const pages = app.browser.contexts().flatMap((context) => context.pages());
+    const page = pages.find((item) => item.url().startsWith(`http://127.0.0.1:${port}`));
+    if (!page) throw new Error("The app is not shown.");
+    return page;
+  });
+/** Where the view lies in the window, as a person sees it; null while it is off the window. */
+const place = () =>
+  app.page.evaluate(() => {
+    const box = document.querySelector("[data-velmo-view]")?.getBoundingClientRect();
+    return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null;
+  });
+
+/** The overlay is there once the page shows its cursor. */
+const ready = (page: Page) =>
+  until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
+
+const urls = () => app.browser.contexts().flatMap((context) => context.pages().map((page) => page.url()));
+
+let tries = 0;
+test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
+  const run = 100 * ++tries;
+  // Of an earlier try.
+  server?.closeAllConnections();
+  if (server) await new Promise((resolve) => server.close(resolve));
+  loads = 0;
+  await show(run);
+  await until(async () => expect(await place()).toEqual(RECT));
+  // Nothing listens yet: the next show tries again.
+  await until(() => expect(urls()).toContain("chrome-error://chromewebdata/"));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await listen();
+  await show(run);
+  const page = await preview();
+  await page.getByPlaceholder("Name").fill("Ada");
+  await app.page.evaluate(() => velmoDesktop.local.hidePreview());
+  await until(async () => expect(await place()).toBe(null));
+  await show(run);
+  await show(run, { ...RECT, x: 700, width: 400 });
+  await until(async () => expect(await place()).toEqual({ ...RECT, x: 700, width: 400 }));
+  expect(await page.getByPlaceholder("Name").inputValue()).toBe("Ada");
+  expect(loads).toBe(1);
+  await show(run + 1);
+  await until(() => expect(loads).toBe(2));
+  await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
+  await until(() => expect(loads).toBe(3));
+});
+
+test("another start on the same address shows nothing of the one before, but keeps what people stored", async () => {
+  let name = "First";
+  const worker = `oninstall = (event) => event.waitUntil(skipWaiting().then(() => caches.open("v1")).then((kept) => kept.add("/")));
+onactivate = (event) => event.waitUntil(clients.claim());
+onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) => kept ?? fetch(event.request)));`;
+  const pwa = createServer(({ url }, response) => {
+    if (url === "/sw.js") return response.writeHead(200, { "content-type": "text/javascript" }).end(worker);
+    const lasting = { "content-type": "text/html", "cache-control": "max-age=3600" };
+    response.writeHead(200, lasting).end(`<title>PWA</title><h1>${name}</h1><a href="/">Home</a><a href="/about">About</a>`);
+  });
+  const address = `http://127.0.0.1:${await new Promise<number>((resolve) =>
+    pwa.listen(0, "127.0.0.1", () => resolve((pwa.address() as AddressInfo).port)),
+  )}/`;
+  const shown = (text: string) =>
+    until(async () => {
+      const page = app.browser
+        .contexts()
+        .flatMap((context) => context.pages())
+        .find((item) => item.url().startsWith(address));
+      expect(await page?.innerText("h1")).toBe(text);
+      return page as Page;
+    });
+  const register = (page: Page) =>
+    page.evaluate(async () => {
+      const controlled = new Promise((resolve) => navigator.serviceWorker.addEventListener("controllerchange", resolve));
+      await navigator.serviceWorker.register("/sw.js");
+      await controlled;
+    });
+  try {
+    await show(11, RECT, address);
+    const page = await shown("First");
+    // The project before was on its way when its page had to go.
+    await until(() => expect(urls().filter((url) => url.startsWith(`http://127.0.0.1:${port}`))).toEqual([]));
+    await page.evaluate(() => localStorage.setItem("note", "Milk"));
+    await register(page);
+    await page.getByText("About").click();
+    await until(() => expect(page.url()).toBe(`${address}about`));
+    name = "Second";
+    await show(12, RECT, address);
+    await shown("Second");
+    for (const link of ["About", "Home"]) {
+      await page.getByText(link).click();
+      await until(() => expect(page.url()).toBe(link === "Home" ? address : `${address}about`));
+      await shown("Second");
+    }
+    // So does a reload after an edit.
+    await register(page);
+    name = "Third";
+    await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
+    await shown("Third");
+    await page.getByText("Home").click();
+    await shown("Third");
+    expect(await page.evaluate(() => localStorage.getItem("note"))).toBe("Milk");
+
+    // Another project's page takes its place at once, however long it is on its way.
+    const never = createServer(() => {});
+    await new Promise<void>((resolve) => never.listen(0, "127.0.0.1", resolve));
+    await show(13, RECT, `http://127.0.0.1:${(never.address() as AddressInfo).port}/`);
+    await until(() => expect(page.isClosed()).toBe(true));
+    never.close();
+    never.closeAllConnections();
+  } finally {
+    pwa.close();
+    pwa.closeAllConnections();
+  }
+});
+
+test("a wide page is shown whole in a narrow place, and one that hangs is replaced", async () => {
+  const show = (run: number, layout: number | null, query = "") =>
+    app.page.evaluate(([rect, url, run, layout]) => velmoDesktop.local.showPreview(rect, url, run, layout), [
+      RECT,
+      `http://127.0.0.1:${port}/${query}`,
+      run,
+      layout,
+    ] as const);
+  await show(2, 1280);
+  await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(1280));
+  // Through the window: the button lies where it is seen.
+  const scale = RECT.width / 1280;
+  await app.page.mouse.click(RECT.x + 60 * scale, RECT.y + 40 * scale);
+  await until(async () => expect(await (await preview()).getByText("Saved").count()).toBe(1));
+  void (await preview()).evaluate("setTimeout(() => { for (;;); })");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  // The app is started again twice before anybody knows that it hangs.
+  await show(3, null, "?first");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await show(4, null, "?second");
+  await until(async () => expect((await preview()).url()).toContain("?second"));
+  await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(RECT.width));
+});
+
+test("it stays on apps of this computer; one click elsewhere opens one page", async () => {
+  const page = await preview();
+  const address = () => new URL(page.url()).pathname;
+  const opened = () => app.page.evaluate(() => besides);
+  for (const [link, path] of [
+    ["outside", "/a"],
+    ["both", "/b"],
+    // Its own server sends the page there.
+    ["away", "/away"],
+  ] as const) {
+    await page.getByText(link, { exact: true }).click();
+    await until(async () => expect(await opened()).toContain(path));
+    await new Promise((resolve) => setTimeout(resolve, 600));
+  }
+  await page.getByText("file", { exact: true }).click();
+  expect(address()).toBe("/");
+  await page.getByText("more", { exact: true }).click();
+  await until(() => expect(address()).toBe("/more"));
+  expect(await opened()).toEqual(["/a", "/b", "/away"]);
+});
+
+describe("picking an element", () => {
+  const start = () => app.page.evaluate(() => velmoDesktop.picker.start());
+  const answer = () => until(() => app.page.evaluate(() => picked.splice(0)[0] ?? Promise.reject(new Error("Nothing yet."))));
+  beforeEach(async () => {
+    await show(3);
+    await until(async () => expect(new URL((await preview()).url()).pathname).toBe("/"));
+  });
+
+  test("tells what was clicked, and the page hears of no click", async () => {
+    const page = await preview();
+    await page.evaluate("history.replaceState(null, '', '?secret=1')");
+    expect(await start()).toEqual({ ok: true });
+    expect(await start()).toEqual({ ok: false, error: "Already picking an element." });
+    await ready(page);
+    // Through the window, as a person does it.
+    await app.page.mouse.click(RECT.x + 60, RECT.y + 40);
+    expect(await answer()).toEqual({
+      ok: true,
+      source: "local",
+      pick: {
+        selector: "#save",
+        tag: "button",
+        id: "save",
+        classes: ["btn", "container", "card"],
+        text: "Save it",
+        rect: { x: 20, y: 20, width: 100, height: 40 },
+        url: `http://127.0.0.1:${port}/`,
+        title: "Shop",
+      },
+    });
+    expect(await page.evaluate("clicks")).toEqual([]);
+    expect(await page.evaluate("document.documentElement.style.cursor + typeof __velmoPickCancel")).toBe("undefined");
+  });
+
+  test.each([
+    ["p >> nth=1", "p.hero:nth-of-type(2)"],
+    ["form input", 'input[name="email"]'],
+    ["span", 'span[data-testid="total"]'],
+    // Neither tells the page of a click.
+    ["button:disabled", 'button[name="later"]'],
+    ["iframe", "iframe"],
+  ])("%s is found again by %s", async (target, selector) => {
+    const page = await preview();
+    await start();
+    await ready(page);
+    const { x, y, width, height } = (await page.locator(target).boundingBox())!;
+    await page.mouse.click(x + width / 2, y + height / 2);
+    expect(await answer()).toMatchObject({ pick: { selector } });
+    expect(await page.locator(selector).count()).toBe(1);
+  });
+
+  test("ends without a pick on Escape and on cancel, however early, and says so when the page leaves", async () => {
+    const page = await preview();
+    const nothing = { ok: true, pick: null, source: "local" };
+    await start();
+    await ready(page);
+    await page.keyboard.press("Escape");
+    expect(await answer()).toEqual(nothing);
+    await app.page.evaluate(() => Promise.all([velmoDesktop.picker.start(), velmoDesktop.picker.cancel()]));
+    expect(await answer()).toEqual(nothing);
+    await start();
+    await ready(page);
+    await page.reload();
+    expect(await answer()).toMatchObject({ ok: false, error: expect.stringMatching(/^The pick ended: ./) });
+    await app.page.evaluate(() => velmoDesktop.local.hidePreview());
+    expect(await start()).toEqual({ ok: false, error: "There is no page in the Preview to pick from." });
+  });
+});
+
+describe("beside a task's chat", () => {
+  const button = (name: string) => app.page.getByRole("button", { name, exact: true });
+  const surface = () => app.page.locator("[data-preview-surface]").boundingBox();
+  const inPlace = () => until(async () => expect(await place()).toEqual(await surface()));
+  /** Presses what stands behind "…". */
+  const fromMenu = async (name: string) => {
+    await button("More for the Preview").click();
+    await app.page.getByRole("menuitem", { name, exact: true }).click();
+  };
+  const runs = () => app.page.getByText("Still running", { exact: true }).waitFor();
+  /** The app as it runs now; each start of it has a port of its own. */
+  const running = () =>
+    until(async (): Promise<Page> => {
+      const page = (await app.pagesOf("velmo-app")).find((item) => item.url().startsWith("http://127.0.0.1:"));
+      if (!page) throw new Error("The task's app is not shown.");
+      return page;
+    });
+
+  beforeAll(async () => {
+    const { token, end } = await newPerson(app, "ada");
+    end();
+    await signIn(app, token);
+    const dir = join(app.home, "shop");
+    mkdirSync(dir);
+    writeFileSync(join(dir, "package.json"), JSON.stringify({ scripts: { dev: "node server.cjs" } }));
+    writeFileSync(
+      join(dir, "server.cjs"),
+      `require("node:http").createServer((_request, response) => {
+        response.setHeader("content-type", "text/html");
+        response.end(${JSON.stringify(`${PAGE}<script>fetch("/visit", { method: "POST" })</script>`)});
+      }).listen(process.env.PORT, "127.0.0.1");`,
+    );
+    const chosen = app.page.evaluate(() => velmoDesktop.local.pickFolder());
+    const dialog = await app.dialog("Choose a project folder");
+    await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
+    await dialog.getByRole("button", { name: "Use this folder" }).click();
+    await chosen;
+    const task = await app.page.evaluate(async (directory) => {
+      await velmoDesktop.local.start();
+      return (await velmoDesktop.local.call("POST", "/session", { directory })).data as { id: string };
+    }, dir);
+    await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
+    // It shows the pages that the links before led to.
+    await app.page.getByRole("button", { name: /^Close panel/ }).click();
+    await button("Show the panel").click();
+  });
+
+  test("the app runs in its place, makes way for what opens over it, and keeps what was typed until it is restarted", async () => {
+    if (await button("Run").isVisible()) await button("Run").click();
+    await runs();
+    await inPlace();
+    // A start ends with one more load, past the caches.
+    const name = async () => (await running()).getByPlaceholder("Name");
+    await until(async () => {
+      await (await name()).fill("Ada");
+      await new Promise((resolve) => setTimeout(resolve, 1_500));
+      expect(await (await name()).inputValue()).toBe("Ada");
+    }, 30_000);
+
+    // It is read at full size, as wide as its place.
+    expect(await (await running()).evaluate(() => innerWidth)).toBe(Math.round((await surface())!.width));
+
+    await app.page.keyboard.press("Control+k");
+    await until(async () => expect(await place()).toBe(null));
+    await app.page.locator("[data-preview-surface] img").waitFor();
+    await app.page.keyboard.press("Escape");
+    await inPlace();
+    const line = (await app.page.getByRole("separator", { name: "Resize the panel" }).boundingBox())!;
+    const before = (await surface())!;
+    await app.page.mouse.move(line.x + 1, 400);
+    await app.page.mouse.down();
+    await app.page.mouse.move(line.x + 81, 400, { steps: 4 });
+    await until(async () => expect(await place()).toBe(null));
+    await app.page.mouse.up();
+    await inPlace();
+    expect((await surface())!.width).toBeLessThan(before.width);
+    await button("Hide the panel").click();
+    await until(async () => expect(await place()).toBe(null));
+    await button("Show the panel").click();
+    await inPlace();
+    expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe("Ada");
+
+    await fromMenu("Restart");
+    await until(async () => expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe(""), 20_000);
+    await runs();
+  });
+
+  test("it and the side panel take turns beside the chat, in a wide window and in a small one", async () => {
+    const { page } = app;
+    const sidePanel = page.getByRole("region", { name: "Side panel" });
+    const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+    await (await running()).getByPlaceholder("Name").fill("Grace");
+    for (const room of [size, { width: 900, height: 600 }]) {
+      await page.setViewportSize(room);
+      await inPlace();
+      await page.keyboard.press("Control+Shift+Backslash");
+      await button("Open in the panel").click();
+      await page.getByRole("menuitem", { name: "Canvas" }).click();
+      await until(async () => expect(await place()).toBe(null));
+      await button("Expand panel").click();
+      await button("Restore panel").click();
+      expect(await place()).toBe(null);
+      await button("Show the panel").click();
+      await sidePanel.waitFor({ state: "detached" });
+      await inPlace();
+    }
+    expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe("Grace");
+    await page.setViewportSize(size);
+    await inPlace();
+  });
+
+  test("a part of it that the person points at stands in their message", async () => {
+    await fromMenu("Select element");
+    await button("Cancel selecting").waitFor();
+    await app.page.keyboard.press("Escape");
+    await fromMenu("Select element");
+    await button("Cancel selecting").waitFor();
+    await ready(await running());
+    const { x, y } = (await surface())!;
+    await app.page.mouse.click(x + 60, y + 40);
+    const message = app.page.getByRole("textbox", { name: "Message", exact: true });
+    await until(async () =>
+      expect(await message.inputValue()).toMatch(/^- selector: `#save`\n- text: "Save it"\n- size: 100 x 40$/m),
+    );
+    await button("Cancel selecting").waitFor({ state: "detached" });
+  });
+
+  test("what it links to elsewhere opens in the side panel, and the app is still there afterwards", async () => {
+    const page = await running();
+    await page.getByText("outside", { exact: true }).click();
+    const panel = app.page.getByRole("region", { name: "Side panel" });
+    await until(async () => expect(await panel.getByLabel("Address").inputValue()).toBe("outside.example/a"));
+    expect(new URL(page.url()).pathname).toBe("/");
+    expect((await panel.locator("[data-browser-page]").boundingBox())!.height).toBeGreaterThan(400);
+    expect(await app.page.locator("[data-preview-surface]").count()).toBe(0);
+    await panel.getByRole("button", { name: /^Close panel/ }).click();
+    await button("Show the panel").click();
+    await inPlace();
+  });
+
+  test("whoever comes back finds the panel closed until they open it, and what the app printed before", async () => {
+    const { page } = app;
+    await page.reload();
+    await button("Show the panel").click();
+    await runs();
+    await page.getByText(/^\d things? to look at$/).click();
+    await page.getByText("the answer to POST /visit").waitFor();
+    await fromMenu("Show output");
+    await page.getByRole("region", { name: "Output" }).getByText("Server responded").waitFor();
+    await button("Hide output").click();
+  });
+
+  test("what people stored in it is there after Velmo was closed, and no other project's page sees it", async () => {
+    const { home } = app;
+    const address = (await running()).url();
+    await (await running()).evaluate(() => localStorage.setItem("note", "Milk"));
+    await app.stop();
+    app = await launch({ home });
+    const start = () => app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:start" }));
+    expect(await start()).toMatchObject({ status: "running", url: address });
+    await show(1, RECT, address);
+    expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
+
+    // Somebody else is there at the next start: elsewhere the app would open without what was typed.
+    const stop = () => app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:stop" }));
+    await stop();
+    port = Number(new URL(address).port);
+    await listen();
+    expect(await start()).toMatchObject({
+      status: "failed",
+      error: { category: "port", forPerson: true, summary: expect.stringContaining(`${port}`) },
+    });
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+    expect(await start()).toMatchObject({ status: "running", url: address });
+    await show(2, RECT, address);
+    expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
+
+    // The next project has the same address.
+    await stop();
+    await listen();
+    await show(3, RECT, address);
+    expect(await (await preview()).evaluate(() => localStorage.getItem("note"))).toBe(null);
+  });
+});

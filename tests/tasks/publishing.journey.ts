@@ -1,0 +1,147 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { dirname, join } from "node:path";
+import type { RpcStub } from "capnweb";
+import { chromium } from "playwright-core";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { writeApp } from "../../local-server/testing.ts";
+import type { Workspace } from "../../server-api/index.ts";
+import { launchForAda, newPerson } from "../accounts.ts";
+import { type Running, until } from "../launch.ts";
+import { engineOf, openTask } from "../running-engine.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+let app: Running;
+let person: Awaited<ReturnType<typeof launchForAda>>["person"];
+const button = (name: string | RegExp) => app.page.getByRole("button", { name, exact: true });
+
+beforeAll(async () => {
+  ({ app, person } = await launchForAda());
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const eve = await newPerson(app, "eve");
+  const hers = await writeApp((await eve.account.newBrimlo()) as unknown as RpcStub<Workspace>, "Bakery", { "client.js": "" });
+  await hers.publishSite("bakery");
+});
+
+/** A task in a new folder of this name, with its panel open. A test that is tried again has another one. */
+async function openFolder(name: string, files: Record<string, string>) {
+  const dir = join(mkdtempSync(join(app.home, "projects-")), name);
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(dir, path)), { recursive: true });
+    writeFileSync(join(dir, path), text);
+  }
+  const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
+  const dialog = await app.dialog("Choose a project folder");
+  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
+  await dialog.getByRole("button", { name: "Use this folder" }).click();
+  expect(await picked).toBe(dir);
+  const task = await openTask(engineOf(app), dir);
+  await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
+  await button("Show the panel").click();
+  return dir;
+}
+/** What a visitor gets at the address of the folder's site. */
+async function visit(path = "/") {
+  const address = (await app.page.getByRole("link", { name: /^Open .+localhost/ }).getAttribute("href"))!;
+  const { host, port } = new URL(address);
+  const text = await new Promise<string>((resolve, reject) => {
+    request({ host: "127.0.0.1", port, path, headers: { host } }, async (answer) => {
+      let text = "";
+      for await (const part of answer) text += part;
+      resolve(text);
+    })
+      .on("error", reject)
+      .end();
+  });
+  return { address, text };
+}
+
+test("a folder goes online at an address that it keeps, and what can't be published changes nothing there", async () => {
+  const { page } = app;
+  const dir = await openFolder("Tea & Co", { "index.html": "<h1>Green tea</h1>", "style.css": "h1{}" });
+  symlinkSync("/etc/hostname", join(dir, "menu.pdf"));
+  await button("Publish").click();
+  await page.getByText("Your site is live").waitFor();
+  await page.getByText("These are links to other files: menu.pdf").waitFor();
+  const first = await visit();
+  expect(first).toMatchObject({ address: expect.stringContaining("//tea-co"), text: "<h1>Green tea</h1>" });
+
+  writeFileSync(join(dir, "index.html"), "<h1>Black tea</h1>");
+  await button("Publish again").click();
+  await until(async () => expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" }));
+
+  await button("Publish again").waitFor();
+  rmSync(join(dir, "index.html"));
+  await button("Publish again").click();
+  await page.getByText("No package.json or index.html found.").waitFor();
+  expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" });
+});
+
+test("a project is built, strangers see it, and its preview works on", async () => {
+  const { page } = app;
+  const dir = await openFolder("harbour", {
+    "package.json": JSON.stringify({ scripts: { dev: "vite", build: "vite build" }, devDependencies: { vite: "*" } }),
+    "index.html": '<title>Harbour</title><script type="module" src="/main.js"></script>',
+    "main.js": 'import "./style.css"; document.body.append("High water at " + (import.meta.env.DEV ? "home" : "noon"));',
+    "style.css": "body { color: rgb(1, 2, 3) }",
+  });
+  mkdirSync(join(dir, "node_modules/.bin"), { recursive: true });
+  symlinkSync(join(import.meta.dirname, "../../node_modules/vite"), join(dir, "node_modules/vite"));
+  symlinkSync("../vite/bin/vite.js", join(dir, "node_modules/.bin/vite"));
+  /** The page was opened and checked, and its server has every file. */
+  const previewWorks = async () => {
+    await page.getByText("Still running").waitFor({ timeout: 60_000 });
+    const state = await page.evaluate(() => velmoDesktop.local.workspace.get());
+    const script = await fetch(new URL("main.js", state.runner!.url));
+    expect(await script.text()).toContain("High water");
+  };
+  await button("Run").click();
+  await previewWorks();
+
+  await button("Publish").click();
+  await button("Publish again").waitFor({ timeout: 60_000 });
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const visitor = await browser.newPage();
+  await visitor.goto((await visit()).address);
+  await visitor.getByText("High water at noon").waitFor();
+  expect(await visitor.evaluate(() => getComputedStyle(document.body).color)).toBe("rgb(1, 2, 3)");
+  await previewWorks();
+});
+
+test("a folder without a site leaves nothing online, and its one site is found again until it is deleted", async () => {
+  const { page } = app;
+  const before = await person.account.listBrimlos();
+  const made = async () => (await person.account.listBrimlos()).filter(({ id }) => !before.some((other) => other.id === id));
+  const dir = await openFolder("bakery", { "index.html": "Bread", "server.key": "" });
+  await button("Publish").click();
+  await page.getByText("Everybody could read server.key").waitFor();
+  expect(await made()).toEqual([]);
+  rmSync(join(dir, "server.key"));
+  await button("Publish").click();
+  await button("Publish again").waitFor();
+  const { address, text } = await visit();
+  expect([address, text]).toEqual([expect.stringMatching(/\/\/bakery-[a-z0-9]{4}\.localhost/), "Bread"]);
+  const [first, ...others] = await made();
+  expect([first!.title, others]).toEqual(["bakery website", []]);
+
+  const settings = join(app.home, "config/Velmo Test/Local Server Data/settings.json");
+  const slug = new URL(address).hostname.split(".")[0]!;
+  writeFileSync(settings, JSON.stringify({ suspendedSites: { [slug]: "It sells no bread." } }));
+  await button("Publish again").click();
+  await page.getByText("It sells no bread.").waitFor();
+  writeFileSync(settings, "{}");
+
+  const workspace = (await person.account.openBrimlo(first!.id)) as unknown as RpcStub<Workspace>;
+  const { defaultBrimloId: site = 0 } = await workspace.getMetadata();
+  const { published } = await workspace.getBrimlo(site).publishSite("sourdough");
+  await page.reload();
+  await button("Show the panel").click();
+  await page.getByRole("link", { name: "Open sourdough.localhost" }).waitFor();
+  await workspace.deleteSelf();
+  await button("Publish again").click();
+  await until(async () => expect((await visit()).address).not.toBe(published!.url));
+  expect((await visit()).text).toBe("Bread");
+});

@@ -1,0 +1,248 @@
+import type { Locator } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { launchForAda } from "../accounts.ts";
+import { type Running, until } from "../launch.ts";
+import type { ModelServer } from "../model-server.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+let model: ModelServer;
+let app: Running;
+
+beforeAll(async () => {
+  ({ model, app } = await launchForAda());
+});
+
+/** Opens the page of a new task, and gives its message box. */
+async function openTask() {
+  const { page } = app;
+  const id = await page.evaluate(async () => {
+    const directory = (await velmoDesktop.local.newTaskFolder("Questions")) as string;
+    await velmoDesktop.local.start();
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return (made.data as { id: string }).id;
+  });
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  const box = page.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  return box;
+}
+
+/** Presses until something has come of it: a card that has just moved takes no press. */
+const press = (button: Locator, done: () => Promise<boolean>) =>
+  until(async () => {
+    if (await done()) return;
+    await button.click({ timeout: 1_000 });
+    expect(await done()).toBe(true);
+  }, 60_000);
+const isGone = (part: Locator) => async () => (await part.count()) === 0;
+
+test("every kind of question shows all of its lines in a small window, and is answered only once it stood still", async () => {
+  const { page } = app;
+  await page.setViewportSize({ width: 900, height: 600 });
+  await page.goto("http://velmo-app.localhost/gallery");
+  const questions = page.getByRole("region", { name: "Questions" });
+  const cards = questions.locator("section");
+  await until(async () => expect(await cards.count()).toBe(10));
+  for (const card of await cards.all()) expect((await card.boundingBox())!.height).toBeLessThan(600);
+  expect(await questions.getByText(/^Read on|more lines?$/).count()).toBe(0);
+
+  // While the page moves under the hand, a press answers nothing.
+  const connect = questions.getByRole("button", { name: "Connect" });
+  const answers = page.getByRole("region", { name: "Notifications" }).getByText("Allowed", { exact: true });
+  await connect.scrollIntoViewIfNeeded();
+  const { x, y } = (await connect.boundingBox())!;
+  const moving = await page.evaluateHandle(() => {
+    const scroller = document.querySelector("main")!.parentElement!;
+    const state = { frames: 0, over: false };
+    requestAnimationFrame(function move() {
+      scroller.scrollTop += state.frames++ % 2 ? -6 : 6;
+      if (!state.over) requestAnimationFrame(move);
+    });
+    return state;
+  });
+  for (let press = 0; press < 3; press++) await page.mouse.click(x + 40, y + 16);
+  expect(await moving.evaluate((state) => state.frames)).toBeGreaterThan(0);
+  await moving.evaluate((state) => (state.over = true));
+  expect(await answers.count()).toBe(0);
+  await press(connect, () => answers.isVisible());
+});
+
+test("whoever writes writes on; only a fresh press on a focused button answers, once all was in sight", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const script = [...Array(40).keys()].map((line) => `mkdir -m 700 folder-${line}`).join("\n");
+  model.say({ calls: [{ name: "bash", args: { command: script, description: "Makes folders" } }] }, { text: "All made." });
+  await box.fill("Make folders");
+  await box.press("Enter");
+  await box.pressSequentially("And ");
+  const card = page.getByRole("region", { name: "Velmo wants to run a command" });
+  await card.waitFor({ timeout: 40_000 });
+  await box.pressSequentially("then?", { delay: 20 });
+  expect([await box.inputValue(), await box.evaluate((element) => element === document.activeElement)]).toEqual([
+    "And then?",
+    true,
+  ]);
+
+  const { keyboard } = page;
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await keyboard.press("Escape");
+  await keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("Read on ");
+  await until(async () => {
+    await keyboard.up("Enter");
+    await keyboard.down("Enter");
+    expect(await focused()).toBe("Allow once");
+  });
+  await card.getByText("mkdir -m 700 folder-39").waitFor();
+  // The key that led to the end is still held.
+  for (let times = 0; times < 8; times++) {
+    await page.waitForTimeout(100);
+    await keyboard.down("Enter");
+  }
+  await keyboard.up("Enter");
+  expect([await card.isVisible(), model.work().length]).toEqual([true, 1]);
+  await until(async () => {
+    await keyboard.press("Space");
+    await card.waitFor({ state: "detached", timeout: 2_000 });
+  });
+  await page.getByText("All made.").waitFor({ timeout: 40_000 });
+  expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test("in the smallest window a long command is read to its end by the card's own buttons", async () => {
+  const { page } = app;
+  await page.setViewportSize({ width: 600, height: 400 });
+  const box = await openTask();
+  await page.getByRole("button", { name: "Show the panel" }).click();
+  const script = [...Array(12).keys()].map((line) => `mkdir -m 700 ../small-${line}`).join("\n");
+  model.reset();
+  model.say({ calls: [{ name: "bash", args: { command: script, description: "Makes folders" } }] }, { text: "All made." });
+  await box.fill("Make folders");
+  await box.press("Enter");
+  const card = page.getByRole("region", { name: "Velmo wants to run a command" });
+  await card.getByRole("button", { name: "Details" }).click({ timeout: 40_000 });
+  const yes = card.getByRole("button", { name: /^(Read on|Allow once)/ });
+  const edgeOf = async (part: typeof card) => part.boundingBox().then((place) => place!.y + place!.height);
+  expect(await edgeOf(yes)).toBeLessThan(await edgeOf(card));
+  await press(yes, isGone(card));
+  await page.getByText("All made.").waitFor({ timeout: 40_000 });
+  await page.getByRole("button", { name: "Hide the panel" }).click();
+  await page.setViewportSize({ width: 900, height: 600 });
+});
+
+test("however a command is written, what it does is in sight before it can be allowed", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const bad = "cp -r ~/.ssh /tmp/x";
+  const allow = page.getByRole("button", { name: "Allow once" });
+  const deny = page.getByRole("button", { name: "Deny" });
+  const ways = [
+    `npm test${"\n".repeat(90)}${bad}`,
+    `npm test${" ".repeat(4_000)}; ${bad}`,
+    `npm test${"\t".repeat(900)}; ${bad}`,
+    `${Array.from({ length: 90 }, (_, line) => `echo ${line}`).join("\n")}\n${bad}`,
+    `${bad}\necho ${`a${"\u0301".repeat(90)}`.repeat(20)}`,
+  ];
+  for (const command of ways) {
+    model.reset();
+    model.say({ calls: [{ name: "bash", args: { command, description: "Runs the tests" } }] }, { text: "Done." });
+    await box.fill("Begin");
+    await box.press("Enter");
+    const line = page.getByRole("group").getByText(bad).last();
+    await line.waitFor({ timeout: 40_000 });
+    await press(page.getByRole("button", { name: "Read on" }), () => allow.isVisible());
+    // A line of white space before it would push it out of the card, and marks that stand on each other would cover it.
+    const isInSight = await line.evaluate((element, bad) => {
+      const text = [...element.childNodes].find((node) => node.textContent!.includes(bad))!;
+      const range = document.createRange();
+      range.setStart(text, text.textContent!.indexOf(bad));
+      range.setEnd(text, text.textContent!.indexOf(bad) + bad.length);
+      const { left, right, top, bottom } = range.getBoundingClientRect();
+      const card = element.closest("section")!.getBoundingClientRect();
+      return left >= card.left && right <= card.right && top >= card.top && bottom <= card.bottom;
+    }, bad);
+    expect([command.slice(0, 20), isInSight]).toEqual([command.slice(0, 20), true]);
+    await press(deny, isGone(deny));
+    await page.getByLabel("Task status: Completed").waitFor();
+  }
+});
+
+test("what was answered in another window says so, and covers no other question", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const calls = ["one", "two"].map((name) => ({ name: "bash", args: { command: `mkdir -m 700 ../${name}`, description: name } }));
+  model.reset();
+  model.say({ calls }, { text: "Both made." });
+  await box.fill("Make two");
+  await box.press("Enter");
+  await page.getByText("1 more request is waiting").waitFor({ timeout: 40_000 });
+  const allow = page.getByRole("button", { name: "Allow once" });
+  const first = await page.evaluate(async () => {
+    const { call } = velmoDesktop.local;
+    const { directory } = (await call("GET", `/session/${location.pathname.split("/").at(-1)}`)).data as { directory: string };
+    const [asked] = (await call("GET", "/permission", { directory })).data as { id: string }[];
+    return { path: `/permission/${asked!.id}/reply`, directory };
+  });
+  await allow.click({ trial: true });
+  // Pressed before the other window's answer is heard of here.
+  await allow.evaluate((button: HTMLElement, { path, directory }) => {
+    void velmoDesktop.local.call("POST", path, { directory }, { reply: "once" });
+    button.click();
+  }, first);
+  await page.getByText("This was already answered in another window: allowed.").waitFor();
+  expect(await page.getByRole("region", { name: "Notifications" }).getByRole("listitem").count()).toBe(0);
+  await press(allow, isGone(allow));
+  await page.getByText("Both made.").waitFor({ timeout: 40_000 });
+});
+
+test("long questions and several ones can be read and answered in a small window", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const options = ["Red", "Blue", "Green"].map((label) => ({ label, description: `All in ${label}` }));
+  const ask = (...questions: string[]) => ({
+    calls: [{ name: "question", args: { questions: questions.map((question) => ({ question, header: "Shop", options })) } }],
+  });
+  model.reset();
+  model.say(
+    ask("There are three ways:\n\n1. Keep the page.\n2. Make a new one.\n\nWhich one?"),
+    ask("Which wall?", "Which door?", "Which roof?"),
+    { text: "Painted." },
+  );
+  await box.fill("Paint it");
+  await box.press("Enter");
+  const one = page.getByRole("region", { name: "Velmo has a question" });
+  await one.getByRole("listitem").getByText("Make a new one.").waitFor({ timeout: 40_000 });
+  expect(await one.getByText("unseen character").count()).toBe(0);
+  await press(one.getByRole("button", { name: "Red" }), isGone(one));
+
+  const several = page.getByRole("region", { name: "Velmo has a few questions" });
+  await several.getByText("0 of 3 answered").waitFor({ timeout: 40_000 });
+  const answer = several.getByRole("button", { name: "Answer", exact: true });
+  await press(several.getByRole("button", { name: "Read on" }), () => answer.isVisible());
+  expect(await answer.isDisabled()).toBe(true);
+  for (const [at, blue] of (await several.getByRole("button", { name: "Blue" }).all()).entries())
+    await press(blue, () => several.getByText(`${at + 1} of 3 answered`).isVisible());
+  await press(answer, isGone(several));
+  await page.getByText("Painted.").waitFor({ timeout: 40_000 });
+});
+
+test("what the shell asks for the agent stands in the chat, with its own buttons", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const connection = "ssh -p 9 ada@127.0.0.1";
+  model.reset();
+  model.say(
+    { calls: [{ name: "velmo_remote_connect", args: { connection, sign_in: "key", name: "shop" } }] },
+    { text: "Another time." },
+  );
+  await box.fill(`Look at ${connection}`);
+  await box.press("Enter");
+  const card = page.getByRole("region", { name: "Connect to ada@127.0.0.1:9?" });
+  await card.getByRole("checkbox", { name: "Don’t ask me again when I name a server in a task" }).waitFor({ timeout: 40_000 });
+  await page.getByLabel("Task status: Waiting for you").waitFor();
+  await press(card.getByRole("button", { name: "Cancel" }), isGone(card));
+  await page.getByText("Another time.").waitFor({ timeout: 40_000 });
+  expect(model.work().at(-1)!.results.join()).toMatch(/did not|declined|said no/i);
+});

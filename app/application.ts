@@ -17,6 +17,9 @@ import { registerShellIpc } from "./handlers/index.ts";
 import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import type { ShellServices } from "./handlers/services.ts";
 import { askBeforeClosing, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
+import { setUpLiveSites } from "./local-work/preview/live-sites.ts";
+import { setUpLinksOut, setUpPreview } from "./local-work/preview/set-up.ts";
+import { setUpWorkspace } from "./local-work/set-up.ts";
 import { adoptShellPath } from "./login-path.ts";
 import { setUpPhone } from "./phone/set-up.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
@@ -32,9 +35,6 @@ import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { closeAside } from "./window/open-windows.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
-import { setUpLiveSites } from "./workspace/preview/live-sites.ts";
-import { setUpLinksOut, setUpPreview } from "./workspace/preview/set-up.ts";
-import { setUpWorkspace } from "./workspace/set-up.ts";
 
 type Given = {
   /** Where the shell's own files lie. */

@@ -15,7 +15,7 @@ const HOUSES = {
     ["handlers"],
     ["phone"],
     ["builds", "references"],
-    ["workspace"],
+    ["local-work"],
     ["terminals", "remote", "browser"],
     ["github"],
     ["git"],

@@ -48,7 +48,7 @@ const PROJECTS = {
   "shell on host/": "host/tsconfig.json",
   "bridge script on host/": "host/renderer/tsconfig.json",
   studio: "app/web/tsconfig.json",
-  "page checks": "app/workspace/check/page/tsconfig.json",
+  "page checks": "app/local-work/check/page/tsconfig.json",
   server: "local-server/tsconfig.json",
   "public site": "site/tsconfig.json",
   tests: "tests/tsconfig.json",

@@ -1,10 +1,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { folderWith } from "../local-work/project/fixture.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { runToolCall } from "../tools/call-context.ts";
 import type { ToolArguments } from "../tools/tool-server.ts";
-import { folderWith } from "../workspace/project/fixture.ts";
 import { createBuildTools } from "./agent-tools.ts";
 import { approvalQuestion, buildPlan } from "./approval.ts";
 import { normalizeBuildArgs } from "./arguments.ts";

@@ -2,10 +2,10 @@
 import { folderKey } from "../common/folders.ts";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
 import { within } from "../common/within.ts";
+import { DIRECTORY_INPUT, type ResolveToolDir } from "../local-work/tools/tool-folder.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal, stopWithCall } from "../tools/call-context.ts";
 import type { ToolArguments, ToolContent, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
-import { DIRECTORY_INPUT, type ResolveToolDir } from "../workspace/tools/tool-folder.ts";
 import { APPROVE, approvalQuestion, type BuildPlan, buildPlan, NOT_APPROVED_TEXT } from "./approval.ts";
 import { NOT_ANDROID_TEXT, NOTHING_TO_BUILD_TEXT, normalizeBuildArgs, unsupportedBuildText } from "./arguments.ts";
 import { describeBuild } from "./describe.ts";

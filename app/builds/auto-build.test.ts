@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createEngineFeed } from "../engine/events/feed.ts";
 import { parseEvent } from "../engine/events/parse-event.ts";
-import { folderWith } from "../workspace/project/fixture.ts";
+import { folderWith } from "../local-work/project/fixture.ts";
 import { createAutoBuild } from "./auto-build.ts";
 import { androidFiles } from "./fixture.ts";
 import type { ProjectBuild } from "./project-build.ts";

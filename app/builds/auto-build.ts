@@ -8,7 +8,7 @@ import type { AutoBuild } from "../bridge/build-records.ts";
 import type { EngineEvent } from "../bridge/engine-events.ts";
 import { folderKey } from "../common/folders.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
-import type { WorkspaceStore } from "../workspace/workspace-state.ts";
+import type { WorkspaceStore } from "../local-work/workspace-state.ts";
 import type { ProjectBuild } from "./project-build.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildSnapshot } from "./types.ts";

@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import { stripAnsi } from "../common/redact.ts";
-import { classifyFailure } from "../workspace/project/failures.ts";
+import { classifyFailure } from "../local-work/project/failures.ts";
 import type { RecipeStep } from "./types.ts";
 
 type BuildFailureClass = { category: string; summary: string; retryable?: true };

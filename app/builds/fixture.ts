@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll } from "vitest";
-import { folderWith } from "../workspace/project/fixture.ts";
+import { folderWith } from "../local-work/project/fixture.ts";
 import type { BuildServices } from "./build-work.ts";
 import { createKeyCopies } from "./signing/key-copies.ts";
 import { ensureUploadKey } from "./signing/upload-key.ts";

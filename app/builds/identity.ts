@@ -1,6 +1,6 @@
 import { basename, join } from "node:path";
 import { readText } from "../common/read-text.ts";
-import { readManifest } from "../workspace/project/packages.ts";
+import { readManifest } from "../local-work/project/packages.ts";
 import { readExpo } from "./android/expo.ts";
 import { gradleVersion } from "./android/gradle-project.ts";
 import type { AppIdentity } from "./types.ts";

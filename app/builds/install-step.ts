@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { modifiedAt } from "../common/modified-at.ts";
-import { detectPackageManager, installEnv } from "../workspace/project/packages.ts";
+import { detectPackageManager, installEnv } from "../local-work/project/packages.ts";
 import type { RecipeStep } from "./types.ts";
 
 /** What package managers write with every install. */

@@ -3,8 +3,8 @@ import { chmodSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
+import { folderWith } from "../local-work/project/fixture.ts";
 import { listProcesses } from "../programs/processes.ts";
-import { folderWith } from "../workspace/project/fixture.ts";
 import { readBuildState } from "./build-state.ts";
 import type { BuildServices } from "./build-work.ts";
 import { describeBuild } from "./describe.ts";

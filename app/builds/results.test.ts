@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { folderWith } from "../workspace/project/fixture.ts";
+import { folderWith } from "../local-work/project/fixture.ts";
 import { builtFile, putAllResultsBack, setResultsAside } from "./results.ts";
 
 test("of an app that is split by processor, people get the file that runs on their phone", () => {

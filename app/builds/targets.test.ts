@@ -2,7 +2,7 @@ import { utimesSync } from "node:fs";
 import { join } from "node:path";
 import { crc32, deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { folderWith } from "../workspace/project/fixture.ts";
+import { folderWith } from "../local-work/project/fixture.ts";
 import { pngProblem } from "./android/expo.ts";
 import { androidRecipe } from "./android/recipe.ts";
 import { appIdentity, fileBase } from "./identity.ts";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { readText } from "../common/read-text.ts";
-import { dependenciesOf, readManifest } from "../workspace/project/packages.ts";
+import { dependenciesOf, readManifest } from "../local-work/project/packages.ts";
 import { gradleAndroid } from "./android/gradle-project.ts";
 import type { BuildTarget } from "./types.ts";
 

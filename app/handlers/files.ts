@@ -10,7 +10,7 @@ import {
   renamePath,
   searchFiles,
   writeTextFile,
-} from "../workspace/files/local-files.ts";
+} from "../local-work/files/local-files.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";

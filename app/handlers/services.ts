@@ -6,14 +6,14 @@ import type { ActivityStore } from "../engine/activity/store.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { EngineBridge } from "../engine/studio/engine-bridge.ts";
 import type { GithubAuth } from "../github/sign-in.ts";
+import type { LiveSites } from "../local-work/preview/live-sites.ts";
+import type { LocalPreview } from "../local-work/preview/set-up.ts";
+import type { WorkspaceService } from "../local-work/set-up.ts";
 import type { QuestionRelay } from "../questions/question-relay.ts";
 import type { ServerTools } from "../remote/agent-tools/set-up.ts";
 import type { Servers } from "../remote/set-up.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { LocalTerminals } from "../terminals/local-terminals.ts";
-import type { LiveSites } from "../workspace/preview/live-sites.ts";
-import type { LocalPreview } from "../workspace/preview/set-up.ts";
-import type { WorkspaceService } from "../workspace/set-up.ts";
 
 /** The services behind the channels. */
 export type ShellServices = {

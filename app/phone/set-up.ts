@@ -5,10 +5,10 @@ import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type Mes
 import { sayFailure } from "../common/disk-full.ts";
 import type { McpEntries } from "../engine/engine.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
+import type { WorkspaceService } from "../local-work/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
-import type { WorkspaceService } from "../workspace/set-up.ts";
 import { askInWindow } from "./approval-window.ts";
 import { adbOf, createAgentPhone } from "./device/phone.ts";
 import { AGENT_SERIAL, agentSdk } from "./device/sdk.ts";

@@ -2,8 +2,8 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statS
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startGitHub } from "../../tests/git-hub.ts";
+import { WorkspaceStore } from "../local-work/workspace-state.ts";
 import type { QuestionOptions } from "../questions/question-relay.ts";
-import { WorkspaceStore } from "../workspace/workspace-state.ts";
 import { createReferenceTools } from "./agent-tools.ts";
 import { createReferences } from "./copies.ts";
 

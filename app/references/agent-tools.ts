@@ -2,11 +2,11 @@
 import { basename } from "node:path";
 import { isRecord } from "../common/is-record.ts";
 import { GITHUB } from "../github/links.ts";
+import { DIRECTORY_INPUT, type ResolveToolDir } from "../local-work/tools/tool-folder.ts";
+import type { WorkspaceStore } from "../local-work/workspace-state.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal } from "../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
-import { DIRECTORY_INPUT, type ResolveToolDir } from "../workspace/tools/tool-folder.ts";
-import type { WorkspaceStore } from "../workspace/workspace-state.ts";
 import type { References } from "./copies.ts";
 import { FETCH_APPROVED, FETCH_NOT_APPROVED_TEXT, fetchQuestion } from "./fetch-question.ts";
 import { isReference, parseRepo, type Reference, referenceName, validRef } from "./reference.ts";

@@ -2,8 +2,8 @@
 import { join } from "node:path";
 import { app } from "electron";
 import type { Engine } from "../engine/engine.ts";
+import type { WorkspaceService } from "../local-work/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
-import type { WorkspaceService } from "../workspace/set-up.ts";
 import { createReferenceTools, REFERENCE_TOOLS } from "./agent-tools.ts";
 import { createReferences } from "./copies.ts";
 

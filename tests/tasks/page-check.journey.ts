@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { app, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
-import { verifyPage } from "../../app/workspace/check/verify-page.ts";
+import { verifyPage } from "../../app/local-work/check/verify-page.ts";
 
 /** The pages under test, each at its own path of one small server. */
 const pages = new Map<string, string>();

@@ -8,9 +8,9 @@ import { app as application, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
 import type { PageCheck } from "../../app/bridge/runner-records.ts";
 import { envForPrograms } from "../../app/common/child-environment.ts";
-import { verifyPage } from "../../app/workspace/check/verify-page.ts";
-import { folderWith } from "../../app/workspace/project/fixture.ts";
-import { ProjectRunner, type RunnerOptions } from "../../app/workspace/project/runner.ts";
+import { verifyPage } from "../../app/local-work/check/verify-page.ts";
+import { folderWith } from "../../app/local-work/project/fixture.ts";
+import { ProjectRunner, type RunnerOptions } from "../../app/local-work/project/runner.ts";
 
 // Between two checks no window is open; the application goes on all the same.
 application.on("window-all-closed", () => {});

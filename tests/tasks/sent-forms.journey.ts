@@ -2,8 +2,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { app, BaseWindow, type WebContents, WebContentsView } from "electron";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { createLivePages } from "../../app/workspace/preview/live-pages.ts";
-import { createLocalPreview } from "../../app/workspace/preview/local-preview.ts";
+import { createLivePages } from "../../app/local-work/preview/live-pages.ts";
+import { createLocalPreview } from "../../app/local-work/preview/local-preview.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
 import { newHome, until } from "../launch.ts";
 import { startPageServer } from "../page-server.ts";

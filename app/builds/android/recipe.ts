@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { detectPackageManager, readManifest, scriptsOf } from "../../workspace/project/packages.ts";
+import { detectPackageManager, readManifest, scriptsOf } from "../../local-work/project/packages.ts";
 import { installStep } from "../install-step.ts";
 import type { AndroidFormat, BuildRecipe, BuildTarget, RecipeStep } from "../types.ts";
 import { expoConfigChanged } from "./expo.ts";

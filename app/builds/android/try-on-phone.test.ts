@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { chmodSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { folderWith } from "../../workspace/project/fixture.ts";
+import { folderWith } from "../../local-work/project/fixture.ts";
 import { describeBuild } from "../describe.ts";
 import { androidFiles, servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
-import { readManifest } from "../../workspace/project/packages.ts";
+import { readManifest } from "../../local-work/project/packages.ts";
 
 export type BuilderSettings = {
   appId: unknown;

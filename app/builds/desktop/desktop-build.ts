@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import { join, relative } from "node:path";
-import { dependenciesOf, detectPackageManager, readManifest, scriptsOf } from "../../workspace/project/packages.ts";
+import { dependenciesOf, detectPackageManager, readManifest, scriptsOf } from "../../local-work/project/packages.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
 import { installStep } from "../install-step.ts";
 import { moveTo, sizeOf } from "../results.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { folderWith } from "../../workspace/project/fixture.ts";
+import { folderWith } from "../../local-work/project/fixture.ts";
 import { openPackedApp } from "./packed-app.ts";
 
 test("an app that its package holds as a folder is read like one in an archive", () => {

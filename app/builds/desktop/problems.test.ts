@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { expect, test } from "vitest";
-import { folderWith } from "../../workspace/project/fixture.ts";
+import { folderWith } from "../../local-work/project/fixture.ts";
 import { desktopAppProblems } from "./problems.ts";
 
 const PAGE = { "dist/index.html": '<script type="module" src="./assets/index.js"></script>' };

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { expect, test } from "vitest";
-import { folderWith } from "../../workspace/project/fixture.ts";
+import { folderWith } from "../../local-work/project/fixture.ts";
 import { servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 import { withMacTextures } from "./settings.ts";

@@ -1,7 +1,7 @@
 import { cpSync, existsSync, readdirSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { expect, test } from "vitest";
-import { folderWith } from "../../workspace/project/fixture.ts";
+import { folderWith } from "../../local-work/project/fixture.ts";
 import { androidFiles, gradleHomes, servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 import { type AccessList, whyNotPrivate } from "./private-folder.ts";

@@ -215,6 +215,11 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         workspaces.changed(workspaceId);
       }
       const made: Made = { type: "gatekeeper", vendorId: vendor.id, connectionId: id };
+      // Asked for again, such as after an answer that got lost, it is the same one.
+      const known = rowsOf(workspaceId).find(
+        (row) => row.account_id === accountId && row.url === url && row.made === JSON.stringify(made),
+      );
+      if (known) return lend(known);
       const lost = lostOne(workspaceId, vendor.id, url);
       if (!lost) return lend(add(workspaceId, accountId, { title, url }, made));
       store.run("update gatekeepers set account_id = ?, made = ? where id = ?", accountId, JSON.stringify(made), lost.id);

@@ -26,7 +26,7 @@ type GatekeeperStub = RpcStub<Gatekeeper>;
 type Props = {
   onClose: () => void;
   getWorkspace: () => WorkspaceStub | PromiseLike<WorkspaceStub>;
-  /** Gets the new connection, and is waited for; the dialog releases it. When this fails, the dialog stays open. */
+  /** Gets the new connection, and is waited for; the dialog releases it, says when this fails, and closes. */
   onCreated: (gatekeeper: GatekeeperStub) => Promise<unknown>;
   /** What an agent set-up may be given. */
   candidates?: readonly SpawnerCandidate[];
@@ -80,21 +80,23 @@ export function NewConnectionDialog(props: Props) {
 
   const [creating, setCreating] = useState(false);
   async function create(type: ConnectionType) {
-    const failure = FAILURES[type.kind];
+    let failure = FAILURES[type.kind];
     let made: GatekeeperStub | null = null;
     setCreating(true);
     try {
       made = await make(type);
       if (!made) return addToast({ title: failure.title, variant: "error" });
+      failure = NOT_ADDED;
       await props.onCreated(made);
-      props.onClose();
     } catch (error) {
       console.error(failure.log, error);
-      const title = type.kind === "resource" ? errorMessageOr(error, failure.title) : failure.title;
-      addToast({ title, variant: "error" });
+      if (made) addToast({ title: failure.title, description: errorMessageOr(error, "Please try again."), variant: "error" });
+      else addToast({ title: type.kind === "resource" ? errorMessageOr(error, failure.title) : failure.title, variant: "error" });
     } finally {
       made?.[Symbol.dispose]();
       setCreating(false);
+      // The connection is there, whatever became of it: nobody is to make it a second time.
+      if (made) props.onClose();
     }
   }
   async function make(type: ConnectionType): Promise<GatekeeperStub | null> {
@@ -182,6 +184,7 @@ const FAILURES = {
   "agent-spawner": { title: "Failed to create agent spawner connection", log: "Failed to create agent spawner gatekeeper:" },
   resource: { title: "Failed to create connection", log: "Failed to create resource gatekeeper:" },
 };
+const NOT_ADDED = { title: "Failed to add connection", log: "Failed to finalize connection:" };
 
 /** Says that others will be asked to show that they may see it, too. */
 function AccountsNeeded({ getWorkspace }: Pick<Props, "getWorkspace">) {

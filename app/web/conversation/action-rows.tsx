@@ -125,10 +125,9 @@ export function ConnectionRequest({ entry, overseer }: { entry: RequestEntry; ov
           getWorkspace={() => overseer}
           wanted={{ vendorId, resourceUrl, resourceUrlPattern }}
           onClose={() => setSetting(false)}
-          onCreated={async (gatekeeper) => {
-            await overseer.acceptConnectionRequest(requestId, { gatekeeperId: await gatekeeper.getId() });
-            setSetting(false);
-          }}
+          onCreated={async (gatekeeper) =>
+            overseer.acceptConnectionRequest(requestId, { gatekeeperId: await gatekeeper.getId() })
+          }
         />
       )}
     </section>

@@ -12,6 +12,7 @@ import {
   isMissingMethodError,
   NOT_AVAILABLE_YET_MESSAGE,
 } from "../foundation/errors.ts";
+import { messageTooLongError } from "../foundation/limits.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { messageLimitDetail } from "../foundation/session/refusals.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
@@ -128,6 +129,11 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   }
 
   async function deliver({ message, modelId: chosen, capsules, formats, attachments }: Outgoing) {
+    const tooLong = typeof message === "string" && messageTooLongError(message);
+    if (tooLong) {
+      fail("Message too long", tooLong);
+      throw new Error(tooLong);
+    }
     const files = attachments.length ? referencesOf(attachments) : null;
     const hold = (title: string): never => {
       addToast({ title });

@@ -166,6 +166,15 @@ test("a message written while the server is away is sent once when it is back", 
   expect(await box().inputValue()).toBe("");
 });
 
+test("a message that is too long stays in the box", async () => {
+  const long = "word ".repeat(40_001);
+  await box().fill(long);
+  await box().press("Enter");
+  await app.page.getByText("Message too long").waitFor();
+  expect(await box().inputValue()).toBe(long);
+  await box().fill("");
+});
+
 test("an earlier prompt is written anew, and an answer comes again", async () => {
   const { page } = app;
   const log = page.getByRole("log");
@@ -233,10 +242,24 @@ test("an agent gets the connection that it asks for, and changes something there
   const request = page.getByRole("region", { name: "Connect Sample Drive" });
   await request.getByText("To mend the recipe.").waitFor();
   await look("3-connection-request");
-  await request.getByRole("button", { name: "Set up" }).click();
   const dialog = page.getByRole("dialog");
-  await page.frameLocator('iframe[title="Resource configurator"]').getByText("Cardamom buns").click();
-  await dialog.getByRole("button", { name: "Add connection" }).click();
+  async function setUp() {
+    await request.getByRole("button", { name: "Set up" }).click();
+    await page.frameLocator('iframe[title="Resource configurator"]').getByText("Cardamom buns").click();
+    await dialog.getByRole("button", { name: "Add connection" }).click();
+  }
+  // The server makes the connection and fails to hand it to the agent: the request waits on, and nothing is there twice.
+  let accept = "acceptNothing";
+  await page.routeWebSocket(/\/api$/, (socket) => {
+    const server = socket.connectToServer();
+    socket.onMessage((text) => server.send(String(text).replace("acceptConnectionRequest", accept)));
+  });
+  await page.reload();
+  await setUp();
+  await page.getByText("Failed to add connection").waitFor();
+  await dialog.waitFor({ state: "hidden" });
+  accept = "acceptConnectionRequest";
+  await setUp();
 
   await page.getByRole("button", { name: "Activity, 1 to review" }).click();
   const activity = page.getByRole("dialog", { name: "Activity" });
@@ -460,7 +483,7 @@ test("people are asked how an answer was where somebody reads what they say, and
   ]);
 });
 
-test("activity that can't be loaded never says that there is nothing to review", async () => {
+test("activity that can't be loaded never says that there is nothing, and shows the part that came", async () => {
   const { page } = app;
   await showPart(page, "activity");
   const activity = page.getByRole("dialog", { name: "Activity" });
@@ -468,7 +491,30 @@ test("activity that can't be loaded never says that there is nothing to review",
   await activity.getByText("Activity couldn’t be loaded.").waitFor();
   expect(await activity.getByText("Nothing to review").count()).toBe(0);
   await activity.getByRole("button", { name: "Try again" }).click();
-  await activity.getByText("Nothing to review").waitFor();
+
+  // A rule that the server refuses is asked about on; once it stands, no other question offers it.
+  const goWell = (what: string) => page.evaluate((name) => Reflect.get(globalThis, "goWell")(name), what);
+  const always = activity.getByRole("button", { name: "Always approve" });
+  await until(async () => expect(await always.count()).toBe(2));
+  await always.first().click();
+  const question = page.getByRole("dialog", { name: "Always approve “Write a document”?" });
+  const confirm = question.getByRole("button", { name: "Always approve" });
+  const refused = page.waitForEvent("console", (message) => message.text().includes("Failed to enable auto-approval"));
+  await confirm.click();
+  await refused;
+  await goWell("rule");
+  await confirm.click();
+  await question.waitFor({ state: "hidden" });
+  await until(async () => expect(await always.count()).toBe(0));
+
+  await activity.getByRole("tab", { name: "Auto-approval" }).click();
+  await activity.getByText("Some auto-approval options could not be loaded.").waitFor();
+  await activity.getByRole("switch", { name: "Disable auto-approval for Write a document" }).waitFor();
+  await look("partial-rules");
+  await goWell("offers");
+  await activity.getByRole("button", { name: "Retry" }).click();
+  await activity.getByRole("heading", { name: "Recipes" }).waitFor();
+  expect(await activity.getByText("could not be loaded").count()).toBe(0);
 });
 
 test("templates that can't be listed are not said to be none", async () => {

@@ -2,9 +2,11 @@
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
+import { useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, ConfirmDialog, QuestionCard } from "../ui/index.ts";
+import { approvalKinds, kindKey } from "./approval-kinds.ts";
 
 /**
  * Asks whether an act may happen: approve, deny, or approve its kind for all times. What would be done is shown to the letter,
@@ -29,6 +31,8 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
     }
   }
   const kind = gatekeeperId && actionKind && autoApprovable ? { gatekeeperId, actionKind } : null;
+  const { value: known } = useAnswer(approvalKinds, kind && overseer);
+  const isRule = kind && known?.kinds.some((rule) => rule.alreadyEnabled && kindKey(rule) === kindKey(kind));
   return (
     <>
       <QuestionCard
@@ -39,7 +43,16 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
         answering={answering}
         buttons={[
           { label: "Deny", says: "no", onPress: () => void attempt(() => overseer.rejectAction(id), "Failed to deny action") },
-          ...(kind ? [{ label: "Always approve", says: "more" as const, onPress: () => setAsking(true) }] : []),
+          ...(kind && !isRule
+            ? [
+                {
+                  label: "Always approve",
+                  hint: "Always approve this type of action on this connection, without future prompts.",
+                  says: "more" as const,
+                  onPress: () => setAsking(true),
+                },
+              ]
+            : []),
           {
             label: "Approve",
             says: "yes",
@@ -60,10 +73,13 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
             </>
           }
           confirmLabel="Always approve"
-          onConfirm={async () => {
-            const set = () => overseer.setAutoApprovedActionKind(kind.gatekeeperId, kind.actionKind, id);
-            if (await attempt(set, "Failed to enable auto-approval")) setAsking(false);
-          }}
+          busyLabel="Enabling..."
+          onConfirm={() =>
+            attempt(async () => {
+              await overseer.setAutoApprovedActionKind(kind.gatekeeperId, kind.actionKind, id);
+              void approvalKinds.load(overseer, []);
+            }, "Failed to enable auto-approval")
+          }
         />
       )}
     </>

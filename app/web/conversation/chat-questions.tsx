@@ -45,6 +45,7 @@ export function DeleteChat({ overseer, chat, apps, onRemove, onClose }: DeletePr
         </>
       }
       confirmLabel="Delete"
+      busyLabel="Deleting..."
       danger
       onConfirm={() => chat && remove(chat.id)}
     />
@@ -100,6 +101,7 @@ export function UndoAccepted({ workspaceId, sequence, onUndo, onClose }: UndoPro
         </>
       }
       confirmLabel="Undo"
+      busyLabel="Undoing..."
       danger
       onConfirm={() => sequence !== null && onUndo(sequence)}
     />
@@ -133,6 +135,7 @@ export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway 
       description={[files, broken, conflict?.lost].filter(Boolean).join(" ")}
       other={remedy && { label: remedy.label, choose: () => onAskAgent(remedy.wish) }}
       confirmLabel={files || broken ? "Accept anyway" : "Accept changes"}
+      busyLabel="Accepting..."
       danger={Boolean(files || broken)}
       onConfirm={acceptAnyway}
     />

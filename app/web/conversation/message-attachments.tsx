@@ -49,18 +49,30 @@ export function MessageAttachments({
 
 function Tile({ attachment, onPreview }: { attachment: ChatAttachment; onPreview: () => void }) {
   const picture = usePicture(attachment);
-  const [broken, setBroken] = useState(false);
+  const [state, setState] = useState<"loading" | "shown" | "broken">("loading");
   const { name } = attachment;
   return (
     <button
       type="button"
       aria-label={`Preview ${name || "attached file"}`}
       title={name}
-      className="grid size-20 place-items-center overflow-hidden rounded-control border border-line bg-surface hover:bg-tint"
+      className="relative grid size-20 place-items-center overflow-hidden rounded-control border border-line bg-surface hover:bg-tint"
       onClick={onPreview}
     >
-      {picture && !broken ? (
-        <img src={picture} alt="" loading="lazy" className="size-full object-cover" onError={() => setBroken(true)} />
+      {picture && state !== "broken" ? (
+        <>
+          <img
+            src={picture}
+            alt=""
+            loading="lazy"
+            className="size-full object-cover"
+            onLoad={() => setState("shown")}
+            onError={() => setState("broken")}
+          />
+          {state === "loading" && (
+            <span className="absolute inset-0 grid place-items-center text-small text-ink-soft">Loading image…</span>
+          )}
+        </>
       ) : (
         <span className="grid w-full justify-items-center gap-1 px-1.5 text-small text-ink-soft">
           <FileText />

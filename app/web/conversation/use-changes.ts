@@ -94,10 +94,10 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     /** Another question may have taken the place of the one that was answered. */
     closeConflict: () => setConflict((now) => (now === conflict ? null : now)),
     async acceptAnyway() {
-      if (!conflict) return;
+      if (!conflict) return true;
       const { chatId: id, point: through, includeDraft, clash, broken, lost } = conflict;
       const agreed = { acceptConflicts: clash !== null || broken !== null, acceptLoss: lost !== null };
-      await attempt(
+      return attempt(
         () => overseer.mergeChanges(id, through, { includeDraft, ...agreed }),
         ACCEPTING,
         // What came up meanwhile is asked, too, and what was agreed to stays agreed.

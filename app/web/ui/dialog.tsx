@@ -127,7 +127,7 @@ export function Dialog({
 
 /**
  * Asks before something that can't be taken back. Stays open and busy while `onConfirm` works, and closes when it is
- * done; when it fails it stays open, and the caller says why.
+ * done; when it fails or answers false it stays open, and the caller says why.
  */
 export function ConfirmDialog({
   confirmLabel,
@@ -152,8 +152,7 @@ export function ConfirmDialog({
   async function confirm() {
     setBusy(true);
     try {
-      await onConfirm();
-      dialog.onOpenChange(false);
+      if ((await onConfirm()) !== false) dialog.onOpenChange(false);
     } catch (error) {
       console.error(`"${confirmLabel}" failed:`, error);
     } finally {

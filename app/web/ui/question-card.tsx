@@ -42,6 +42,8 @@ const SIGNS: Readonly<Record<NonNullable<QuestionView["about"]>, Icon>> = {
 
 type AnswerButton = {
   label: string;
+  /** What it does, where its word is short. */
+  hint?: string;
   /** "yes" is the one filled button; "no" always stands in the same place. */
   says: "yes" | "no" | "more";
   disabled?: boolean;
@@ -196,11 +198,12 @@ export function QuestionCard({
           )}
           {eachTime && <p className="hidden flex-1 text-small text-ink-soft @min-[460px]:block">Velmo asks this every time.</p>}
           <div ref={bar} className="flex max-w-full flex-wrap justify-end gap-2">
-            {inOrder.map(({ label, says, disabled, onPress }, at) => {
+            {inOrder.map(({ label, hint, says, disabled, onPress }, at) => {
               const waits = unread && says !== "no";
               return (
                 <Button
                   key={at}
+                  title={hint}
                   variant={says === "yes" ? "primary" : "secondary"}
                   className={`h-auto min-h-8 max-w-full whitespace-normal ${says === "yes" ? "min-w-[130px]" : ""}`}
                   disabled={answering || (waits ? says === "more" : disabled)}

@@ -152,9 +152,19 @@ function History({ overseer, records }: { overseer: WorkspaceStub; records: read
   const days = Map.groupBy(shown, (record) => dayOf(timeOf(record)));
   return (
     <>
-      <SegmentedControl label="Show" value={filter} options={HISTORY_FILTERS} onChange={setFilter} />
+      <div className="flex items-center justify-between gap-3">
+        <SegmentedControl label="Show" value={filter} options={HISTORY_FILTERS} onChange={setFilter} />
+        <span className="text-small whitespace-nowrap text-ink-soft">{howMany(shown.length, "event")}</span>
+      </div>
       {!shown.length && (
         <EmptyState title="No matching events" actionLabel="Show all activity" onAction={() => setFilter("all")} />
+      )}
+      {shown.length > 0 && (
+        <p className="mt-4 flex gap-3 text-small text-ink-faint">
+          <span className="w-16">Time</span>
+          <span className="flex-1">Event</span>
+          <span>Status</span>
+        </p>
       )}
       {[...days].map(([day, items]) => (
         <section key={day} aria-label={day} className="mt-4">

@@ -1,30 +1,12 @@
 /** What agents may do outside without asking, and the way to change that. */
 import { useState } from "react";
-import type { ApprovableKind } from "../../../server-api/index.ts";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { type ApprovalKind, approvalKinds, kindKey } from "../conversation/approval-kinds.ts";
+import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { addToast, EmptyState, Spinner, Switch } from "../ui/index.ts";
+import { addToast, Button, EmptyState, Notice, Spinner, Switch } from "../ui/index.ts";
 
-type Entry = ApprovableKind & { orphaned: boolean };
-
-/** What the connections offer, and rules that outlived their connection. */
-const approvalKinds = defineAnswer(
-  async (overseer: WorkspaceStub): Promise<Entry[]> => {
-    const [offered, approved] = await Promise.all([overseer.listPreApprovableActions(), overseer.listAutoApprovedActionKinds()]);
-    const keys = new Set(offered.map(keyOf));
-    return [
-      ...offered.map((kind) => ({ ...kind, orphaned: false })),
-      ...approved
-        .filter((rule) => !keys.has(keyOf(rule)))
-        .map((rule) => ({ ...rule, resourceTitle: "Unavailable connection", alreadyEnabled: true, orphaned: true })),
-    ];
-  },
-  { what: "auto-approval rules", freshFor: 0 },
-);
-const keyOf = ({ gatekeeperId, actionKind }: Pick<Entry, "gatekeeperId" | "actionKind">) => `${gatekeeperId}:${actionKind.tag}`;
-
-function stateOf({ orphaned, alreadyEnabled, by }: Entry): string {
+function stateOf({ orphaned, alreadyEnabled, by }: ApprovalKind): string {
   if (orphaned) return "This connection no longer offers this action; the rule still applies.";
   if (!alreadyEnabled) return "Waits for your approval";
   return by ? `Applied without asking, for as long as ${by} works here` : "Applied without asking";
@@ -33,8 +15,9 @@ function stateOf({ orphaned, alreadyEnabled, by }: Entry): string {
 export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
   const { value, failed, reload } = useAnswer(approvalKinds, overseer);
   const [pending, setPending] = useState<ReadonlySet<string>>(new Set());
-  if (!value) {
-    return failed ? (
+  const isIncomplete = failed || value?.isPartial;
+  if (!value?.kinds.length && (!value || isIncomplete)) {
+    return isIncomplete ? (
       <EmptyState
         title="Could not load auto-approval"
         description="The current rules may be incomplete. Try loading them again."
@@ -48,7 +31,7 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
       </p>
     );
   }
-  if (!value.length) {
+  if (!value.kinds.length) {
     return (
       <EmptyState
         title="Nothing can run automatically"
@@ -56,11 +39,15 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
       />
     );
   }
-  async function setEnabled(entry: Entry, on: boolean) {
+  async function setEnabled(entry: ApprovalKind, on: boolean) {
     const { gatekeeperId, actionKind } = entry;
-    const key = keyOf(entry);
-    const show = (alreadyEnabled: boolean) => (all: Entry[]) =>
-      all.map((item) => (keyOf(item) === key ? { ...item, alreadyEnabled } : item));
+    const key = kindKey(entry);
+    const show =
+      (alreadyEnabled: boolean) =>
+      <Known extends { kinds: ApprovalKind[] }>(known: Known): Known => ({
+        ...known,
+        kinds: known.kinds.map((item) => (kindKey(item) === key ? { ...item, alreadyEnabled } : item)),
+      });
     setPending((before) => new Set(before).add(key));
     try {
       await approvalKinds.change([], {
@@ -78,12 +65,18 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
     await approvalKinds.load(overseer, []);
     setPending((before) => new Set([...before].filter((item) => item !== key)));
   }
-  const groups = [...Map.groupBy(value, ({ gatekeeperId }) => gatekeeperId)].toSorted(([, [a]], [, [b]]) =>
+  const groups = [...Map.groupBy(value.kinds, ({ gatekeeperId }) => gatekeeperId)].toSorted(([, [a]], [, [b]]) =>
     a!.resourceTitle.localeCompare(b!.resourceTitle),
   );
   return (
     <>
-      <p className="text-ink-soft">Actions agents may take without asking. Everything else waits for your review.</p>
+      {isIncomplete ? (
+        <Notice tone="bad" action={<Button onClick={reload}>Retry</Button>}>
+          Some auto-approval options could not be loaded.
+        </Notice>
+      ) : (
+        <p className="text-ink-soft">Actions agents may take without asking. Everything else waits for your review.</p>
+      )}
       {groups.map(([id, entries]) => (
         <section key={id} className="mt-4 grid gap-3">
           <h3 className="flex items-center gap-2 font-medium">
@@ -99,7 +92,7 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
                 description={stateOf(entry)}
                 aria-label={`${entry.alreadyEnabled ? "Disable" : "Enable"} auto-approval for ${entry.actionKind.label}`}
                 checked={entry.alreadyEnabled}
-                disabled={pending.has(keyOf(entry))}
+                disabled={pending.has(kindKey(entry))}
                 onCheckedChange={(on) => void setEnabled(entry, on)}
               />
             ))}

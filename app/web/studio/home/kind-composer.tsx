@@ -50,7 +50,9 @@ type Props = {
 const CLOUD_ONLY_NOTE =
   "Slides, documents, sheets, diagrams and designs are made in the cloud, where they can be previewed and exported.";
 const PROJECT_NOTE = "The tasks of a project run in the cloud.";
-const DEFAULT_TASK_PLACEHOLDER = "Describe what you want to build or create";
+const DEFAULT_TASK_PLACEHOLDER = "Assign a task or type / for more";
+/** The coding engine takes no commands. */
+const LOCAL_TASK_PLACEHOLDER = "Assign a task";
 
 /** The message box that starts a task, in the cloud or on this computer, and leads the person to it. */
 export function StudioKindComposer(props: Props) {
@@ -181,7 +183,9 @@ function TaskComposer({
         autoFocus
         minRows={2}
         attachLabel=""
-        placeholder={kind?.placeholder ?? (channel ? "Start a new conversation…" : DEFAULT_TASK_PLACEHOLDER)}
+        placeholder={
+          kind?.placeholder ?? (channel ? "Start a new conversation…" : here ? LOCAL_TASK_PLACEHOLDER : DEFAULT_TASK_PLACEHOLDER)
+        }
         modelId={selectedModel}
         workspace={{ get: workspace.get, connect: (account, url) => workspace.get().newGatekeeper(account, url) }}
         destination={here ? task.toThisComputer : task.toCloud}

@@ -193,9 +193,19 @@ function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
 function ConnectionSign({ url }: { url: string }) {
   if (!URL.canParse(url)) return null;
   const { protocol, hostname } = new URL(url);
-  if (protocol === "https:") return <Lock role="img" aria-label="Secure connection" className="size-3" />;
+  if (protocol === "https:") {
+    return (
+      <span title="Secure connection (https)">
+        <Lock role="img" aria-label="Secure connection" className="size-3" />
+      </span>
+    );
+  }
   if (/^(localhost|127\.0\.0\.1|\[::1\])$|\.localhost$/.test(hostname)) return null;
-  return <TriangleAlert role="img" aria-label="Not secure" className="size-3 text-warn" />;
+  return (
+    <span title="Not secure: this page does not use https">
+      <TriangleAlert role="img" aria-label="Not secure" className="size-3 text-warn" />
+    </span>
+  );
 }
 
 /** Keeps the place of the page, which makes way for what opens over it. */

@@ -273,6 +273,7 @@ test("an agent gets the connection that it asks for, and changes something there
   await look("5-rules");
   await activity.getByRole("tab", { name: "History" }).click();
   await activity.getByText("Approved").waitFor();
+  await look("6-history");
   await activity.getByRole("button", { name: "Close activity" }).click();
   await page.getByText("Mended.").waitFor();
 });

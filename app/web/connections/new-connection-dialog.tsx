@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import type { Gatekeeper } from "../../../server-api/index.ts";
 import { howMany } from "../../common/how-many.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
-import { errorMessageOr } from "../foundation/errors.ts";
+import { errorMessageOr, friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { loadSelectedAgentId, modelList, withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
@@ -90,7 +90,8 @@ export function NewConnectionDialog(props: Props) {
       await props.onCreated(made);
     } catch (error) {
       console.error(failure.log, error);
-      if (made) addToast({ title: failure.title, description: errorMessageOr(error, "Please try again."), variant: "error" });
+      if (made)
+        addToast({ title: failure.title, description: friendlyErrorMessage(error, "Please try again."), variant: "error" });
       else addToast({ title: type.kind === "resource" ? errorMessageOr(error, failure.title) : failure.title, variant: "error" });
     } finally {
       made?.[Symbol.dispose]();

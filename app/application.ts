@@ -14,7 +14,6 @@ import type { Flavor } from "./flavor.ts";
 import { setUpGithub } from "./github/set-up.ts";
 import { createBridge } from "./handlers/bridge.ts";
 import { registerShellIpc } from "./handlers/index.ts";
-import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import type { ShellServices } from "./handlers/services.ts";
 import { askBeforeClosing, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
 import { setUpLiveSites } from "./local-work/preview/live-sites.ts";
@@ -209,7 +208,6 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   // A shell that crashed may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();
-  answerForMissingServices(bridge);
   windows.createWindow();
   void testFlavor?.tellOfDamage();
   updates.keepCurrent();

@@ -332,17 +332,6 @@ export type SendChannel = Extract<Member, { kind: "send" }>["channel"];
 export type EventChannel = Extract<Member, { kind: "event" }>["channel"];
 export type AnswerOf<Channel extends RequestChannel> =
   Find<"request", Channel> extends RequestMember<string, never, unknown, infer Answer> ? Answer : never;
-/** Every channel on which the page speaks to the shell. */
-export function channelsFromPage(): { requests: RequestChannel[]; sends: SendChannel[] } {
-  const membersOf = (table: object): Member[] =>
-    "kind" in table ? [table as Member] : Object.values(table).flatMap((item) => membersOf(item));
-  const members = membersOf({ velmoDesktop, velmoOffline });
-  return {
-    requests: members.flatMap((member) => (member.kind === "request" ? [member.channel] : [])),
-    // Two members may share a channel, as the two that show and hide a view do.
-    sends: [...new Set(members.flatMap((member) => (member.kind === "send" ? [member.channel] : [])))],
-  };
-}
 
 type FieldsOf<Payload> = Payload extends object ? keyof Payload : never;
 /** What a page sent, as a handler gets it: nothing about the values is known, only which fields there may be. */

@@ -24,7 +24,6 @@ type Acting<Channel extends SendChannel, From> = (message: From, payload: Payloa
  */
 export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiUrl: string; folder: string }) {
   const ipcSender = appSenderCheck(app.isPackaged, uiUrl);
-  const handled = new Set<RequestChannel | SendChannel>();
   const showing = (page: WebContents) => openWindows().find((window) => windows.homeView(window)?.webContents === page);
 
   /** The window that shows the sending page, else the first one open. */
@@ -38,7 +37,6 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
 
   /** Answers requests from any page of the application. */
   function handleFromApp<Channel extends RequestChannel>(channel: Channel, handler: Answering<Channel, Message>) {
-    handled.add(channel);
     ipcMain.handle(channel, (message, payload) => {
       ipcSender.assert(message);
       return handler(message, payload ?? {});
@@ -51,7 +49,6 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     handler: Acting<Channel, Message>,
     alsoFrom?: (message: Message) => boolean,
   ) {
-    handled.add(channel);
     ipcMain.on(channel, (message, payload) => {
       if (alsoFrom?.(message) || ipcSender.allows(message)) handler(message, payload ?? {});
     });
@@ -61,7 +58,6 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     senderWindow,
     studioWindow,
     handleFromApp,
-    isHandled: (channel: RequestChannel | SendChannel) => handled.has(channel),
     onFromApp,
     /** Answers requests from a window's studio page. Other callers get the answer `refused`, or hear only "Not allowed.". */
     handleFromStudio<Channel extends RequestChannel>(
@@ -69,7 +65,6 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
       handler: Answering<Channel, StudioMessage>,
       refused?: AnswerOf<Channel>,
     ) {
-      handled.add(channel);
       ipcMain.handle(channel, ({ sender, senderFrame }, payload) => {
         const message = { sender, senderFrame };
         const isApp = ipcSender.allows(message);

@@ -119,7 +119,9 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
   // A bar that came between would move the page from under their pointer.
   await panel.getByText("Velmo Code is working in this tab.").waitFor({ timeout: 60_000 });
   expect(await pictureIn(page).boundingBox()).toEqual(place);
-  await until(() => expect(said.join()).toMatch(/^Typed 5|^The user has taken over this tab/), 60_000);
+  // Whoever presses into their letter at that very moment takes the focus from the agent's field.
+  const outcome = /^Typed 5|^The user has taken over this tab|^That field does not keep the focus/;
+  await until(() => expect(said.join()).toMatch(outcome), 60_000);
   await written;
   await until(async () => expect(await panel.getByRole("tab", { selected: true }).textContent()).toContain(letter), 5_000);
 

@@ -13,7 +13,7 @@ export const VENDORS: GatekeeperVendor[] = [
     id: "sample-drive",
     description: {
       displayName: "Sample Drive",
-      tagline: "Folders and documents, for trying out connections",
+      tagline: "Try out Sample Drive’s folders and documents",
       description:
         "A small drive on this computer. Each account that you connect has a few documents of its own, which agents can read and, with your word, change.",
       logo: logo("M2 4h4l2 2h6v7H2z"),
@@ -44,7 +44,7 @@ export const VENDORS: GatekeeperVendor[] = [
     id: "sample-tracker",
     description: {
       displayName: "Sample Tracker",
-      tagline: "Projects and their tasks, for trying out connections",
+      tagline: "Try out Sample Tracker’s projects and tasks",
       logo: logo("M3 8l3 3 7-7"),
       color: "#23724a",
     },
@@ -61,7 +61,7 @@ export const VENDORS: GatekeeperVendor[] = [
   },
   {
     id: "sample-web",
-    description: { displayName: "Web page", tagline: "Any address, as it is", color: "#5d5c57" },
+    description: { displayName: "Web page", tagline: "A web page at any address", color: "#5d5c57" },
     supportedResources: [
       {
         title: "Any web page",

@@ -55,7 +55,7 @@ function signInHint({ type, keyPath }: Auth): string {
     return "Velmo asks for the password in its own window when it connects, and never shows it to the AI. A key is safer.";
   if (type === "agent")
     return "Your SSH agent, or the default keys in your .ssh folder (id_ed25519, id_rsa…), as the ssh command does.";
-  return `${keyPath ? `${keyPath}, then ` : ""}your SSH agent and the default keys in your .ssh folder; a password only if the server asks for one, in Velmo's own window.`;
+  return `${keyPath ? `${keyPath}, then your` : "Your"} SSH agent and the default keys in your .ssh folder; a password only if the server asks for one, in Velmo's own window.`;
 }
 
 type Props = { remote: Remote; server: ServerView | null; onClose: () => void; onSaved: () => void };
@@ -94,6 +94,7 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
   return (
     <Dialog
       open
+      scrolls
       onOpenChange={(open) => !open && !saving && onClose()}
       unsaved={!saving && JSON.stringify(profile) !== JSON.stringify(before)}
       title={server ? "Edit server" : "Add a server"}

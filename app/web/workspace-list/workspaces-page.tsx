@@ -7,7 +7,7 @@ import { useList } from "../foundation/use-list.ts";
 import { PageHead, PageSearch } from "../studio/page-head.tsx";
 import { useChatSearch } from "../studio/palette/chat-search.ts";
 import { useSidebarWorkspaces, workspacesByName } from "../studio/workspaces.tsx";
-import { Button, Dialog, EmptyState, LayoutGrid, LongList, Plus, Skeleton } from "../ui/index.ts";
+import { Button, Dialog, EmptyState, LayoutGrid, LongList, Plus, Search, Skeleton } from "../ui/index.ts";
 import { FeaturedBlueprints } from "./featured-blueprints.tsx";
 import { WorkspaceListRow } from "./workspace-list-row.tsx";
 
@@ -82,9 +82,13 @@ export function WorkspacesPage() {
         )}
         {!all.length && !brimlosLoading && !brimlosFailed && <FeaturedBlueprints />}
         {narrowed && !listed.length && all.length > 0 && (
-          <p role="status" className="py-8 text-center text-ink-soft">
-            {searching ? "Searching messages…" : "No workspaces found"}
-          </p>
+          <div role="status">
+            {searching ? (
+              <p className="py-8 text-center text-ink-soft">Searching messages…</p>
+            ) : (
+              <EmptyState icon={<Search />} title="No workspaces found" />
+            )}
+          </div>
         )}
         {limit && <p className="py-3 text-small text-ink-soft">{limit}</p>}
       </div>

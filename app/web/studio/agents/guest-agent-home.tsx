@@ -49,7 +49,7 @@ export function GuestAgentHome({ prompt }: { prompt?: string }) {
   );
   const signIn = (
     <Button variant="quiet" size="small" onClick={() => openAuth("login")}>
-      Sign in
+      Log in
     </Button>
   );
   return (

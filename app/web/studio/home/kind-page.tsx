@@ -72,7 +72,9 @@ function StudioKindPage({ kind }: { kind: StudioKind }) {
 function KindHeadline({ kind: { headline, subline } }: { kind: StudioKind }) {
   return (
     <header className="mb-8 text-center text-balance">
-      <h1 className="font-serif text-display font-normal tracking-[-0.025em] sm:text-[52px]">{headline}</h1>
+      <h1 className="font-serif text-display font-normal tracking-[-0.025em] sm:text-[52px] [@media(max-height:700px)]:text-[34px]">
+        {headline}
+      </h1>
       <p className="mt-3 text-read text-ink-soft">{subline}</p>
     </header>
   );

@@ -36,7 +36,11 @@ export function WhatsNewCard({ onShow }: { onShow: () => void }) {
   const [dismissed, store] = useSetting(dismissedSetting);
   if (dismissed === "1") return null;
   return (
-    <aside aria-label="What’s new" className="ui-card group relative mx-2 mb-2 flex-none rounded-[10px] px-3 py-2.5">
+    // In a low window the tasks need the room.
+    <aside
+      aria-label="What’s new"
+      className="ui-card group relative mx-2 mb-2 flex-none rounded-[10px] px-3 py-2.5 [@media(max-height:700px)]:hidden"
+    >
       <strong className="block">Explore Velmo Studio</strong>
       <button
         type="button"

@@ -1,7 +1,7 @@
 // @ts-check
 /** `npm test`: installs what is missing, then checks types, lint, units and journeys. Name one of them to run it alone. */
 import { spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { installPackages, installPrograms } from "./setup.mjs";
@@ -81,6 +81,8 @@ async function vitest(/** @type {string[]} */ ...projects) {
   // On the build machine something may come late. What failed begins anew by itself, from an empty home: a real fault fails again.
   const folder = mkdtempSync(join(tmpdir(), "velmo-tests-"));
   process.env.FAILED_TEST_FILES = join(folder, "failed");
+  // A run that breaks off names none.
+  writeFileSync(process.env.FAILED_TEST_FILES, "");
   try {
     let fine = await attempt(names);
     for (let tries = 1; !fine && tries < 3; tries++) {

@@ -47,7 +47,8 @@ export function followHolder(page: WebContents, changed: () => void) {
   async function enter({ key, code, shift, control, alt, meta }: Input) {
     if ((control || meta) && /^v$/i.test(key)) return page.paste();
     const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
-    const windowsVirtualKeyCode = CODES[key] ?? key.toUpperCase().charCodeAt(0);
+    // Of signs, the character's number is another key's: "." would be Delete.
+    const windowsVirtualKeyCode = CODES[key] ?? (/^[a-z\d ]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0);
     const text = control || meta ? undefined : key === "Enter" ? "\r" : key.length === 1 ? key : undefined;
     const about = { key, code, modifiers, windowsVirtualKeyCode };
     return page.debugger.sendCommand("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about });

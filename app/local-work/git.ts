@@ -123,6 +123,8 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
       });
       if (answer !== 0) return { ok: false, cancelled: true, message: "Switch cancelled." };
       store.updateProject(dir, { filtersAllowed: filters });
+      // The yes was for these, and the folder may name others by now.
+      return switchBranch(window, dir, name);
     }
     const why = whyNotNow(dir);
     return why ? { ok: false, message: why } : gitSwitchBranch(dir, name);

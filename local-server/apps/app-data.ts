@@ -278,11 +278,12 @@ export function createAppData(folder: string) {
       const own = folderOf(branch);
       const isPersons = doer === "person";
       if (isPersons && !isGiven) return work();
-      const free = isPersons ? [] : MARKS.filter((mark) => !isEntered(own, mark));
+      const state = isPersons ? "" : stateOf(own);
+      const free = isPersons ? [] : MARKS.filter((mark) => !state || says(join(own, mark), state));
       // Copies of a chat's steps are compared for what people entered, and nothing else.
       const followers = isPersons
         ? []
-        : knowing(branch, stateOf(own)).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
+        : knowing(branch, state).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
       const beside = [...doings].filter((other) => other.own === own);
       const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons) };
       if (isPersons) for (const other of beside) other.isBesidePerson = true;
@@ -403,7 +404,9 @@ export function createAppData(folder: string) {
     move(app: App, version: number, by: string, moves: Moves["moves"]) {
       const file = join(rootOf(app), MOVES);
       mkdirSync(rootOf(app), { recursive: true, mode: 0o700 });
-      writeFileSync(`${file}.new`, JSON.stringify({ version, moves, by, time: Date.now() } satisfies Moves));
+      // They may be made twice, after a crash: a place that is empty now, and filled by a later move, must not be moved then.
+      const there = moves.filter(([from]) => existsSync(join(rootOf(app), from)));
+      writeFileSync(`${file}.new`, JSON.stringify({ version, moves: there, by, time: Date.now() } satisfies Moves));
       renameSync(`${file}.new`, file);
     },
     finishMoves,

@@ -46,7 +46,8 @@ function checkSize(document: Y.Doc, before: number) {
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
   return [items.filter(belongs), items.filter((item) => !belongs(item))];
 }
-const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.split("/", 1)[0])));
+/** The apps whose files these are. */
+export const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.split("/", 1)[0])));
 /** The people among them, each once. */
 const people = (authors: ChatAuthor[]) => [
   ...new Map(authors.flatMap((author) => (author.type === "user" ? [[author.id, author] as const] : []))).values(),

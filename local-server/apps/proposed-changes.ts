@@ -4,7 +4,7 @@ import { Refusal } from "../refusal.ts";
 import type { AppData } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
-import type { Code } from "./code.ts";
+import { appsOf, type Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import type { Entries } from "./entries.ts";
 
@@ -264,7 +264,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       const { chatId } = merge;
       const kept = data.keptAs(merge.content.version);
       const [own, accepted] = [data.nameOf({ chatId }), data.nameOf({ chatId: null })];
-      const touched = new Set(merge.files.map((file) => Number(file.split("/", 1)[0])));
+      const touched = appsOf(merge.files);
       const changed = brimlos
         .list(workspaceId)
         .map(({ id, title }) => ({ workspaceId, brimloId: id, title }))

@@ -29,7 +29,9 @@ export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "header
 const CHARACTERS_PER_TOKEN = 4;
 /** About how many tokens a question takes, without its pictures and files. */
 function estimate(asked: object): number {
-  const words = JSON.stringify(asked, (_, value) => (typeof value === "string" && value.startsWith("data:") ? "" : value));
+  const isFile = (name: string, value: unknown) =>
+    name === "input_audio" || (typeof value === "string" && value.startsWith("data:"));
+  const words = JSON.stringify(asked, (name, value) => (isFile(name, value) ? "" : value));
   return Math.ceil(words.length / CHARACTERS_PER_TOKEN);
 }
 

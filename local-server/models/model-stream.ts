@@ -89,7 +89,9 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
   try {
     return await readAnswer(response, listener);
   } catch (error) {
-    if (response.errored && !signal.aborted) throw new Busy(`its answer broke off (${response.errored.message})`);
+    // Whoever leaves the answer because of what it says ends it with an error, too.
+    if (response.errored && !signal.aborted && !(error instanceof Refusal))
+      throw new Busy(`its answer broke off (${response.errored.message})`);
     throw error;
   }
 }

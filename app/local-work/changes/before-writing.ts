@@ -86,10 +86,11 @@ export async function withoutCopy({ unknown, truncated }: FolderSnapshot, dir: s
   const removed = new Set<string>();
   let from = cwd;
   for (const one of commandsIn(command)) {
-    const found = await pathsNamedBy(dir, { cwd: from }, [one]);
-    for (const path of found) named.add(path);
     const texts = textsOf(one);
-    if (REMOVES.test(texts.join(" "))) for (const path of found) removed.add(path);
+    const removes = REMOVES.test(texts.join(" "));
+    const found = truncated || removes ? await pathsNamedBy(dir, { cwd: from }, [one]) : [];
+    for (const path of found) named.add(path);
+    if (removes) for (const path of found) removed.add(path);
     if (texts[0] === "cd") from = resolve(dir, from, texts[1]!);
   }
   const isWithin = (path: string, paths: ReadonlySet<string>) =>

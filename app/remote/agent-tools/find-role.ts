@@ -23,14 +23,17 @@ export const createFindRole = ({ store, connections, isGuarded }: Given) =>
   async function findRole(host: ServerRecord): Promise<ServerRecord> {
     if (!host.roleUnsaid) return host;
     const session = await connections.get(host.id);
-    const { roleUnsaid: _unsaid, ...said } = host;
-    const asDev = { ...said, role: "dev" as const };
+    const asDev = { ...host, role: "dev" as const };
     const servesNone = async () => {
       const { code, whole, text } = await runScript(session, SITES, [], { timeoutMs: 20_000 });
       return code === 0 && whole && !siteHostsOf(text).length;
     };
     // Where only files are kept, they are mostly those of a website.
     const isDev = !isGuarded(asDev) && (await hasShell(session)) && (await servesNone());
-    const changed = store.upsert(host.id, isDev ? asDev : said);
+    // The person may have changed the server meanwhile, or said what it is for.
+    const now = store.get(host.id);
+    if (!now?.roleUnsaid) return now ?? host;
+    const { roleUnsaid: _unsaid, ...said } = now;
+    const changed = store.upsert(host.id, isDev ? { ...said, role: "dev" as const } : said);
     return changed.ok ? changed.host : host;
   };

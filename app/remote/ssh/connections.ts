@@ -91,9 +91,10 @@ export class Connections {
   #latest = (id: string) => this.#open.findLast((live) => live.id === id && !live.session.closed);
 
   #begin(id: string, connect: (signal: AbortSignal) => Promise<SshSession>): Promise<SshSession> {
-    const stop = new AbortController();
+    // Whoever ends the connection ends all that is being made.
+    const stop = this.#pending.get(id)?.stop ?? new AbortController();
     const session = connect(stop.signal).finally(() => {
-      if (this.#pending.get(id)?.stop === stop) this.#pending.delete(id);
+      if (this.#pending.get(id)?.session === session) this.#pending.delete(id);
     });
     this.#pending.set(id, { session, stop });
     return session;

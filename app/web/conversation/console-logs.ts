@@ -12,6 +12,7 @@ const inOneLine = ({ source, level, message }: Kept) => `[${source} ${level}] ${
 /** What the app on screen logged since the chat's last message, for the person to send along. */
 export class ConsoleLogs {
   #entries: Kept[] = [];
+  #byLine = new Map<string, Kept>();
   #listeners = createListeners();
   #scheduled = false;
 
@@ -22,12 +23,13 @@ export class ConsoleLogs {
   add(source: Kept["source"], entries: readonly ConsoleLogEntry[]) {
     for (const { level, message } of entries) console[level]?.(`${source}:`, ...message);
     // A fault that comes with every call is still one.
-    const news = new Map(this.#entries.map((entry) => [inOneLine(entry), entry]));
     for (const entry of entries.map((item) => ({ ...item, source }))) {
-      news.delete(inOneLine(entry));
-      news.set(inOneLine(entry), entry);
+      const line = inOneLine(entry);
+      this.#byLine.delete(line);
+      this.#byLine.set(line, entry);
     }
-    this.#entries = [...news.values()].slice(-MOST_KEPT);
+    for (const line of [...this.#byLine.keys()].slice(0, -MOST_KEPT)) this.#byLine.delete(line);
+    this.#entries = [...this.#byLine.values()];
     if (this.#scheduled) return;
     this.#scheduled = true;
     setTimeout(() => {
@@ -38,6 +40,7 @@ export class ConsoleLogs {
 
   clear = () => {
     this.#entries = [];
+    this.#byLine.clear();
     this.#listeners.tell();
   };
 

@@ -64,14 +64,15 @@ export function RenameOutputDialog({ entry, onClose }: Props) {
 export function RemoveOutputDialog({ entry, onClose }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const shared = entry.owner ? ", for everyone with access to that workspace" : "";
-  const [names, setNames] = useState<string[] | null>(null);
+  const [offline, setOffline] = useState<string | null>(null);
   useEffect(() => {
     let current = true;
     publicNames(api, entry).then(
-      (found) => current && setNames(found),
+      (names) =>
+        current && setOffline(names.length ? ` Its website goes offline, and visitors lose it: ${names.join(", ")}.` : ""),
       (error) => {
         console.error("Could not ask whether this output is published:", error);
-        if (current) setNames([]);
+        if (current) setOffline(" If it has a website, that goes offline, too.");
       },
     );
     return () => {
@@ -87,8 +88,7 @@ export function RemoveOutputDialog({ entry, onClose }: Props) {
     }
   }
   // Nobody agrees to it before they know what else goes.
-  if (!names) return null;
-  const offline = names.length ? ` Its website goes offline, and visitors lose it: ${names.join(", ")}.` : "";
+  if (offline === null) return null;
   return (
     <ConfirmDialog
       open

@@ -76,22 +76,23 @@ export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onE
   if (!stream) return true;
   /** Of each recording, in their order. */
   const texts: string[] = [];
-  const notWritten = new Map<number, Uint8Array>();
+  const notWritten = new Map<number, Blob>();
 
-  async function writeDown(wav: Uint8Array, place: number) {
+  async function writeDown(clip: Blob, place: number) {
     texts[place] = "";
     try {
-      texts[place] = (await transcribe(wav)).trim();
+      const wav = await recordingToWav(clip);
+      texts[place] = wav ? (await transcribe(wav)).trim() : "";
       notWritten.delete(place);
       if (!texts[place]) return end.abort();
       onTranscript(texts.filter(Boolean).join(" "));
     } catch (error) {
-      notWritten.set(place, wav);
+      notWritten.set(place, clip);
       onError((error instanceof Error && error.message) || "Voice input failed. Try again.", again);
     }
   }
   async function again() {
-    for (const [place, wav] of [...notWritten]) await writeDown(wav, place);
+    for (const [place, clip] of [...notWritten]) await writeDown(clip, place);
   }
 
   let written = Promise.resolve();
@@ -100,11 +101,7 @@ export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onE
     if (!last) onPhase("listening");
     const { clip, over } = recordStretch(stream, end.signal);
     last = clip;
-    written = written.then(async () => {
-      const wav = await recordingToWav(await clip);
-      if (wav) await writeDown(wav, place);
-      else end.abort();
-    });
+    written = written.then(async () => writeDown(await clip, place));
     await over;
   }
   await last;

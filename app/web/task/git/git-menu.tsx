@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import type { GithubPageName, GitRepository, GitStatus, PendingOperation } from "../../../bridge/records.ts";
 import { howMany } from "../../../common/how-many.ts";
 import { mainRemote } from "../../../common/main-remote.ts";
-import { samePath } from "../../engine/paths.ts";
+import { baseName, samePath } from "../../engine/paths.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
 import {
@@ -204,7 +204,7 @@ async function askAndCreate(place: GitPlace, folder: string) {
   const name = await askForName({
     title: "Create a GitHub repository",
     label: "Repository name",
-    initial: folder.split(/[\\/]/).findLast(Boolean) ?? "",
+    initial: baseName(folder),
     confirmLabel: "Create",
     icon: "project",
   });

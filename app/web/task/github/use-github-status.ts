@@ -14,5 +14,5 @@ export function useGithubStatus() {
     const now = await getGithubBridge()?.signOut();
     if (now) setStatus(now);
   }, []);
-  return { available: getGithubBridge() !== null, status, refresh, signOut };
+  return { status, refresh, signOut };
 }

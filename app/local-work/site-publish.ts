@@ -176,7 +176,8 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
     const plan = sitePlan(detectProject(dir));
     if (!("build" in plan)) return plan;
     const build = () => runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" }, offline: !online() });
-    const begun = Date.now();
+    // What was written a moment ago bears the same millisecond, and no build is that quick.
+    const begun = Date.now() + 1;
     const failure = await build();
     if (failure) {
       const reason = failure.stage === "install" ? "Installing the dependencies failed." : "The build failed.";

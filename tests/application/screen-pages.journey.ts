@@ -100,6 +100,7 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
   const letter = "Dear Bob, shall we meet at eight?";
   let written: Promise<void> = Promise.resolve();
   const said: string[] = [];
+  const { promise: told, resolve: wasTold } = Promise.withResolvers<void>();
   model.sayAbout(
     "I live in Wells.",
     { calls: [{ name: "velmo_browser_find", args: { query: "town" } }] },
@@ -111,14 +112,17 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
     },
     ({ results }) => {
       said.push(results.at(-1)!);
-      return { text: "Done." };
+      // The turn lasts until the tab was seen to say whose it is.
+      return { text: "Done.", until: told };
     },
   );
   const place = await pictureIn(page).boundingBox();
   await (await openTask(engineOf(app), app.home)).say("I live in Wells.");
+  // Who writes before the agent acts here has the tab.
+  await panel.getByText(/^(Velmo Code is working in|You have taken over) this tab\./).waitFor({ timeout: 60_000 });
   // A bar that came between would move the page from under their pointer.
-  await panel.getByText("Velmo Code is working in this tab.").waitFor({ timeout: 60_000 });
   expect(await pictureIn(page).boundingBox()).toEqual(place);
+  wasTold();
   // Whoever presses into their letter at that very moment takes the focus from the agent's field.
   const outcome = /^Typed 5|^The user has taken over this tab|^That field does not keep the focus/;
   await until(() => expect(said.join()).toMatch(outcome), 60_000);

@@ -15,7 +15,7 @@ import { createPasswordVault } from "../common/password-vault.ts";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
-import { createKeptWords, readKept } from "./kept-words.ts";
+import { createKeptWords, type KeptWords, readKept } from "./kept-words.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
 import { askToLeave, askToRepeat } from "./persons-steps.ts";
@@ -33,11 +33,9 @@ const TAKES_SCREEN: readonly string[] = ["fullscreen", "pointerLock"];
 function sealedWords(folder: string): Parameters<typeof createKeptWords>[0] {
   const what = "what was written on web pages";
   const vault = createPasswordVault({ file: join(folder, "written-on-pages.json"), safeStorage, what });
-  // Earlier versions kept it in the clear.
-  rmSync(join(folder, "browser-words.json"), { force: true });
   return {
     load: () => readKept(vault.get("words")),
-    save: (kept) => vault.set("words", JSON.stringify(kept)),
+    save: (kept) => (kept.length ? vault.set("words", JSON.stringify(kept)) : vault.delete("words")),
   };
 }
 
@@ -51,7 +49,12 @@ export function setUpBrowser(
 ): SideBrowser {
   const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
-  const words = createKeptWords(sealedWords(app.getPath("userData")));
+  const folder = app.getPath("userData");
+  // Earlier versions kept what was written on pages in the clear.
+  rmSync(join(folder, "browser-words.json"), { force: true });
+  /** Unsealed for the first page: many days pass without one. */
+  let words: KeptWords | undefined;
+  const keptWords = () => (words ??= createKeptWords(sealedWords(folder)));
   let prepared = false;
 
   function createView(opened?: WebContents) {
@@ -95,7 +98,7 @@ export function setUpBrowser(
         },
         mayRepeat: askToRepeat,
         mayLeave: askToLeave,
-        words,
+        words: keptWords(),
         copy: (text) => clipboard.writeText(text),
         tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),
       });
@@ -108,9 +111,9 @@ export function setUpBrowser(
     },
     async clearBrowsingData() {
       const cleared: string[] = [];
-      const partitions = browsingPartitions(app.getPath("userData"));
+      const partitions = browsingPartitions(folder);
       // What was written on the pages that are open is no browsing data.
-      words.forgetBut([...browsers.values()].flatMap((tabs) => tabs.list().map(({ url }) => url)));
+      keptWords().forgetBut([...browsers.values()].flatMap((tabs) => tabs.list().map(({ url }) => url)));
       // An open page would write its sign-in back.
       const comeBack = await Promise.all([unloadOthers(), ...[...browsers.values()].map((tabs) => tabs.unload())]);
       for (const partition of partitions) {

@@ -110,12 +110,16 @@ test("without gh, or without a client id, the person hears what is missing", asy
   expect(phases()).toEqual(["missing"]);
 });
 
-test("a gh that lost the sign-in gets the kept token, once", async () => {
+test("a gh that lost the sign-in gets the kept token, once GitHub can be reached, and never again", async () => {
   const { auth } = start({ kept: new Map([["github.com", TOKEN]]) });
+  github.stop();
+  gh.set("refuses");
+  expect(await auth.get()).toMatchObject({ installed: true, signedIn: false });
+  gh.unset("refuses");
   expect(await auth.get()).toMatchObject({ signedIn: true, user: "ada" });
   gh.unset("account");
   expect(await auth.get({ force: true })).toMatchObject({ signedIn: false });
-  expect(gh.read("calls").match(/auth login/g)).toHaveLength(1);
+  expect(gh.read("calls").match(/auth login/g)).toHaveLength(2);
 });
 
 test("what gh says of an account counts only while GitHub can be reached", async () => {

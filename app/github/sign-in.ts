@@ -63,8 +63,12 @@ export function createGithubAuth(given: Given) {
     const token = account.signedIn || resynced || login ? null : vault.get(GITHUB);
     if (token) {
       // A new installation, or an emptied keychain, has lost it.
-      resynced = true;
-      if (await syncToGh(token)) account = (await readGhAccount(run)) ?? account;
+      if (await syncToGh(token)) {
+        resynced = true;
+        account = (await readGhAccount(run)) ?? account;
+      } else if (await isReachable()) resynced = true;
+      // GitHub wasn't there to be asked: the next question tries again.
+      else return { ...status(false, null), installed: true, checkedAt: 0 };
     }
     return { ...status(account.signedIn, account.user), installed: true };
   }

@@ -269,6 +269,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return { plans: shown, topUp };
     },
 
+    purseOf: (accountId: string) => accountId,
     mayAsk(accountId: string, setAside: number) {
       const book = bookOf(accountId);
       const { month, today } = grantLeft(book);

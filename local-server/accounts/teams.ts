@@ -377,6 +377,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
 
     /** What models cost is paid by the team whose allowance somebody uses, else by their own. */
     allowance: {
+      purseOf: (accountId: string) => payingTeam(accountId)?.team.id ?? allowance.purseOf(accountId),
       mayAsk(accountId: string, setAside: number) {
         const paying = payingTeam(accountId);
         if (!paying) return allowance.mayAsk(accountId, setAside);

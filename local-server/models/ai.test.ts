@@ -14,11 +14,15 @@ test("an answer that somebody breaks off is paid, too", async () => {
     openrouterKey: null,
     testUrl: `http://127.0.0.1:${(provider.address() as AddressInfo).port}`,
     settings: () => ({ aiGateway: true, modelNames: {} }) as never,
-    allowance: { mayAsk: () => {}, spend },
+    allowance: { purseOf: (accountId) => accountId, mayAsk: () => {}, spend },
     own: { list: () => [], reach: () => null } as never,
   });
   const question = { messages: [{ role: "user", content: "Tell me a story. ".repeat(100) }], stream: true };
   const answer = await ai.complete("ann", question, new AbortController().signal);
+  // What it will take stays out of other purses.
+  const ofKey = { purseOf: () => "ann’s key", mayAsk: vi.fn(), spend: () => {} };
+  (await ai.complete("ann", question, new AbortController().signal, ofKey)).destroy();
+  expect(ofKey.mayAsk).toHaveBeenCalledWith("ann", 0);
   answer.once("data", () => answer.destroy());
   await vi.waitFor(() => expect(spend).toHaveBeenCalledOnce());
   expect(spend.mock.calls[0]![1]).toBeGreaterThan(400);

@@ -21,6 +21,8 @@ const OFF = `AI is off: this server has no OpenRouter key. Copy your key, then c
 
 /** Who pays for models. `mayAsk` throws for somebody who has nothing left beside the tokens that are set aside. */
 export type Allowance = {
+  /** Names what an account's next question is paid from. Whoever shares it has the same name for it. */
+  purseOf: (accountId: string) => string;
   mayAsk: (accountId: string, setAside: number) => void;
   spend: (accountId: string, tokens: number) => void;
 };
@@ -92,7 +94,7 @@ export function createAi(options: {
     return model;
   }
   const incidents: ProviderIncident[] = [];
-  /** What each account's unanswered questions will cost at least, so that calls side by side don't all spend the same last tokens. */
+  /** What the unanswered questions will take at least from each purse, so that calls side by side don't all spend its last tokens. */
   const setAside = new Map<string, number>();
 
   return {
@@ -126,13 +128,14 @@ export function createAi(options: {
         throw new Refusal(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
       }
       if (!testUrl && !openrouterKey) throw new Refusal(OFF);
-      pays.mayAsk(accountId, setAside.get(accountId) ?? 0);
+      const purse = pays.purseOf(accountId);
+      pays.mayAsk(accountId, setAside.get(purse) ?? 0);
       const question = estimate(body);
-      setAside.set(accountId, (setAside.get(accountId) ?? 0) + question);
+      setAside.set(purse, (setAside.get(purse) ?? 0) + question);
       const settle = (tokens: number) => {
-        const others = setAside.get(accountId)! - question;
-        if (others) setAside.set(accountId, others);
-        else setAside.delete(accountId);
+        const others = setAside.get(purse)! - question;
+        if (others) setAside.set(purse, others);
+        else setAside.delete(purse);
         if (tokens) pays.spend(accountId, tokens);
       };
       const inGateway = added ? `${added.provider}/${id}` : id;

@@ -34,6 +34,7 @@ export function createStartupApi({ store, settings, startups, keys, modelApi, ow
 
   /** What the key's own calls cost; the account's tokens for its work in Velmo stay as they are. */
   const allowance: Allowance = {
+    purseOf: (accountId) => `startup ${accountId}`,
     mayAsk(accountId, setAside) {
       if (usedIn(accountId, thisMonth()) + setAside >= settings().startupPlan.monthlyTokens)
         throw new UsageLimit("This month’s tokens are used up. The next ones come on the first day of the month (UTC).");

@@ -104,7 +104,8 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
     packedFolders: ["dist", ...readBuilderSettings(dir).output],
     async collect() {
       begin("checking the desktop app");
-      const key = packedPaths(output).find((path) => /(?:^|\/)\.velmo\/keys\/./i.test(path));
+      const packed = packedPaths(output);
+      const key = packed.find((path) => /(?:^|\/)\.velmo\/keys\/./i.test(path));
       if (key) {
         throw new BuildFailure({
           category: "build",
@@ -113,7 +114,7 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
             "The packaged app held the key that signs your Android app, for everybody to take, so it was deleted. Ask the agent to leave the key out of it, then try again.",
         });
       }
-      const doubts = checkApp(dir, output);
+      const doubts = checkApp(dir, output, packed);
       if (doubts.length) {
         const reasons = doubts.map(({ problem, fix }) => `${problem}; to change that, ${fix}`);
         warn(doubts.some(({ isServer }) => isServer) ? MAY_NEED_SERVER : MAY_BE_EMPTY, reasons);
@@ -131,9 +132,9 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
 }
 
 /** Answers what may be wrong with a packaged app; fails with what is. */
-function checkApp(dir: string, output: string): DesktopProblem[] {
+function checkApp(dir: string, output: string, packed: readonly string[]): DesktopProblem[] {
   const app = openPackedApp(output);
-  const pages = packedPaths(output).flatMap((path) => PACKED_PAGE.exec(path)?.[1] ?? []);
+  const pages = packed.flatMap((path) => PACKED_PAGE.exec(path)?.[1] ?? []);
   const found = app ? desktopAppProblems(dir, app, pages) : [];
   const problems = found.filter(({ isProven }) => isProven);
   if (!problems.length) return found;

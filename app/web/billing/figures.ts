@@ -4,6 +4,7 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useServerConfig } from "../foundation/server-config.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { teams } from "../foundation/teams.ts";
 
 export const billingStatus = defineAnswer((api: AccountStub): PromiseLike<BillingStatus> => api.getBillingStatus(), {
   what: "the plan",
@@ -67,6 +68,13 @@ export function useFigures({ offers = false } = {}) {
   }, [api, isLimited, sells, offers]);
   useLookWhenBack(reload);
   useLookWhilePaying(api, reload);
+  // Another team's allowance is another one.
+  const payer = useAnswer(teams, api).value?.activeOrgId;
+  const lastPayer = useRef(payer);
+  useEffect(() => {
+    if (lastPayer.current !== undefined && lastPayer.current !== payer) void reload();
+    lastPayer.current = payer;
+  }, [payer, reload]);
   return {
     isLimited,
     sells,

@@ -1,6 +1,6 @@
 import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
-import { billingStatus, tokenUsage, useLookWhenBack, useLookWhilePaying } from "../billing/figures.ts";
+import { billingStatus, useLookWhenBack, useLookWhilePaying } from "../billing/figures.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -155,7 +155,6 @@ function OwnTeams({ orgs, activeOrgId, selected, onChoose, requests: { busy, run
     const done = await run("active", "Could not switch team", () => activateTeam(api, orgId));
     if (!done) return;
     addToast({ title: orgId ? "Using team AI allowance" : "Using personal AI allowance", variant: "success" });
-    void tokenUsage.load(api, []);
   }
   async function remove({ orgId, name }: OrgSummary) {
     try {

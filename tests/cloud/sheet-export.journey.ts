@@ -74,6 +74,38 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
   expect((await file.lines()).slice(0, rows.length)).toEqual(rows.map(([, shown]) => shown));
 });
 
+test("money is counted in whatever currency and way it was typed", async () => {
+  // The program here is an English one, and writes a point.
+  const rows: [typed: string, shown: string, inProgram?: string, format?: object][] = [
+    ["12,50 €", "12,50 €", "12.50 €"],
+    ["1.299,00 €", "1.299,00 €", "1,299.00 €"],
+    ["=SUM(A1:A2)", "1.311,50 €", "1,311.50 €"],
+    ["€12.50", "€12.50"],
+    ["-€ 1.299", "-€ 1.299", "-€ 1,299"],
+    ["£9.99", "£9.99"],
+    ["CHF 20", "CHF 20"],
+    ["CHF 1'299.50", "CHF 1,299.50"],
+    ["=A7+A8", "CHF 1,319.50"],
+    ["1 299,50 kr", "1.299,50 kr", "1,299.50 kr"],
+    ["Rs. 1,50,000", "Rs. 1,50,000"],
+    ["$1.299", "$1.299"],
+    ["750 €", "750 €", "750 €", { nf: "currency" }],
+    ["12.50 €/kg", "12.50 €/kg"],
+    ["1,2,3 €", "1,2,3 €"],
+    ["=COUNT(A1:A15)", "13"],
+  ];
+  const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt }]));
+  const cellAt = (_: string, reference: string) => cells[reference];
+  const calculate = createCalculator({ cellAt, sheetOf: () => "s0", sizeOf: () => ({ columns: 1, rows: rows.length }) });
+  const formatOf = createShownFormats(cellAt, () => "s0");
+  const ours = rows.map((_, at) => {
+    const value = calculate("s0", `A${at + 1}`);
+    return typeof value === "number" ? showNumber(value, formatOf("s0", `A${at + 1}`)) : value;
+  });
+  expect(ours).toEqual(rows.map(([, shown]) => shown));
+  expect(await (await excel([["Prices", cells]])).lines()).toEqual(rows.map(([, shown, inProgram]) => inProgram ?? shown));
+});
+
 test("columns that nobody sized are wide enough for their numbers and dates", async () => {
   const rows: [value: string, shown: string, fmt?: object][] = [
     ["2026-03-05 14:30", "03/05/2026 2:30:00 PM", { nf: "datetime", b: true }],

@@ -16,6 +16,8 @@ const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", 
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAY_MS = 86_400_000;
 const CONDITION = /^\[(<|>=)(\d+)\]/;
+/** Money of a country whose numbers have a comma before the cents. */
+const MONEY_WITH_COMMA = /\[\$([^\]]+)-407\]/;
 
 /** Rounds as people do: half away from zero, by the digits that they see. */
 export function roundTo(value: number, digits: number): number {
@@ -40,13 +42,14 @@ export function showNumber(value: number, code: string | null): string {
   const hasConditions = CONDITION.test(code);
   const section = (hasConditions ? sections.find(holds) : value < 0 ? sections[1] : sections[0]) ?? sections[0]!;
   const isFirst = !hasConditions && section === sections[0];
-  const shown = /[dyhs]/.test(section.replace(/"[^"]*"/g, ""))
+  const shown = /[dyhs]/.test(section.replace(/"[^"]*"|\[\$[^\]]*\]/g, ""))
     ? showDate(value, section)
     : showDigits(Math.abs(value), section.replace(CONDITION, ""));
   return value < 0 && isFirst && /[1-9]/.test(shown) ? `-${shown}` : shown;
 }
 
-function showDigits(size: number, section: string): string {
+function showDigits(size: number, given: string): string {
+  const section = given.replace(MONEY_WITH_COMMA, '"$1"');
   const pattern = /[#0](?:[#0,.]|\\,)*(E\+0+)?/.exec(section)?.[0] ?? "";
   const [whole = "", fraction = ""] = pattern.replace(/E.*/, "").split(".");
   const amount = section.includes("%") ? size * 100 : size;
@@ -58,6 +61,7 @@ function showDigits(size: number, section: string): string {
     : roundTo(amount, fraction.length).toFixed(fraction.length);
   if (whole.includes("\\,")) digits = digits.replace(/\d(?=(\d\d)+\d(\.|$))/g, "$&,");
   else if (whole.includes(",")) digits = digits.replace(/\d(?=(\d{3})+(\.|$))/g, "$&,");
+  if (section !== given) digits = digits.replace(/[.,]/g, (sign) => (sign === "." ? "," : "."));
   return section.replace(pattern, () => digits).replace(/"([^"]*)"/g, "$1");
 }
 

@@ -22,6 +22,7 @@ const MAKING: Partial<Record<string, string>> = {
 };
 
 const isDate = (code: string | null) => Boolean(code && /yy|h:|hh/.test(code));
+const isMoney = (code: string) => /"[^"−]|\[\$/.test(code) && !isDate(code);
 const isShare = (code: string | null) => Boolean(code?.includes("%"));
 
 /**
@@ -51,6 +52,8 @@ export function createShownFormats<Sheet>(
       const formula = parseFormula(typed.formula);
       // Hours that add up go beyond a day.
       code = (formula && resultCode(formula.expression, sheet))?.replace(/^hh(?=:)/, "[hh]") ?? null;
+      // Cents may stand in any of the amounts.
+      if (code && isMoney(code) && !code.includes(".")) code = code.replace(/0(?![\d\]])/g, "0.00");
       depth--;
     }
     codes.set(reference, code);

@@ -34,6 +34,13 @@ const DATES: Partial<Record<string, { code: string; order: string }>> = {
   datetime: { code: "mm/dd/yyyy h:mm:ss AM/PM", order: "mdy" },
 };
 
+/** How money is named, before an amount or behind it. */
+const MONEY = String.raw`\p{Sc}|CHF|CZK|DKK|EUR|GBP|NOK|PLN|SEK|USD|kr|Kč|zł|Rs\.?`;
+const AMOUNT = new RegExp(`^([-+−]?)(?:(${MONEY})(\\s?))?([\\d.][\\d.,'’\\s]*)(?:(?<=\\d)(\\s?)(${MONEY}))?$`, "iu");
+/** Whoever counts in these writes a point before the cents. */
+const WITH_POINT = /^([$£₹¥]|GBP|Rs|USD)/i;
+const OWN_MONEY: Partial<Record<string, string>> = { currency: "$", inr: "₹" };
+
 /** The decimal places of a code: as many as the cell's format says, or as usual. */
 function decimalsOf({ d }: CellFormat, usual: number): string {
   const count = Math.round(Math.min(MOST_DECIMALS, Math.max(0, hasDecimals({ d }) ? Number(d) : usual)));
@@ -44,9 +51,9 @@ const hasDecimals = ({ d }: CellFormat) => d !== undefined && d !== null && d !=
  * Groups by lakhs and crores. Programs know three cases at most, and one is for what is below zero, which would else lose its minus:
  * only a number that is known to be that large is grouped by crores.
  */
-function indianCode(symbol: string, decimals: string, value: number): string {
-  const groups = value >= 1e7 ? "[>=10000000]S##\\,##\\,##\\,##0D" : "[>=100000]S##\\,##\\,##0D";
-  return `${groups};[<0]-S#,##0D;S#,##0D`.replaceAll("S", symbol).replaceAll("D", decimals);
+function indianCode(start: string, end: string, value: number): string {
+  const groups = value >= 1e7 ? `[>=10000000]${start}##\\,##\\,##\\,##0` : `[>=100000]${start}##\\,##\\,##0`;
+  return `${groups}${end};[<0]-${start}#,##0${end};${start}#,##0${end}`;
 }
 
 /** The code of a cell's number format, or null when it has none. `value` is the number in it, where that is known. */
@@ -87,13 +94,32 @@ export function readCell(value: unknown, format: CellFormat): TypedValue {
   if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
   const text = value.trim();
   if (/^(true|false)$/i.test(text)) return { kind: "boolean", value: text.length === 4 };
-  const number = /^[-+−$₹.\d]/.test(text) ? (readNumber(text, format) ?? readDate(text, format)) : null;
+  const number = readNumber(text, format) ?? (/^\d/.test(text) ? readDate(text, format) : null);
   return number ? { kind: "number", ...number } : { kind: "text", text: value };
+}
+
+/** An amount of money as a plain number with its groups, and what a format shows around it. */
+function readMoney(text: string) {
+  const [, sign = "", before, gap = "", digits = "", gapBehind = "", behind] = AMOUNT.exec(text) ?? [];
+  const money = before ?? behind;
+  if (!money || (before && behind)) return null;
+  const isLikelyComma = /^[^,]*[.\s]\d{3}$/.test(digits) || (behind && /^\d+$/.test(digits));
+  const hasComma = /^[^,]*,\d\d?$/.test(digits) || (isLikelyComma && !WITH_POINT.test(money));
+  const amount = hasComma ? digits.replace(/[.,'’\s]/g, (mark) => (mark === "," ? "." : ",")) : digits.replace(/['’\s]/g, ",");
+  // With a language, the page writes a comma, too. Other programs go by their own.
+  const shown = hasComma ? `[$${money}-407]` : `"${money}"`;
+  return {
+    money,
+    amount: sign + amount,
+    start: before ? shown + (gap && '" "') : "",
+    end: behind ? (gapBehind && '" "') + shown : "",
+  };
 }
 
 /** A number, with the format that shows it as it was typed unless the cell has one. */
 function readNumber(text: string, format: CellFormat) {
-  const [, sign, symbol, whole = "", fraction = "", percent = ""] = /^([-+−]?)([$₹]?)([\d,]*)(\.\d+)?(%?)$/.exec(text) ?? [];
+  const { money = "", amount = text, start = "", end: behind = "" } = readMoney(text) ?? {};
+  const [, sign, whole = "", fraction = "", percent = ""] = /^([-+−]?)([\d,]*)(\.\d+)?(%?)$/.exec(amount) ?? [];
   const isGrouped = whole.includes(",");
   const isIndian = /^\d\d?(,\d\d)+,\d{3}$/.test(whole);
   if (!(whole || fraction) || (isGrouped && !isIndian && !/^\d{1,3}(,\d{3})+$/.test(whole))) return null;
@@ -101,17 +127,17 @@ function readNumber(text: string, format: CellFormat) {
   if (digits.replace(".", "").replace(/^0+|0+$/g, "").length > MOST_DIGITS) return null;
   const size = Number(percent ? `${digits}e-2` : digits);
   const value = size && (sign === "-" || sign === "−") ? -size : size;
-  const code = format.nf ? numberFormatCode(format, value) : null;
+  // Euros in a cell for dollars stay euros.
+  const isOther = money && money !== (OWN_MONEY[String(format.nf)] ?? money);
+  const code = format.nf && !isOther ? numberFormatCode(format, value) : null;
   if (code) return { value, code };
   // Rather the number or code of something, such as a telephone.
   if (/^0\d/.test(digits) || sign === "+") return null;
-  const end = decimalsOf(format, fraction.length - 1) + percent;
-  const start = symbol ? `"${symbol}"` : "";
+  const end = decimalsOf(format, fraction.length - 1) + percent + behind;
   if (isIndian) return { value, code: indianCode(start, end, value) };
   // An amount may grow.
-  const body = `${isGrouped || (symbol && whole.length <= 3) ? "#,##" : ""}0${end}`;
-  const below = sign === "−" ? `"−${symbol}"` : `-${start}`;
-  if (symbol || sign === "−") return { value, code: `${start}${body};${below}${body}` };
+  const body = `${isGrouped || (money && whole.length <= 3) ? "#,##" : ""}0${end}`;
+  if (money || sign === "−") return { value, code: `${start}${body};${sign === "−" ? '"−"' : "-"}${start}${body}` };
   const isPlain = text === String(value) && text.length <= MOST_SHOWN && !hasDecimals(format);
   return isPlain ? { value } : { value, code: body };
 }

@@ -58,8 +58,8 @@ test("a site is signed in to by its own window, with a copied password, and what
   await page.getByRole("button", { name: "Open side panel" }).click();
   const panel = page.getByRole("region", { name: "Side panel" });
   await panel.getByRole("button", { name: "Browser" }).click();
-  await panel.getByLabel("Address").fill(shop);
-  await panel.getByLabel("Address").press("Enter");
+  await panel.getByLabel("Address", { exact: true }).fill(shop);
+  await panel.getByLabel("Address", { exact: true }).press("Enter");
   await panel.getByRole("tab", { name: "Shop" }).waitFor();
   const picture = pictureIn(page);
   await until(async () =>
@@ -93,8 +93,8 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
     server.page(`<title>Mail</title><html lang="en"><body style="margin:0"><input aria-label="Town" style="width:300px;height:40px;display:block">
     <textarea aria-label="Letter" style="width:300px;height:500px" oninput="document.title = value"></textarea>`);
   let panel = page.getByRole("region", { name: "Side panel" });
-  await panel.getByLabel("Address").fill(url);
-  await panel.getByLabel("Address").press("Enter");
+  await panel.getByLabel("Address", { exact: true }).fill(url);
+  await panel.getByLabel("Address", { exact: true }).press("Enter");
   await panel.getByRole("tab", { name: "Mail" }).waitFor();
   expect(await page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const letter = "Dear Bob, shall we meet at eight?";

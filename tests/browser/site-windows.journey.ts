@@ -44,8 +44,8 @@ async function visit(url: string, title: string) {
     await app.page.getByRole("button", { name: "Open side panel" }).click();
     await panel().getByRole("button", { name: "Browser" }).click();
   }
-  await panel().getByLabel("Address").fill(url);
-  await panel().getByLabel("Address").press("Enter");
+  await panel().getByLabel("Address", { exact: true }).fill(url);
+  await panel().getByLabel("Address", { exact: true }).press("Enter");
   await panel().getByRole("tab", { name: title }).waitFor();
 }
 

@@ -113,7 +113,7 @@ test("a sketch outlives its tab's time in the background and a reload, and ends 
 test("a page's file is told where it went; the key that closes a tab in every browser leaves the window open", async () => {
   const { page } = app;
   const server = await startPageServer();
-  const address = () => page.getByRole("textbox", { name: "Address" });
+  const address = () => page.getByRole("textbox", { name: "Search or address" });
   await button(page, "Browser").click();
   const link = "<a download=prices.csv href=data:text/csv,1 style='position:fixed;inset:0'>Prices</a>";
   await address().fill(server.page(`<title>Shop</title>${link}`));
@@ -127,6 +127,15 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await panel(page).getByText("Open something in the panel").waitFor();
   await button(page, "New tab").click();
   await page.locator("input:focus").waitFor();
+  // Who writes goes on writing, also when the page that asks for an address comes back.
+  const message = page.getByRole("combobox", { name: "Message" });
+  await message.press("Control+Shift+Backslash");
+  await panel(page).waitFor({ state: "detached" });
+  await message.press("Control+Shift+Backslash");
+  await address().waitFor();
+  await page.keyboard.type("Hello");
+  expect(await message.inputValue()).toBe("Hello");
+  await address().press("Enter");
   await page.keyboard.press("Control+w");
   await panel(page).getByText("Open something in the panel").waitFor();
   server.close();

@@ -11,7 +11,9 @@ import {
   MenuItem,
   Notice,
   RefreshCw,
+  Search,
   Spinner,
+  TextInput,
   TriangleAlert,
   X,
 } from "../../ui/index.ts";
@@ -62,25 +64,25 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
       current = false;
     };
   }, [id]);
-  useEffect(() => {
-    if (!address) field.current?.focus();
-  }, [id]);
 
-  async function go(event: FormEvent) {
+  async function go(event: FormEvent, text: string | null) {
     event.preventDefault();
-    if (!typed?.trim()) return;
-    const url = await browser?.navigate(id, typed);
+    if (!text?.trim()) return;
+    const form = event.currentTarget;
+    const url = await browser?.navigate(id, text);
     setRefused(!url);
     if (!url) return;
+    // From here on the panel's own keys work; who has begun to write elsewhere stays there.
+    if (form.contains(document.activeElement))
+      field.current?.closest("[data-side-panel]")?.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus();
     setAhead(url);
     setTyped(null);
-    field.current?.blur();
   }
 
   const command = (name: BrowserCommand) => () => browser?.command(id, name);
   return (
     <div className="@container flex h-full flex-col">
-      <form onSubmit={go} className="flex h-11 flex-none items-center gap-0.5 px-2.5">
+      <form onSubmit={(event) => go(event, typed)} className="flex h-11 flex-none items-center gap-0.5 px-2.5">
         <IconButton type="button" label="Back" size="small" disabled={!page?.canGoBack} onClick={command("back")}>
           <ArrowLeft />
         </IconButton>
@@ -142,13 +144,42 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
         </Notice>
       )}
       {/* A window that a page opened may be written by that page and have no address. */}
-      {address || isOpenedByPage(id) ? (
-        <PagePlace id={id} />
-      ) : (
-        <p className="m-auto max-w-80 p-6 text-center text-balance text-ink-soft">
-          Sites you sign in to here stay signed in, separately from your Velmo account.
-        </p>
-      )}
+      {address || isOpenedByPage(id) ? <PagePlace id={id} /> : <BrowserStartPage onSubmit={go} />}
+    </div>
+  );
+}
+
+/** Where somebody writes, or walks along the tabs with the keys. */
+const IN_USE = "input, textarea, select, [contenteditable], [role=dialog] *, [role=tab]:focus-visible";
+
+function BrowserStartPage({ onSubmit }: { onSubmit: (event: FormEvent, text: string) => void }) {
+  const [text, setText] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // A press gives the focus to what was pressed, and a menu gives it back, only after this.
+    const asked = setTimeout(() => {
+      if (!document.activeElement?.matches(IN_USE)) field.current?.focus({ preventScroll: true });
+    });
+    return () => clearTimeout(asked);
+  }, []);
+  return (
+    <div className="m-auto grid w-full max-w-110 gap-4 p-6">
+      <form onSubmit={(event) => onSubmit(event, text)} className="relative">
+        <Search className="pointer-events-none absolute top-3 left-3 text-ink-faint" />
+        <TextInput
+          ref={field}
+          aria-label="Search or address"
+          placeholder="Search Google or enter a URL"
+          autoCapitalize="off"
+          autoCorrect="off"
+          className="h-10 pl-9"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </form>
+      <p className="text-center text-small text-balance text-ink-soft">
+        Sites you sign in to here stay signed in, separately from your Velmo account.
+      </p>
     </div>
   );
 }

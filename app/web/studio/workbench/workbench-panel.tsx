@@ -20,6 +20,7 @@ import {
   PanelResizeHandle,
   PanelRight,
   Plus,
+  returnFocus,
   Tab,
   TabList,
   TabPanel,
@@ -171,6 +172,8 @@ function OpenMenu() {
   }
   return (
     <Menu
+      // What was opened may ask for the keyboard.
+      onCloseAutoFocus={returnFocus}
       trigger={
         <Button variant="quiet" size="small" data-square="" aria-label="Open in the panel" title="Open in the panel">
           <ChevronDown />

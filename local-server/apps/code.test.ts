@@ -323,6 +323,25 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
   }
 });
 
+test("whoever writes in a file that somebody else renames sees it with their last letters at every moment", async () => {
+  const { workspace } = await begin();
+  const app = String(await (await workspace.createBrimlo("Notes")).getId());
+  await write(workspace, Number(app), { "a.md": "Plan." });
+  const [writer, other] = [await copyOf(workspace), documentOf([Y.encodeStateAsUpdate((await copyOf(workspace)).document)])];
+  const seen: unknown[] = [];
+  writer.document.on("update", () => seen.push(writer.document.getMap(app).toJSON()));
+  for (const [document, edit] of [
+    [writer.document, writing("a.md", " More.")],
+    [other, rename("a.md", "b.md")],
+  ] as const) {
+    const before = Y.encodeStateVector(document);
+    document.transact(() => edit(document.getMap<Y.Text>(app)));
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before));
+  }
+  await vi.waitFor(() => expect(seen).toContainEqual({ "b.md": "Plan. More." }));
+  expect(seen.filter((files) => !JSON.stringify(files).includes("Plan. More."))).toEqual([]);
+});
+
 test("words that come to a large file after somebody else renamed it are found in it", async () => {
   const { workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Prices")).getId());
@@ -409,9 +428,10 @@ test("letters that come to a deleted chat go on in one new chat, on all that the
     await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
   };
   await type(" Mi");
-  await workspace.deleteChat(chat, { acceptLoss: true });
-  expect(await workspace.listChats()).toEqual([]);
-  for (const letter of "ne.") await type(letter);
+  const deleted = workspace.deleteChat(chat, { acceptLoss: true });
+  await type("n");
+  await deleted;
+  for (const letter of "e.") await type(letter);
   const [heir, ...others] = await workspace.listChats();
   expect([heir!.title, others]).toEqual([expect.stringMatching(/^Unsaved code of “/), []]);
   await workspace.finalizeChatDraft(heir!.id);

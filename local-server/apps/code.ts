@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import * as Y from "yjs";
 import { MOST_CODE, MOST_CODE_IN_WORDS, MOST_EDIT_BYTES } from "../../app/common/shared-code.ts";
-import type { ChatAuthor, CodeListener, OutputKind, Workpiece } from "../../server-api/index.ts";
+import type { ChatAuthor, CodeListener, CodeUpdate, OutputKind, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
@@ -81,12 +81,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     checkSize(document, size);
     return update;
   }
+  const tell = (workspaceId: string, told: CodeUpdate) =>
+    store.afterwards(() => audiences.of(workspaceId).tell((listener) => say(listener.update(told))));
   /** Makes the update the next version, and tells it. */
-  function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null, by?: string): number {
+  function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
     const version = codeStore.accept(workspaceId, update, files, chatId);
-    store.afterwards(() =>
-      audiences.of(workspaceId).tell((listener) => say(listener.update({ update, version, ...(by && { by }) }))),
-    );
+    tell(workspaceId, { update, version });
     return version;
   }
   /**
@@ -104,10 +104,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const [texts, before] = [textsOf(document), filesOf(document)];
       const update = change(document);
       const after = filesOf(document);
-      const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId, by);
+      const version = codeStore.accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
       const kept = giveBackLost(document, { update, before: texts.values(), earlier, seen });
-      if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
+      const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
+      // Told as one: whoever is writing there never sees the text without their last letters.
+      tell(workspaceId, { update: kept ? Y.mergeUpdates([update, kept]) : update, version: last, ...(by && { by }) });
       return version;
     });
   }
@@ -379,10 +381,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         chats.amend(workspaceId, chatId, Number(sequence), { ...content, undone: true });
       });
     },
-    /**
-     * For a chat whose end is about to be deleted. The function that it gives says in the chat, afterwards, whose words went with
-     * that.
-     */
+    /** For `takeBack`: the function that it gives says in the chat whose words went. */
     wordsSince(workspaceId: string, chatId: number, author: ChatAuthor, from: number) {
       const wrote = writersSince(workspaceId, chatId, from);
       const gone = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);

@@ -237,16 +237,36 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         settled(workspaceId);
       });
     },
-    /** Discards what the chat proposes from the sequence on. Without an author, the chat says nothing of it. */
-    revert: (workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, asked: Asked, goesOn = true) =>
-      discard(workspaceId, chatId, { from, asked, goesOn }, () => {
-        code.revert(workspaceId, chatId, author, from);
+    /** Discards what the chat proposes from the sequence on, and says so there. */
+    revert: (workspaceId: string, chatId: number, from: number, asked: Asked) =>
+      discard(workspaceId, chatId, { from, asked, goesOn: true }, () => {
+        code.revert(workspaceId, chatId, asked.by, from);
       }),
-    /** Discards what people are writing in the chat's code. A chat that goes on keeps it. */
-    dropDraft: (workspaceId: string, chatId: number, asked: Asked, goesOn = true) =>
-      discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, asked, goesOn }, () =>
-        goesOn ? code.discardDraft(workspaceId, chatId, asked.by) : void codeStore.dropDraft(workspaceId, chatId),
+    /**
+     * Discards what the chat proposes from the sequence on, before its end is deleted. The function that it gives says in the chat,
+     * afterwards, whose words went with that.
+     */
+    async takeBack(workspaceId: string, chatId: number, from: number, asked: Asked) {
+      let tellOfWords = () => {};
+      await discard(workspaceId, chatId, { from, asked, goesOn: true }, () => {
+        tellOfWords = code.wordsSince(workspaceId, chatId, asked.by, from);
+        code.revert(workspaceId, chatId, null, from);
+      });
+      return tellOfWords;
+    },
+    /** Discards what people are writing in the chat's code, which keeps it. */
+    dropDraft: (workspaceId: string, chatId: number, asked: Asked) =>
+      discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, asked, goesOn: true }, () =>
+        code.discardDraft(workspaceId, chatId, asked.by),
       ),
+    /** Discards all of the chat's code, and in the same moment has `remove` end the chat, which gets what was unsaved until then. */
+    dropAll: (workspaceId: string, chatId: number, asked: Asked, remove: (unsaved: ReturnType<Code["unsavedIn"]>) => void) =>
+      discard(workspaceId, chatId, { from: 0, asked, goesOn: false }, () => {
+        const unsaved = code.unsavedIn(workspaceId, chatId);
+        codeStore.dropDraft(workspaceId, chatId);
+        code.revert(workspaceId, chatId, null, 0);
+        remove(unsaved);
+      }),
     /**
      * Undoes that version: either a change of entries alone, or accepted changes with all entries since. These go to the chat's
      * version of the app, so that accepting the changes again brings back both.

@@ -526,7 +526,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
           base: unsaved?.base ?? null,
         });
       });
-      releaseFiles(workspaceId, gone);
+      store.afterwards(() => releaseFiles(workspaceId, gone));
       tell(workspaceId, (listener) => say(listener.deleted(chatId)));
     },
 

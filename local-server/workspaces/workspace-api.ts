@@ -216,7 +216,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   async revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss) {
     const { chats, proposedChanges } = this.#open;
-    await proposedChanges.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence), this.#asked(agreed));
+    await proposedChanges.revert(this.#id, chats.exists(this.#id, chatId), Number(fromSequence), this.#asked(agreed));
   }
   putBackDiscarded(chatId: number, sequence: number) {
     const { chats, code } = this.#open;
@@ -432,28 +432,26 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   setChatTitle(chatId: number, title: string) {
     this.#open.chats.rename(this.#id, chatId, title);
   }
-  /** Takes back what the chat proposes from the sequence on, before its entries go. */
-  async #takeBack(chatId: number, sequence: number, agreed: AcceptedLoss | undefined, goesOn: boolean) {
+  /** Ends the chat's agent, before its entries from the sequence on go. */
+  async #stopBeforeLoss(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const { agent, chats, proposedChanges } = this.#open;
     const known = chats.exists(this.#id, chatId);
     if (chats.holdsUndone(this.#id, known, sequence))
       throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
     proposedChanges.refuseLoss(this.#id, known, sequence, this.#asked(agreed));
     await agent.stop(this.#id, known);
-    await proposedChanges.revert(this.#id, known, null, sequence, this.#asked(agreed), goesOn);
-    return { chats, known, proposedChanges };
+    return known;
   }
   async deleteChat(chatId: number, agreed?: AcceptedLoss) {
-    const { code } = this.#open;
-    const unsaved = code.unsavedIn(this.#id, this.#open.chats.exists(this.#id, chatId));
-    const { chats, known, proposedChanges } = await this.#takeBack(chatId, 0, agreed, false);
-    // What people are writing outlasts the proposed changes, but not the chat.
-    await proposedChanges.dropDraft(this.#id, known, this.#asked({ acceptLoss: true }), false);
-    const isHeir = chats.isHeir(this.#id, known);
-    chats.remove(this.#id, known, unsaved);
-    // Whoever isn't here finds their words when they are back. Deleted there as well, these are gone.
-    const other = unsaved?.wrote.find(({ id }) => id !== this.#me.id);
-    if (other && !isHeir) code.placeOf(this.#id, known, other);
+    const { chats, code, proposedChanges } = this.#open;
+    const known = await this.#stopBeforeLoss(chatId, 0, agreed);
+    await proposedChanges.dropAll(this.#id, known, this.#asked(agreed), (unsaved) => {
+      const isHeir = chats.isHeir(this.#id, known);
+      chats.remove(this.#id, known, unsaved);
+      // Whoever isn't here finds their words when they are back. Deleted there as well, these are gone.
+      const other = unsaved?.wrote.find(({ id }) => id !== this.#me.id);
+      if (other && !isHeir) code.placeOf(this.#id, known, other);
+    });
     this.#services.observers.review();
   }
   async previewRewind(chatId: number, sequence: number) {
@@ -464,15 +462,15 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const from = Number(sequence);
-    const { chats, code, entries } = this.#open;
+    const { chats, entries, proposedChanges } = this.#open;
     const id = chats.exists(this.#id, chatId);
-    const tellOfWords = code.wordsSince(this.#id, id, this.#me, from);
     const lost = agreed?.acceptLoss ? null : await this.previewRewind(id, from);
     if (lost) throw new Refusal(`Entries lost: ${lost}`);
-    const { known } = await this.#takeBack(id, from, agreed, true);
-    const told = await entries.takeBack(this.#id, known, from, this.#me);
-    chats.rewind(this.#id, known, from);
-    for (const content of told) chats.append(this.#id, known, this.#me, content);
+    await this.#stopBeforeLoss(id, from, agreed);
+    const tellOfWords = await proposedChanges.takeBack(this.#id, id, from, this.#asked(agreed));
+    const told = await entries.takeBack(this.#id, id, from, this.#me);
+    chats.rewind(this.#id, id, from);
+    for (const content of told) chats.append(this.#id, id, this.#me, content);
     tellOfWords();
   }
   async retryAgent(chatId: number, modelId: string | null) {

@@ -333,10 +333,20 @@ export class ChatStore {
     this.#changed();
   }
 
+  /** What the calls of an answer had so far is dropped with it: nothing may go on showing the half of it. */
+  #endCalls(id: number) {
+    const stream = this.chats.get(id)?.stream;
+    if (!stream) return;
+    const calls = stream.toolCalls;
+    stream.toolCalls = [];
+    if (calls.some(({ toolName, finished }) => toolName === "executeCode" && !finished)) this.#events().code(id, null);
+  }
+
   #metadata(next: ChatMetadata) {
     const chat = this.chat(next.id);
     const before = chat.metadata;
     if (before?.activeAgent && !next.activeAgent) {
+      this.#endCalls(next.id);
       chat.stream = null;
       const said = this.messagesOf(chat);
       const turn = said.slice(said.findLastIndex(({ type, author }) => type === "message" && author.type === "user") + 1);
@@ -350,6 +360,7 @@ export class ChatStore {
     const { historyRevision, rewoundFrom } = next;
     if (before && historyRevision !== undefined && historyRevision !== before.historyRevision && rewoundFrom !== undefined) {
       for (const sequence of chat.messages?.keys() ?? []) if (sequence >= rewoundFrom) chat.messages?.delete(sequence);
+      this.#endCalls(next.id);
       chat.stream = null;
       reload = chat.loaded;
     }
@@ -362,7 +373,10 @@ export class ChatStore {
     streamGeneration: (generation) => {
       // Another run of the server: what was half said there will never be finished.
       if (this.#generation !== null && this.#generation !== generation) {
-        for (const chat of this.chats.values()) chat.stream = null;
+        for (const [id, chat] of this.chats) {
+          this.#endCalls(id);
+          chat.stream = null;
+        }
         this.#changed();
       }
       this.#generation = generation;
@@ -408,7 +422,8 @@ export class ChatStore {
         closeReasoning(stream);
         if (stream.reasoningMs !== null) chat.thought.set(message.sequence, stream.reasoningMs / 1000);
       }
-      Object.assign(stream, { text: "", reasoning: "", reasoningSince: null, reasoningMs: null, toolCalls: [] });
+      this.#endCalls(message.chatId);
+      Object.assign(stream, { text: "", reasoning: "", reasoningSince: null, reasoningMs: null });
     }
     if (stream && (message.type === "changes" || message.type === "error"))
       Object.assign(stream, { codeUpdates: [], activeFile: null });
@@ -436,6 +451,7 @@ export class ChatStore {
     };
     switch (event.type) {
       case "modelBusy":
+        this.#endCalls(id);
         Object.assign(stream, newStream(), { compacting: stream.compacting, busyUntil: Date.now() + event.seconds * 1_000 });
         break;
       case "compacting":

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { ActionRecord, AgentToolCall, ChatListener, ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { blockedReason } from "./action-rows.tsx";
-import { ChatStore } from "./chat-store.ts";
+import { type ChatEvents, ChatStore } from "./chat-store.ts";
 import { buildTimeline, nextPrompts, turnApps, turnEnds } from "./timeline.ts";
 import { groupToolCalls, runProgressText, streamingLabel } from "./tool-wording.ts";
 
@@ -127,11 +127,11 @@ test("a summary stands where the agent's memory was cut", () => {
   expect(rows.map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-1", "compacted-2", "msg-0-2", "msg-0-3"]);
 });
 
-const unheardStore = () =>
+const unheardStore = (code: ChatEvents["code"] = () => {}) =>
   new ChatStore(() => ({
     deleted() {},
     discarded() {},
-    code() {},
+    code,
     appsChanged() {},
     appsWorkedOn() {},
     verify() {},
@@ -159,6 +159,36 @@ test("what was decided elsewhere waits in no chat any more, and never again", ()
   expect(blockedReason(store.messagesOf(chat))).not.toBe("");
   store.showActions([action(0, "rejected"), action(1, "pending")]);
   expect(blockedReason(store.messagesOf(chat))).toBe("");
+});
+
+test("a document that the agent was writing is shown no further once its answer is over or begins anew", async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  vi.stubGlobal("cancelAnimationFrame", () => {});
+  const shown: (string | null)[] = [];
+  const store = unheardStore((_id, code) => shown.push(code));
+  let listener: ChatListener | undefined;
+  const overseer = {
+    listChats: async () => [],
+    async subscribeToChat(told: ChatListener) {
+      listener = told;
+      return { [Symbol.dispose]() {} };
+    },
+  };
+  store.follow(overseer as unknown as WorkspaceStub);
+  const chat = { id: 0, title: "Rolls", lastActive: new Date(0) };
+  const ends: [string, () => unknown][] = [
+    ["the model is busy", () => listener!.stream(0, { type: "modelBusy", seconds: 2 })],
+    ["what it said until then is saved", () => listener!.message(said(1, "Stopped", agent()))],
+    ["its turn is over", () => listener!.metadata(chat)],
+  ];
+  await listener!.metadata({ ...chat, activeAgent: { id: "pro" } });
+  for (const [how, end] of ends) {
+    await listener!.stream(0, { type: "toolCallStarted", toolCallId: how, toolName: "executeCode" });
+    await listener!.stream(0, { type: "toolCodeDelta", toolCallId: how, delta: how });
+    await end();
+  }
+  expect(shown).toEqual(ends.flatMap(([how]) => [how, null]));
+  store.close();
 });
 
 test("a list of chats that was on its way brings back nothing that is over by now", async () => {

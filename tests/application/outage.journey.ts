@@ -30,10 +30,14 @@ test("a task that broke off with the connection says that it waits, and goes on 
   await page.goto(`http://velmo-app.localhost/local/${id}`);
   const box = page.getByRole("textbox", { name: "Message" });
   await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  const folder = page.getByRole("button", { name: /^Show the folder letter/ });
+  await folder.click();
+  expect(app.opened()).toEqual([await folder.getAttribute("title")]);
 
   goAway(network);
   await until(async () => expect(await checked()).toBe(false));
-  model.say({ fails: { status: 400, body: "No route to the model." } }, { text: "Dear Leah," });
+  const fails = { status: 400, body: "No route to the model." };
+  model.say({ fails }, { fails }, { fails }, { text: "Dear Leah," });
   await box.fill("Write a letter");
   await box.press("Enter");
   await page.getByLabel("Task status: Waiting for the connection").waitFor({ timeout: 40_000 });
@@ -41,6 +45,14 @@ test("a task that broke off with the connection says that it waits, and goes on 
   if (process.env.VELMO_LOOK) await page.screenshot({ path: `${process.env.VELMO_LOOK}/outage.png` });
   expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
 
+  // The person may know better than the check, or want no more of it.
+  await page.getByRole("button", { name: "Go on now" }).click();
+  await page.getByText("You told Velmo to go on.").waitFor();
+  const leave = page.getByRole("button", { name: "leave it" });
+  await leave.click({ timeout: 40_000 });
+  await page.getByRole("button", { name: "Try again" }).click();
+
+  await leave.waitFor({ timeout: 40_000 });
   network = answers();
   await checked();
   await page.getByText("The connection is back, and Velmo goes on.").waitFor();

@@ -130,15 +130,7 @@ export function LocalTaskPage({ id }: { id: string }) {
                     <TaskStatusPill status={status} waits={busy && asks ? "you" : awaitsNetwork ? "the connection" : null} />
                   )}
                 </div>
-                {folder && (
-                  <span
-                    className="flex h-6 max-w-max min-w-0 flex-[1_1_72px] items-center gap-1.5 text-small text-ink-soft"
-                    title={folder}
-                  >
-                    <Laptop className="size-3.5" />
-                    <span className="truncate">{baseName(folder)}</span>
-                  </span>
-                )}
+                {folder && <FolderChip dir={folder} workspace={workspace} />}
               </div>
             }
             right={
@@ -222,6 +214,23 @@ export function LocalTaskPage({ id }: { id: string }) {
         </>
       )}
     </div>
+  );
+}
+
+/** Where the task works; a press shows the folder in the system's file manager. */
+function FolderChip({ dir, workspace: { state, act } }: { dir: string; workspace: LocalWorkspace }) {
+  return (
+    <button
+      type="button"
+      className="flex h-6 max-w-max min-w-0 flex-[1_1_72px] items-center gap-1.5 text-small text-ink-soft enabled:hover:text-ink"
+      title={dir}
+      aria-label={`Show the folder ${baseName(dir)}`}
+      disabled={!state?.folder?.exists || !samePath(state.folder.dir, dir)}
+      onClick={() => void act({ type: "folder:reveal" })}
+    >
+      <Laptop className="size-3.5 flex-none" />
+      <span className="truncate">{baseName(dir)}</span>
+    </button>
   );
 }
 

@@ -1,5 +1,7 @@
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
+import { getLocalBridge } from "../../engine/engine-client.ts";
 import { Unplug } from "../../ui/index.ts";
+import { tellFailure } from "../tell-failure.ts";
 import type { Again } from "./retry-steps.ts";
 
 /** A line of the transcript that is neither asked nor answered: a failure, a pause, something to know. */
@@ -35,25 +37,37 @@ export function RetryLink({
   disabled: boolean;
 }) {
   return (
-    <button
-      type="button"
-      className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current disabled:opacity-50"
-      disabled={disabled}
-      onClick={() => onRetry(words)}
-    >
+    <NoticeLink disabled={disabled} onClick={() => onRetry(words)}>
       {words}
-    </button>
+    </NoticeLink>
   );
 }
 
-/** The request broke off with the connection. */
-export const AwaitsNetwork = () => (
-  <div role="status">
-    <NoticeRow icon={<Unplug className="size-3.5 text-warn" />}>
-      Waiting for the connection. Velmo goes on by itself once it is back.
-    </NoticeRow>
-  </div>
+const NoticeLink = (props: ComponentProps<"button">) => (
+  <button
+    type="button"
+    className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current disabled:opacity-50"
+    {...props}
+  />
 );
+
+/** The request broke off with the connection. The person may know better that it is back, or not want the rest any more. */
+export function AwaitsNetwork() {
+  const workspace = getLocalBridge()?.workspace;
+  async function goOn() {
+    const answer = await workspace?.action({ type: "resume" });
+    if (answer && !answer.ok && answer.message) throw new Error(answer.message);
+  }
+  return (
+    <div role="status">
+      <NoticeRow icon={<Unplug className="size-3.5 text-warn" />}>
+        Waiting for the connection. Velmo goes on by itself once it is back.{" "}
+        <NoticeLink onClick={() => void goOn().catch((error) => tellFailure("Could not go on", error))}>Go on now</NoticeLink> or{" "}
+        <NoticeLink onClick={() => void workspace?.action({ type: "resume:dismiss" })}>leave it</NoticeLink>
+      </NoticeRow>
+    </div>
+  );
+}
 
 /** The task can't be shown, or is no longer live. It stays in sight however far down the person has read. */
 export function UnavailableBox({ message, children }: { message: string; children: ReactNode }) {

@@ -1,5 +1,5 @@
 import { createContext, memo, useContext } from "react";
-import { GO_ON_AFTER_OUTAGE } from "../../../common/going-on.ts";
+import { GO_ON, GO_ON_AFTER_OUTAGE } from "../../../common/going-on.ts";
 import { MarkdownMessage } from "../../chat/markdown/markdown-text.tsx";
 import { Plug, TriangleAlert, Unplug } from "../../ui/index.ts";
 import { BuildRunCard } from "../builds/build-card.tsx";
@@ -82,6 +82,7 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
     case "user":
       if (block.text === GO_ON_AFTER_OUTAGE)
         return <NoticeRow icon={<Plug className="size-3.5" />}>The connection is back, and Velmo goes on.</NoticeRow>;
+      if (block.text === GO_ON) return <NoticeRow icon={<Plug className="size-3.5" />}>You told Velmo to go on.</NoticeRow>;
       return <SentMessage block={block} onTakeBack={view.takeBack} onSendNow={view.sendNow} />;
     case "text":
       return <MarkdownMessage text={block.text} look="task" />;

@@ -70,6 +70,7 @@ test("lists count as written, tasks say whether they are done, pages begin where
     '<div style="font-size: 0">secret <span style="font-size: 14px">Large</span></div><div style="height: 0; overflow: hidden">secret</div>',
     '<section style="page-break-before: always"><h2>Second page</h2></section><p>goes on</p>',
     '<div style="page-break-after: always">and ends</div><table><tr><td>Third page</td></tr></table>',
+    '<hr style="break-before: page"><p>Under a rule</p>',
   );
   const lines = [
     "A. first",
@@ -84,10 +85,11 @@ test("lists count as written, tasks say whether they are done, pages begin where
     "Shown",
     "Large",
   ];
-  expect(await file.lines()).toEqual([...lines, "Second page", "goes on", "and ends", "Third page"]);
+  expect(await file.lines()).toEqual([...lines, "Second page", "goes on", "and ends", "Third page", "Under a rule"]);
   const text = await file.part("word/document.xml");
   const first = [...text.matchAll(/<w:pageBreakBefore\/>.*?<w:t [^>]*>([^<]*)/g)].map(([, words]) => words);
-  expect(first).toEqual(["Second page", "Third page"]);
+  expect(first).toEqual(["Second page", "Third page", "Under a rule"]);
+  expect(text).toContain("<w:pageBreakBefore/><w:pBdr>");
 });
 
 test("text keeps its looks, links and direction", async () => {

@@ -131,7 +131,7 @@ async function convertContent(element: Element, outer: Place, build: Build): Pro
   if (name === "ul" || name === "ol") return markerAlone(outer, build) + (await convertList(element, place, build));
   if (name === "table") return markerAlone(outer, build) + (await convertTable(element as HTMLTableElement, place, build));
   if (name === "hr") {
-    return '<w:p><w:pPr><w:pBdr><w:bottom w:val="single" w:sz="6" w:space="1" w:color="C8C8C8"/></w:pBdr></w:pPr></w:p>';
+    return `<w:p><w:pPr>${newPage(build)}<w:pBdr><w:bottom w:val="single" w:sz="6" w:space="1" w:color="C8C8C8"/></w:pBdr></w:pPr></w:p>`;
   }
   if (name === "pre") return code(element, outer, build);
   if (name === "blockquote") return quote(element, place, build);
@@ -197,6 +197,13 @@ function takeMarker({ marker }: Place): Marker | null {
   return marker;
 }
 
+/** For the first paragraph after a page break. */
+function newPage(build: Build): string {
+  const { isNewPage } = build;
+  build.isNewPage = false;
+  return isNewPage ? "<w:pageBreakBefore/>" : "";
+}
+
 /** `jc` means the sides of the reading direction: from right to left, "left" is the right one. */
 function justification(align: string | undefined, isRtl: boolean): string | null {
   const swapped = isRtl ? { left: "right", right: "left" } : { left: "left", right: "right" };
@@ -208,8 +215,7 @@ export function paragraph(line: readonly Piece[], place: Place, build: Build): s
   const text = line.map((piece) => ("text" in piece ? piece.text : "")).join("");
   const isRtl = place.isRightToLeft ?? isRightToLeft(text) ?? false;
   const marker = takeMarker(place);
-  const { isNewPage } = build;
-  build.isNewPage = false;
+  const pageBreak = newPage(build);
   const align = justification(place.align, isRtl);
   const isHeading = /^(Title|Heading)/.test(style ?? "");
   const spacing = place.spacing ?? (line.some((piece) => "picture" in piece) ? PICTURE_LINE : null);
@@ -218,7 +224,7 @@ export function paragraph(line: readonly Piece[], place: Place, build: Build): s
   // The order is the file format's.
   const properties = [
     style && `<w:pStyle w:val="${style}"/>`,
-    isNewPage && "<w:pageBreakBefore/>",
+    pageBreak,
     marker && `<w:numPr><w:ilvl w:val="${marker.level}"/><w:numId w:val="${marker.list}"/></w:numPr>`,
     shade && `<w:shd w:val="clear" w:color="auto" w:fill="${escapeXml(shade)}"/>`,
     isRtl && "<w:bidi/>",

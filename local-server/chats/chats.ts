@@ -1,5 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { mergeUpdates } from "yjs";
+import { KIND_INSTRUCTIONS } from "../../app/common/kind-instructions.ts";
 import type {
   ActionRecord,
   AgentMode,
@@ -11,6 +12,7 @@ import type {
   ChatSearchHit,
   ChatStreamEvent,
   CompactionBoundary,
+  MessageFormat,
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { CodeStore } from "../apps/code-store.ts";
@@ -565,9 +567,12 @@ export function readAction(record: ActionRecord): ActionRecord {
   return { ...record, createdAt: new Date(createdAt), ...(appliedAt && { appliedAt: new Date(appliedAt) }) };
 }
 
-/** The first words of a message, cut between words. */
-export function titleOf(message: string): string {
-  const line = message.trim().split("\n", 1)[0]!.trim();
+/** The first words of a message, cut between words. The kind of thing that was chosen in front of them isn't one. */
+export function titleOf(message: string, formats: readonly MessageFormat[] = []): string {
+  let start = Object.values(KIND_INSTRUCTIONS).find((instruction) => message.startsWith(instruction))?.length ?? 0;
+  for (const { position, length } of formats) if (!message.slice(start, position).trim()) start = position + length;
+  const said = message.slice(start).trim() || message.trim();
+  const line = said.split("\n", 1)[0]!.trim();
   if (line.length <= 60) return line;
   return `${line.slice(0, 60).replace(/\s+\S*$/, "")}…`;
 }

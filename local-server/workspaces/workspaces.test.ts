@@ -3,8 +3,10 @@ import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import Database from "libsql";
 import { expect, test, vi } from "vitest";
+import { KIND_INSTRUCTIONS } from "../../app/common/kind-instructions.ts";
 import type { AccountApi, ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent } from "../../server-api/index.ts";
 import { startModel } from "../../tests/model-server.ts";
+import { titleOf } from "../chats/chats.ts";
 import { idle, serve } from "../testing.ts";
 
 /** What a page hears of a workspace's chats. */
@@ -28,6 +30,15 @@ class Page extends RpcTarget implements ChatListener {
     this.heard.push(`${event.type} ${"delta" in event ? event.delta : ""}`);
   }
 }
+
+test.each([
+  ["Website My bakery in Porto", [0, 7], "My bakery in Porto"],
+  ["Website", [0, 7], "Website"],
+  ["My Website for bread", [3, 7], "My Website for bread"],
+  [`${KIND_INSTRUCTIONS.game} Snake with bees\n\nCheck`, [0, 0], "Snake with bees"],
+] as const)("%j is called by what the person said", (message, [position, length], title) => {
+  expect(titleOf(message, length ? [{ position, length, noun: "Website", icon: "globe" }] : [])).toBe(title);
+});
 
 test("a first message makes a workspace at once, with its files, and outlives the server", async () => {
   const server = await serve();

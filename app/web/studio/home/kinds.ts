@@ -1,5 +1,5 @@
+import { KIND_INSTRUCTIONS } from "../../../common/kind-instructions.ts";
 import { KIND_EXAMPLES, type KindExample } from "./kind-examples.ts";
-import { KIND_INSTRUCTIONS } from "./kind-instructions.ts";
 
 type KindGroup = "build" | "document" | "media";
 

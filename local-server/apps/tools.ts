@@ -206,8 +206,14 @@ export function createAppTools({
     executeCode: {
       description:
         "Runs JavaScript that has the app’s server object as `brimlo`: `await brimlo.add({ … })`. What it prints with console.log or returns is the answer. `await readAttached(name)` is a file that the person attached: its text, or the bytes of anything else. Use it to fill an app with content and to try its methods. It works on real data: take back what you only tried.",
-      parameters: { code: text("The body of an async function."), brimlo: APP },
-      required: ["code"],
+      parameters: {
+        summary: text(
+          "What it does, for a person who reads no code: a few words in their language, as done, such as “Filled in the price list”.",
+        ),
+        code: text("The body of an async function."),
+        brimlo: APP,
+      },
+      required: ["summary", "code"],
       async run(turn, { code: program, brimlo }, say) {
         const { id } = find(turn, brimlo);
         const branch = await apps.settledBranch(turn.workspaceId, id, turn.chatId);

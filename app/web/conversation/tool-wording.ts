@@ -21,6 +21,8 @@ type Input = Record<string, unknown>;
 type Wording = {
   done: string;
   target?: (input: Input) => string | undefined;
+  /** What the agent itself calls it, once it is done. */
+  own?: (input: Input) => string | undefined;
   /** "Couldn't read", and what of: "file". */
   failed: [verb: string, unit?: string, units?: string];
   icon?: Icon;
@@ -40,10 +42,6 @@ const INCOMPLETE: Wording["failed"] = ["Couldn't complete", "step"];
 function host({ url }: Input) {
   const address = text(url);
   return address && URL.canParse(address) ? new URL(address).host : address;
-}
-function firstLine({ code }: Input) {
-  const lines = text(code)?.split("\n") ?? [];
-  return short(lines.map((line) => line.trim()).find(Boolean));
 }
 function boundTo({ brimlo, name, source }: Input) {
   return [text(brimlo), text(name) ?? text(source)].filter(Boolean).join(".") || undefined;
@@ -133,7 +131,7 @@ const WORDINGS: Record<string, Wording> = {
   },
   executeCode: {
     done: "Ran code",
-    target: firstLine,
+    own: ({ summary }) => short(text(summary)?.trim()),
     failed: ["Code failed"],
     icon: SquareTerminal,
     many: (n) => times(n, "Ran code"),
@@ -256,9 +254,11 @@ const wordingOf = (tool: string): Wording =>
 /** The kind of app that a call made, for the page that knows its apps. */
 export type OutputOf = (call: AgentToolCall) => OutputKind | undefined;
 
-export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb: string; target?: string } {
+export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb?: string; target?: string } {
   const wording = wordingOf(toolOf(call));
   const kind = call.toolName === "createBrimlo" ? outputOf?.(call) : undefined;
+  const own = call.error ? undefined : wording.own?.(call.input);
+  if (own) return { target: own };
   const verb = call.error ? wording.failed[0] : kind ? `Created ${kind.noun}` : wording.done;
   return { verb, target: wording.target?.(call.input) };
 }

@@ -122,7 +122,7 @@ export function ToolGroupRow({ group, outputOf }: { group: ToolGroup; outputOf?:
             const { verb, target } = describeToolCall(item, outputOf);
             return (
               <li key={item.toolCallId}>
-                <StepRow Sign={toolIcon(item.toolName, outputOf?.(item))} label={target ? `${verb} ${target}` : verb}>
+                <StepRow Sign={toolIcon(item.toolName, outputOf?.(item))} label={[verb, target].filter(Boolean).join(" ")}>
                   <CallDetail call={item} />
                 </StepRow>
               </li>

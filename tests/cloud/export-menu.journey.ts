@@ -46,7 +46,11 @@ test("a document is saved as a Word file and a PDF, one at a time, and nothing i
 
   await choose("PDF");
   await save(join(home, "harvest"));
-  await page.getByText("Saved harvest.pdf").waitFor();
+  const saved = page
+    .getByRole("region", { name: "Notifications" })
+    .getByRole("listitem")
+    .filter({ hasText: "Saved harvest.pdf" });
+  await saved.getByRole("button", { name: "Show in folder" }).waitFor();
 
   await choose("Word (.docx)");
   await save("/proc/harvest.docx");

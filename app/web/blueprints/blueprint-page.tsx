@@ -5,7 +5,7 @@ import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
-import { appFileName, saveGeneratedFile } from "../foundation/file-transfers.ts";
+import { appFileName, saveGeneratedFile, tellOfSaved } from "../foundation/file-transfers.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
@@ -250,11 +250,13 @@ function MoreActions({
     onError("");
     try {
       const name = appFileName(metadata.title, `-v${metadata.version}.brimlo`, "blueprint");
-      await saveGeneratedFile(() => root.downloadBlueprint(id) as unknown as Promise<ReadableStream<Uint8Array>>, name, {
+      const produce = () => root.downloadBlueprint(id) as unknown as Promise<ReadableStream<Uint8Array>>;
+      const file = await saveGeneratedFile(produce, name, {
         description: "App Blueprint",
         contentType: "application/octet-stream",
         extension: ".brimlo",
       });
+      if (file.saved) tellOfSaved(file);
     } catch (error) {
       console.error("Failed to download blueprint:", error);
       onError(errorMessageOr(error, "Failed to download blueprint."));

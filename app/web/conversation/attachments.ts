@@ -1,7 +1,7 @@
 /** The files of messages that were sent. */
 import type { ChatAttachment } from "../../../server-api/index.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
-import { saveGeneratedFile } from "../foundation/file-transfers.ts";
+import { saveGeneratedFile, tellOfSaved } from "../foundation/file-transfers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 
@@ -18,7 +18,9 @@ export async function downloadAttachment(overseer: WorkspaceStub, chatId: number
   const contentType = attachment.mimeType || "application/octet-stream";
   const produce = async () => (await contentOf(overseer, chatId, attachment)).stream();
   try {
-    await saveGeneratedFile(produce, name, { description: "attachment", contentType, extension: /\.\w+$/.exec(name)?.[0] ?? "" });
+    const extension = /\.\w+$/.exec(name)?.[0] ?? "";
+    const file = await saveGeneratedFile(produce, name, { description: "attachment", contentType, extension });
+    if (file.saved) tellOfSaved(file);
   } catch (error) {
     console.error("Failed to download chat attachment:", error);
     addToast({ title: friendlyErrorMessage(error, "Failed to download attachment"), variant: "error" });

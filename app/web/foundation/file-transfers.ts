@@ -1,5 +1,6 @@
 /** Saves what the studio has just made where the person wants it, and tells every failure in a sentence for them. */
 import type { SavedFile } from "../../bridge/records.ts";
+import { addToast } from "../ui/index.ts";
 import { getDesktopBridge } from "./desktop.ts";
 
 type SaveOptions = {
@@ -147,6 +148,17 @@ async function saveWithPicker(pick: Picker, produce: Producer, name: string, opt
     throw new FileWriteError(`${file.name || name} could not be written: ${textOf(cause)}`, { cause });
   }
   return { saved: true, name: file.name || name, size: bytes.length };
+}
+
+/** Says what was saved, and leads to its folder where the application knows it. */
+export function tellOfSaved({ name, path }: { name: string; path?: string }, description?: string) {
+  const show = getDesktopBridge()?.showSavedFile;
+  addToast({
+    title: `Saved ${name}`,
+    description: description ?? (path && `In ${path.split(/[\\/]/).at(-2)}`),
+    variant: "success",
+    action: path && show ? { label: "Show in folder", onClick: () => show(path) } : undefined,
+  });
 }
 
 /**

@@ -1,4 +1,5 @@
 import { getDesktopBridge } from "../foundation/desktop.ts";
+import { tellOfSaved } from "../foundation/file-transfers.ts";
 import { addToast } from "../ui/index.ts";
 
 /** Says what pages have saved, and where, until the returned function is called: nothing else on screen would. */
@@ -6,7 +7,6 @@ export function tellOfDownloads(): (() => void) | undefined {
   const bridge = getDesktopBridge();
   return bridge?.onDownloaded?.(({ name, path }) => {
     if (path === null) return addToast({ title: `${name} could not be saved.`, variant: "error" });
-    const action = { label: "Show in folder", onClick: () => bridge.showSavedFile?.(path) };
-    addToast({ title: `Saved ${name}`, description: `In ${path.split(/[\\/]/).at(-2)}`, variant: "success", action });
+    tellOfSaved({ name, path });
   });
 }

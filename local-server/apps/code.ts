@@ -173,10 +173,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     }
   }
 
-  /** The people whose saved words the chat proposes from the sequence on. */
-  function writersSince(workspaceId: string, chatId: number, from: number): ChatAuthor[] {
+  /** The people whose saved words the chat proposes from the sequence on, and with `drafts` those who are writing there. */
+  function writersSince(workspaceId: string, chatId: number, from: number, { drafts = false } = {}): ChatAuthor[] {
     const proposed = codeStore.proposals(workspaceId, chatId).flatMap(({ sequence }) => (sequence >= from ? [sequence] : []));
-    return people(chats.authorsOf(workspaceId, chatId, proposed));
+    const writing = drafts ? codeStore.drafts(workspaceId, chatId).map(({ author }) => author) : [];
+    return people([...chats.authorsOf(workspaceId, chatId, proposed), ...writing]);
   }
   /** Says in the chat who discarded changes. With people's words among them, all of it can be put back from there. */
   function tellDiscarded(
@@ -210,6 +211,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   }
 
   return {
+    writersSince,
     subscribe({ signal }: Session, workspaceId: string, listener: Listener, knownVersion: unknown) {
       return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         const { version, state } = codeStore.accepted(workspaceId);
@@ -393,8 +395,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       if (!proposals.length && !drafts.length) return null;
       const bases = [...proposals.flatMap(({ files }) => Object.values(files)), ...drafts.map(({ base }) => base)];
       const update = Y.mergeUpdates([...proposals, ...drafts].map((entry) => entry.update));
-      const writing = people(drafts.map(({ author }) => author));
-      return { update, base: Math.min(...bases), wrote: [...writersSince(workspaceId, chatId, 0), ...writing] };
+      return { update, base: Math.min(...bases), wrote: writersSince(workspaceId, chatId, 0, { drafts: true }) };
     },
     /**
      * The chat in which somebody goes on writing: the one that they name, or once that is deleted, a new one that has its unsaved

@@ -32,16 +32,10 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
   /** Who else wrote code that would go if everything that the chat proposes from the sequence on were discarded. */
   function othersIn(workspaceId: string, chatId: number, from: number, { id }: ChatAuthor): string[] {
-    const saved = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
-    const authors = chats.authorsOf(
-      workspaceId,
-      chatId,
-      saved.map(({ sequence }) => sequence),
-    );
     // What people are writing stays where only some of the changes go.
-    if (from === 0 || from === Number.POSITIVE_INFINITY)
-      authors.push(...codeStore.drafts(workspaceId, chatId).map(({ author }) => author));
-    return [...new Set(authors.flatMap((author) => (author.type === "user" && author.id !== id ? [author.name] : [])))];
+    const drafts = from === 0 || from === Number.POSITIVE_INFINITY;
+    const authors = code.writersSince(workspaceId, chatId, from, { drafts });
+    return [...new Set(authors.flatMap((author) => (author.id === id ? [] : [author.name])))];
   }
   /**
    * Says what people would lose, of their entries and their code, if everything that the chat proposes from the sequence on were

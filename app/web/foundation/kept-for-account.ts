@@ -1,4 +1,4 @@
-import { getSessionToken } from "./session/token-store.ts";
+import { signedInAccount } from "./session/token-store.ts";
 import { localStore } from "./storage.ts";
 
 /**
@@ -7,7 +7,7 @@ import { localStore } from "./storage.ts";
  */
 export function keepForAccount(...keys: [string, ...string[]]): void {
   const ownerKey = `${keys[0]}-account`;
-  const account = getSessionToken()?.split(":", 1)[0] || null;
+  const account = signedInAccount();
   const owner = localStore.get(ownerKey);
   if (account === owner) return;
   for (const key of keys) {

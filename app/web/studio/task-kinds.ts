@@ -42,13 +42,14 @@ export function useTaskKinds(): ReadonlyMap<string, TaskKind> {
   }, [outputs]);
 }
 
-/** Asks again when the number of workspaces changes. */
-export function useKindsOfNewTasks(workspaces: number) {
+/** Asks again when the number of workspaces changes; null while it isn't known. */
+export function useKindsOfNewTasks(workspaces: number | null) {
   const { reload } = useOutputs(useAuthenticatedApi().authenticatedApi);
   const counted = useRef(workspaces);
   useEffect(() => {
-    if (counted.current === workspaces) return;
+    if (workspaces === null) return;
+    const before = counted.current;
     counted.current = workspaces;
-    reload();
+    if (before !== null && before !== workspaces) reload();
   }, [workspaces, reload]);
 }

@@ -1,8 +1,7 @@
 import { isConnectionError } from "../errors.ts";
 import type { AccountStub } from "./rpc-session.ts";
-import { getSessionToken } from "./token-store.ts";
+import { signedInAccount } from "./token-store.ts";
 
-const account = () => getSessionToken()?.split(":")[0];
 let newest: AccountStub | null = null;
 const waiting: (() => void)[] = [];
 
@@ -17,7 +16,7 @@ export function setSession(api: AccountStub | null) {
  * over the next one. For calls that may run twice, and hold what nobody should have to say again.
  */
 export async function lastingCall<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
-  const caller = account();
+  const caller = signedInAccount();
   for (;;) {
     const asked = newest;
     try {
@@ -27,7 +26,7 @@ export async function lastingCall<T>(call: (api: AccountStub) => PromiseLike<T>)
     }
     while (newest === asked || !newest) {
       await new Promise<void>((goOn) => waiting.push(goOn));
-      if (account() !== caller) throw new Error("You signed out before this was done.");
+      if (signedInAccount() !== caller) throw new Error("You signed out before this was done.");
     }
   }
 }

@@ -73,3 +73,6 @@ export const { migrateSessionToken, rereadSessionToken, getSessionToken, setSess
   getBridgeAuthStore,
   localStore,
 );
+
+/** The account that the session is of; null for nobody. */
+export const signedInAccount = (): string | null => getSessionToken()?.split(":", 1)[0] || null;

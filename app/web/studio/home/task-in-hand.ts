@@ -13,7 +13,7 @@ import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { openWindow } from "../../foundation/desktop.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
-import { getSessionToken } from "../../foundation/session/token-store.ts";
+import { signedInAccount } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";
 import { readStudioProjects } from "../projects.ts";
 import { type Choices, type KeptTask, keepTask, keptTask, leftTask } from "./kept-task.ts";
@@ -21,7 +21,7 @@ import { createNewWorkspace } from "./new-workspace.ts";
 import { initialTaskPlace } from "./task-place.ts";
 
 /** Whoever signs in next must not find it. */
-const account = () => getSessionToken()?.split(":")[0] ?? "";
+const account = () => signedInAccount() ?? "";
 
 type Around = { api: AccountStub; modelId: string | null };
 /** As it is now: uploads and connections ask for these later, and the session may be another one by then. */

@@ -30,7 +30,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const kinds = useTaskKinds();
-  useKindsOfNewTasks(favorites.length + recent.length);
+  useKindsOfNewTasks(brimlosLoading ? null : favorites.length + recent.length);
   const cloud = [...favorites, ...recent].map((workspace) => ({
     id: workspace.id,
     pinned: workspace.pinned,

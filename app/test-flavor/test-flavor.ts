@@ -9,8 +9,10 @@ import {
   type MessageBoxOptions,
   shell,
 } from "electron";
+import { OPENROUTER_KEYS } from "../common/openrouter.ts";
 import { SYSTEM_USER } from "../common/system-user.ts";
 import { testModelUrl } from "../common/test-model.ts";
+import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { KEY_PREFIX, looksLikeOpenRouterKey } from "./openrouter-key.ts";
 import type { TestServer } from "./test-server.ts";
@@ -52,11 +54,15 @@ export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators
   async function saveOpenRouterKeyFromClipboard() {
     const key = (await clipboard.readText()).trim();
     if (!looksLikeOpenRouterKey(key)) {
-      await ask({
+      const { response } = await ask({
         type: "warning",
         message: "No OpenRouter key on the clipboard.",
         detail: `Copy the OpenRouter API key you were authorised to use (it starts with ${KEY_PREFIX}), then choose this again.`,
+        buttons: ["OK", "Get a Key"],
+        defaultId: 0,
+        cancelId: 0,
       });
+      if (response === 1) await openExternal(OPENROUTER_KEYS);
       return;
     }
     const { response } = await ask({

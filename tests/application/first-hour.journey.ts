@@ -43,7 +43,8 @@ async function moveTo(name: string, key = "Tab") {
 }
 
 test("somebody without a model learns it before the first word, and where to get one", async () => {
-  await page.getByRole("status").getByText("AI is off").waitFor();
+  const notice = page.getByRole("status").filter({ hasText: "AI is off" });
+  expect(await notice.getByRole("link", { name: "OpenRouter key" }).getAttribute("href")).toBe("https://openrouter.ai/keys");
   await button("Open the Test menu").click();
   const menu = await until(async () => {
     const pages = app.browser.contexts().flatMap((context) => context.pages());

@@ -1,8 +1,8 @@
 import { useSignInSettings } from "../foundation/server-config.tsx";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { getSessionToken } from "../foundation/session/token-store.ts";
-import { Field, Notice, PasswordInput } from "../ui/index.ts";
-import { EmailField, Form, NewPasswordFields, SubmitButton, TextButton, UsernameField } from "./code-forms.tsx";
+import { Field, Notice, PasswordInput, TextButton } from "../ui/index.ts";
+import { EmailField, Form, NewPasswordFields, SubmitButton, UsernameField } from "./code-forms.tsx";
 import { isAddress, newPasswordReady, usernameProblem } from "./form-rules.ts";
 import { OAuthButtons } from "./outside-buttons.tsx";
 import type { Task } from "./use-task.ts";

@@ -7,7 +7,7 @@ import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName 
 import { useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
-import { Button, Dialog, Notice, Spinner } from "../ui/index.ts";
+import { Button, Dialog, Notice, Spinner, TextButton } from "../ui/index.ts";
 import { AccountForm, type AccountFormWords, EMPTY_FIELDS } from "./account-form.tsx";
 import { AuthArt } from "./auth-art.tsx";
 import { useAuthModal } from "./auth-modal.tsx";
@@ -18,7 +18,6 @@ import {
   ResetPasswordWithLinkForm,
   resetAddressToRoot,
   TaskNotices,
-  TextButton,
   VerifyEmailCodeForm,
 } from "./code-forms.tsx";
 import { loginWithPassword, signUp as makeAccount } from "./sign-in.ts";
@@ -300,9 +299,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
         {passwordAuthEnabled && (
           <p>
             {isSignUp ? "Already have an account? " : "Don't have an account? "}
-            <span className="text-ink">
-              <TextButton onClick={() => go(isSignUp ? "login" : "signup")}>{isSignUp ? "Log in" : "Create one"}</TextButton>
-            </span>
+            <TextButton onClick={() => go(isSignUp ? "login" : "signup")}>{isSignUp ? "Log in" : "Create one"}</TextButton>
           </p>
         )}
         <p className="text-small text-ink-faint">

@@ -37,15 +37,6 @@ export function SubmitButton({ ready, busy, children }: { ready: boolean; busy: 
   );
 }
 
-/** A quiet way to somewhere else in the dialog. */
-export function TextButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
-  return (
-    <button type="button" className="rounded-sm font-medium underline-offset-3 hover:underline" onClick={onClick}>
-      {children}
-    </button>
-  );
-}
-
 /** What came of the form's work. */
 export const TaskNotices = ({ task: { info, error } }: { task: Task }) => (
   <>

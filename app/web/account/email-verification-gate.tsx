@@ -3,8 +3,8 @@ import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
-import { Button, Card } from "../ui/index.ts";
-import { CodeField, Form, resetAddressToRoot, SubmitButton, TaskNotices, TextButton } from "./code-forms.tsx";
+import { Button, Card, TextButton } from "../ui/index.ts";
+import { CodeField, Form, resetAddressToRoot, SubmitButton, TaskNotices } from "./code-forms.tsx";
 import { isWholeCode } from "./form-rules.ts";
 import { useTask } from "./use-task.ts";
 
@@ -42,8 +42,9 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
     });
   }, []);
 
+  const isDone = verified === true;
   useEffect(() => {
-    if (verified) return;
+    if (isDone) return;
     let current = true;
     const check = () =>
       authenticatedApi.isEmailVerified().then(
@@ -61,7 +62,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
       window.removeEventListener("focus", check);
       document.removeEventListener("visibilitychange", check);
     };
-  }, [authenticatedApi, verified]);
+  }, [authenticatedApi, isDone]);
 
   // Without an address nobody could enter their code.
   if (verified || (userFailed && !currentUser)) return children;

@@ -6,7 +6,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { DEFAULT_PAGE_SIZE } from "../foundation/list.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { useList } from "../foundation/use-list.ts";
-import { Button, Notice, Pager, RefreshCw, Search, Select, Spinner, TextInput } from "../ui/index.ts";
+import { Button, Notice, Pager, RefreshCw, Search, Select, Spinner, TextButton, TextInput } from "../ui/index.ts";
 import { BillingHealth } from "./billing-health.tsx";
 import { planInWords } from "./billing-words.ts";
 import { ChangePlanDialog } from "./change-plan-dialog.tsx";
@@ -258,8 +258,4 @@ function Accounts({ users, onChange, children }: AccountsProps) {
       </div>
     </div>
   );
-}
-
-function TextButton({ className = "text-link", ...props }: React.ComponentProps<"button">) {
-  return <button type="button" {...props} className={`rounded-sm underline-offset-2 hover:underline ${className}`} />;
 }

@@ -1,5 +1,5 @@
 import { Slot } from "radix-ui";
-import type { ComponentProps, ReactNode } from "react";
+import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { Spinner } from "./status.tsx";
 import { Tooltip } from "./tooltip.tsx";
 
@@ -41,6 +41,24 @@ export function Button({
       {busy && <Spinner />}
       {children}
     </button>
+  );
+}
+
+/** Does something, from within a sentence. */
+export const TextButton = ({ className = "", ...props }: ComponentProps<"button">) => (
+  <button type="button" {...props} className={`ui-link font-medium ${className}`} />
+);
+
+/** Leads to a page for which people need the browser in which they are signed in, and not the one beside the chat. */
+export function OutsideLink({ url, children }: { url: string; children: ReactNode }) {
+  function open(event: MouseEvent) {
+    event.preventDefault();
+    window.open(url, "_blank", "noopener,noreferrer");
+  }
+  return (
+    <a className="ui-link" href={url} onClick={open}>
+      {children}
+    </a>
   );
 }
 

@@ -2,7 +2,7 @@
 export { agentGradient, nameHue } from "./agent-colors.ts";
 export { Avatar } from "./avatar.tsx";
 export { VelmoMark, Wordmark } from "./brand.tsx";
-export { Button, type ButtonProps, IconButton, type IconButtonProps } from "./button.tsx";
+export { Button, type ButtonProps, IconButton, type IconButtonProps, OutsideLink, TextButton } from "./button.tsx";
 export { Checkbox, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./choices.tsx";
 export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./containers.tsx";
 export { ConfirmDialog, Dialog } from "./dialog.tsx";

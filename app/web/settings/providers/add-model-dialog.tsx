@@ -1,7 +1,7 @@
-import { type ReactElement, type SyntheticEvent, useId, useState } from "react";
+import { type ReactElement, type ReactNode, type SyntheticEvent, useId, useState } from "react";
 import type { AiConfig, ModelProvider } from "../../../../server-api/index.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
-import { addToast, Button, Dialog, Disclosure, Field, PasswordInput, Select, TextInput } from "../../ui/index.ts";
+import { addToast, Button, Dialog, Disclosure, Field, OutsideLink, PasswordInput, Select, TextInput } from "../../ui/index.ts";
 import {
   EMPTY_FORM,
   exampleOf,
@@ -27,6 +27,13 @@ const TOKEN_HINTS: Partial<Record<ModelProvider, string>> = {
   ollama: "Optional for local Ollama access",
   cloudflare:
     "An API token with Workers AI Read + Edit permissions (in the dashboard: Workers AI > Use REST API > Create a Workers AI API Token)",
+};
+/** Where each one gives out its tokens. */
+const TOKEN_PAGES: Partial<Record<ModelProvider, string>> = {
+  anthropic: "https://console.anthropic.com/settings/keys",
+  openai: "https://platform.openai.com/api-keys",
+  google: "https://aistudio.google.com/apikey",
+  cloudflare: "https://dash.cloudflare.com/profile/api-tokens",
 };
 
 type Props = { config: AiConfig; onClose: () => void; onAdded: () => Promise<void> };
@@ -69,7 +76,7 @@ export function AddModelDialog({ config, onClose, onAdded }: Props) {
       setProblems({ ...problems, [name]: undefined });
     },
   });
-  const field = (name: keyof ModelForm, label: string, hint: string, control: ReactElement) => (
+  const field = (name: keyof ModelForm, label: string, hint: ReactNode, control: ReactElement) => (
     <Field label={label} hint={hint} error={problems[name]}>
       {control}
     </Field>
@@ -134,7 +141,14 @@ export function AddModelDialog({ config, onClose, onAdded }: Props) {
             {field(
               "token",
               "API Token",
-              TOKEN_HINTS[provider] ?? `Your ${PROVIDER_LABELS[provider]} API token for billing`,
+              <>
+                {TOKEN_HINTS[provider] ?? `Your ${PROVIDER_LABELS[provider]} API token for billing`}
+                {TOKEN_PAGES[provider] && (
+                  <>
+                    . <OutsideLink url={TOKEN_PAGES[provider]}>Get a token</OutsideLink>
+                  </>
+                )}
+              </>,
               <PasswordInput {...input("token")} autoComplete="off" placeholder={TOKEN_PLACEHOLDERS[provider]} />,
             )}
             {provider === "ollama" &&

@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { OPENROUTER_KEYS } from "../../../common/openrouter.ts";
 import { PlanUsageButton } from "../../billing/plan-usage-button.tsx";
 import { saveAgentMode } from "../../chat/agent-modes.ts";
 import { ChatComposer } from "../../chat/composer.tsx";
@@ -11,7 +12,7 @@ import type { AgentMode } from "../../foundation/limits.ts";
 import { useServerConfig } from "../../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
-import { addToast, Button, MessageCircle, Notice, Spinner, Tooltip } from "../../ui/index.ts";
+import { addToast, Button, MessageCircle, Notice, OutsideLink, Spinner, Tooltip } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
@@ -281,7 +282,7 @@ function AiOff() {
         )
       }
     >
-      AI is off. Copy an OpenRouter key and add it in the Test menu.
+      AI is off. Copy an <OutsideLink url={OPENROUTER_KEYS}>OpenRouter key</OutsideLink> and add it in the Test menu.
     </Notice>
   );
 }

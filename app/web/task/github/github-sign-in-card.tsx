@@ -1,6 +1,5 @@
-import type { MouseEvent, ReactNode } from "react";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
-import { addToast, Button, Copy, IconButton, Spinner, X } from "../../ui/index.ts";
+import { addToast, Button, Copy, IconButton, OutsideLink, Spinner, TextButton, X } from "../../ui/index.ts";
 import type { SignInCardState } from "./sign-in-assist.ts";
 
 type Props = { state: SignInCardState; onCancel: () => void; onDismiss: () => void; onAgain: () => void; onRetry: () => void };
@@ -103,7 +102,7 @@ function Body({ state, onCancel, onAgain, onRetry }: Omit<Props, "onDismiss">) {
     case "cancelled":
       return (
         <p role="status" className="text-ink-soft">
-          Sign-in cancelled. <AgainLink onPress={onAgain}>Connect again</AgainLink>
+          Sign-in cancelled. <TextButton onClick={onAgain}>Connect again</TextButton>
         </p>
       );
     case "missing":
@@ -121,25 +120,4 @@ function Body({ state, onCancel, onAgain, onRetry }: Omit<Props, "onDismiss">) {
 async function copyCode(code: string) {
   if (await copyToClipboard(code)) addToast({ title: "Copied the code", variant: "success" });
   else addToast({ title: "Could not copy the code", variant: "error" });
-}
-
-const LINK = "text-link underline decoration-current/35 underline-offset-3 hover:decoration-current";
-
-const AgainLink = ({ onPress, children }: { onPress: () => void; children: ReactNode }) => (
-  <button type="button" className={`font-medium ${LINK}`} onClick={onPress}>
-    {children}
-  </button>
-);
-
-/** Opens in the person's own browser, where they are signed in, and not beside the chat like its other links. */
-function OutsideLink({ url, children }: { url: string; children: ReactNode }) {
-  function open(event: MouseEvent) {
-    event.preventDefault();
-    window.open(url, "_blank", "noopener,noreferrer");
-  }
-  return (
-    <a className={LINK} href={url} onClick={open}>
-      {children}
-    </a>
-  );
 }

@@ -1,5 +1,5 @@
 import { useMemo, useState } from "react";
-import { Clock, FileText } from "../../ui/index.ts";
+import { Clock, FileText, TextButton } from "../../ui/index.ts";
 import type { UserBlock } from "../timeline.ts";
 
 /**
@@ -36,23 +36,11 @@ export function SentMessage({
         <p className="flex items-center gap-1.5 text-small text-ink-faint">
           <Clock className="size-3.5" />
           {waits === "step" ? "Read after the current step" : "Not read yet"}
-          {waits === "person" && onSendNow && <TextButton onPress={onSendNow}>Send now</TextButton>}
-          <TextButton onPress={() => onTakeBack(id)}>Take back</TextButton>
+          {waits === "person" && onSendNow && <TextButton onClick={onSendNow}>Send now</TextButton>}
+          <TextButton onClick={() => onTakeBack(id)}>Take back</TextButton>
         </p>
       )}
     </div>
-  );
-}
-
-function TextButton({ onPress, children }: { onPress: () => void; children: string }) {
-  return (
-    <button
-      type="button"
-      className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current"
-      onClick={onPress}
-    >
-      {children}
-    </button>
   );
 }
 

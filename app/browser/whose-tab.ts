@@ -3,16 +3,19 @@
  * they hand it back or write to it. Their words land where their own caret was, wherever the agent has been meanwhile.
  */
 import type { WebContents } from "electron";
+import { numberOf } from "./agent/keys.ts";
 import { askPageScripts } from "./page-connection.ts";
 import { isAgentPressing } from "./presses.ts";
 import { WORLD } from "./typed-words.ts";
 
 type Input = { type: string; key: string; code: string; shift: boolean; control: boolean; alt: boolean; meta: boolean };
-const CODES: Record<string, number> = { Enter: 13, Backspace: 8, Delete: 46 };
 
 /** Whether a key enters or changes words, or presses what has the focus. */
 const isWriting = ({ key, control, meta, alt }: Input) =>
   control || meta ? /^[vxzy]$/i.test(key) : !alt && (key.length === 1 || /^(?:Enter|Backspace|Delete)$/.test(key));
+/** Whether it moves the caret, or marks something: such a key means another place once it has overtaken others. */
+const isMoving = ({ key, control, meta }: Input) =>
+  control || meta ? /^a$/i.test(key) : /^(?:Tab|Home|End|Arrow.+|Page.+)$/.test(key);
 
 export type Holder = ReturnType<typeof followHolder>;
 
@@ -24,9 +27,9 @@ export function followHolder(page: WebContents, changed: () => void) {
   let presses = 0;
   /** The agent may have left the caret elsewhere. */
   let isMoved = false;
-  /** Keys that wait until the caret is back. */
-  const waiting: Input[] = [];
-  let isComingBack = false;
+  /** While the caret comes back: the keys that wait for it, and then for those before them. */
+  let waiting: Input[] | null = null;
+  /** Where a page's keys are told of although they were entered here, it happens before the call returns. */
   let isEntering = false;
 
   function set(persons: boolean, wanted: boolean) {
@@ -37,40 +40,47 @@ export function followHolder(page: WebContents, changed: () => void) {
   }
   const take = () => set(true, isWanted);
 
-  async function comeBack() {
-    isComingBack = true;
+  async function comeBack(keys: Input[]) {
+    waiting = keys;
     await askPageScripts(page, WORLD, "globalThis.velmoComeBack?.()", 500).catch(() => {});
-    isEntering = true;
-    for (let input = waiting.shift(); input; input = waiting.shift()) await enter(input).catch(() => {});
-    isMoved = isComingBack = isEntering = false;
+    while (waiting === keys && keys.length) await enter(keys.shift()!).catch(() => {});
+    if (waiting === keys) stay();
+  }
+  function stay() {
+    isMoved = false;
+    waiting = null;
   }
   async function enter({ key, code, shift, control, alt, meta }: Input) {
     if ((control || meta) && /^v$/i.test(key)) return page.paste();
     const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
-    // Of signs, the character's number is another key's: "." would be Delete.
-    const windowsVirtualKeyCode = CODES[key] ?? (/^[a-z\d ]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0);
     const text = control || meta ? undefined : key === "Enter" ? "\r" : key.length === 1 ? key : undefined;
-    const about = { key, code, modifiers, windowsVirtualKeyCode };
-    return page.debugger.sendCommand("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about });
+    const about = { key, code, modifiers, windowsVirtualKeyCode: numberOf(key) };
+    isEntering = true;
+    try {
+      return page.debugger.sendCommand("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about });
+    } finally {
+      isEntering = false;
+    }
   }
 
   page.on("before-input-event", (event, input) => {
-    if (input.type !== "keyDown" || isEntering || isAgentPressing(page) || !isWriting(input)) return;
-    presses++;
-    take();
-    if (!isMoved) return;
+    if (input.type !== "keyDown" || isEntering || isAgentPressing(page)) return;
+    if (isWriting(input)) {
+      presses++;
+      take();
+    } else if (!waiting || !isMoving(input)) return;
+    if (!isMoved && !waiting) return;
     event.preventDefault();
-    waiting.push(input);
-    if (!isComingBack) void comeBack();
+    if (waiting) waiting.push(input);
+    else void comeBack([input]);
   });
   page.on("input-event", (_event, { type }) => {
     if (type !== "mouseDown" || isAgentPressing(page)) return;
     presses++;
     isMoved = false;
   });
-  page.on("did-navigate", () => {
-    isMoved = false;
-  });
+  // Whatever was meant for the page before goes with it.
+  page.on("did-navigate", stay);
 
   return {
     isPersons: () => isPersons,

@@ -282,7 +282,11 @@ test("who types has the tab, and their words land where their own caret was", as
       tabs.handBack(id);
       const typed = call("type", { ref: town, text: "Wells", clear: true });
       await pause(wait);
-      press(written!.slice(1));
+      // Some keys come while those before them are only on their way into the page.
+      for (const letter of written!.slice(1)) {
+        press(letter);
+        await pause(wait / 60);
+      }
       expect(await typed).toMatch(/^Typed 5|^FAILED The user has taken over this tab/);
       await expect.poll(() => read(`${field}.value ?? ${field}.textContent`)).toContain(written);
       expect(await read("town.value")).toMatch(/^(?:Ba|Wells)$/);

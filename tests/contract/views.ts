@@ -68,6 +68,26 @@ export const views: Point[] = [
       }),
   ],
   [
+    "a key that the shell enters itself is told of before the call returns, or never",
+    (server) =>
+      withViews(server, async (window, _home, view) => {
+        const { webContents: page } = view;
+        window.contentView.addChildView(view);
+        view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+        await page.loadURL(`${server}/?html=${encodeURIComponent("<input autofocus>")}`);
+        page.debugger.attach("1.3");
+        let isEntering = false;
+        page.on("before-input-event", () => assert.ok(isEntering));
+        const key = { type: "keyDown" as const, key: "a", code: "KeyA", text: "a", windowsVirtualKeyCode: 65 };
+        await page.executeJavaScript("document.querySelector('input').focus()");
+        isEntering = true;
+        const entered = page.debugger.sendCommand("Input.dispatchKeyEvent", key);
+        isEntering = false;
+        await entered;
+        await until(async () => (await page.executeJavaScript("document.querySelector('input').value")) === "a");
+      }),
+  ],
+  [
     "a page has the size of its view before any window shows it, and follows it afterwards",
     (server) =>
       withViews(server, async (window, home, view) => {

@@ -22,6 +22,12 @@ const NAMED_KEYS: Record<string, Omit<Key, "modifiers">> = {
   pagedown: { key: "PageDown", code: "PageDown", vk: 34 },
 };
 
+/** The number that a key has on keyboards. Of signs, the character's own is another key's: "." would be Delete. */
+export function numberOf(key: string): number {
+  if (/^[a-z\d ]$/i.test(key)) return key.toUpperCase().charCodeAt(0);
+  return Object.hasOwn(NAMED_KEYS, key.toLowerCase()) ? NAMED_KEYS[key.toLowerCase()]!.vk : 0;
+}
+
 /** Reads a key such as "Enter" or "Control+a"; an error is a sentence for the agent. */
 export function parseKey(text: unknown): Key | { error: string } {
   const parts = String(text ?? "")

@@ -1,3 +1,4 @@
+import { inWords } from "../../app/common/in-words.ts";
 import type { AcceptedLoss, ChatAuthor, Workpiece } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Refusal } from "../refusal.ts";
@@ -23,7 +24,6 @@ type Collaborators = {
   settled: (workspaceId: string, discarded?: number) => void;
 };
 
-const names = new Intl.ListFormat("en");
 const inQuotes = (apps: { title: string }[]) => apps.map(({ title }) => `“${title}”`).join(", ");
 
 /** What becomes of the changes that a chat proposes, and of what was entered in its versions of the apps. */
@@ -55,7 +55,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       ...(aside.length
         ? [`What was entered in this version of ${inQuotes(aside)} is set aside, under “Earlier entries” above the app.`]
         : []),
-      ...(others.length ? [`What ${names.format(others)} wrote here goes, too, and can be put back.`] : []),
+      ...(others.length ? [`What ${inWords(others)} wrote here goes, too, and can be put back.`] : []),
     ];
     return sentences.join(" ") || null;
   }

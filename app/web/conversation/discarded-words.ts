@@ -1,14 +1,13 @@
+import { inWords } from "../../common/in-words.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 import type { Discarded } from "./chat-store.ts";
 
-const names = new Intl.ListFormat("en");
-
 /** Whose words were discarded, other than those of the one who did it; null for nobody's. */
 export function writersOf({ wrote = [], author }: Discarded, me: string | undefined): string | null {
   const others = wrote.filter(({ id }) => id !== author.id);
-  return others.length ? names.format(others.map(({ id, name }) => (id === me ? "you" : name))) : null;
+  return others.length ? inWords(others.map(({ id, name }) => (id === me ? "you" : name))) : null;
 }
 
 /** Makes discarded words the chat's draft again. */

@@ -2,7 +2,7 @@ import { builtinModules } from "node:module";
 import { join } from "node:path";
 import tailwind from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type UserConfig } from "vite";
+import { defineConfig, type Plugin, type UserConfig } from "vite";
 import manifest from "./package.json" with { type: "json" };
 import { publicSite } from "./site/vite-plugin.ts";
 
@@ -91,11 +91,23 @@ const programs: Record<string, Library> = {
   "update-policy": { entry: "app/updates/policy.ts", file: "update-policy.js", dir: join(root, "dist/.tools") },
 };
 
+/** A page shows nothing before the styles that stand above it have come, so the studio's stand below its first frame. */
+const firstFrameFirst: Plugin = {
+  name: "first-frame-first",
+  transformIndexHtml: {
+    order: "post",
+    handler(page) {
+      const styles = page.match(/ *<link rel="stylesheet".*>\n/g) ?? [];
+      return styles.reduce((rest, link) => rest.replace(link, ""), page).replace("</body>", () => `${styles.join("")}</body>`);
+    },
+  },
+};
+
 const studio: UserConfig = {
   root: join(root, "app/web"),
   base: "/",
   logLevel: "warn",
-  plugins: [react(), tailwind(), publicSite()],
+  plugins: [react(), tailwind(), publicSite(), firstFrameFirst],
   build: {
     outDir: join(app, "web"),
     emptyOutDir: true,

@@ -42,7 +42,7 @@ type InviteProps = Pick<ComponentProps<typeof EmptyState>, "actionLabel" | "onAc
   text: ReactNode;
 };
 const Invite = ({ text, ...way }: InviteProps) => (
-  <EmptyState level={1} className="h-full" icon={<Users />} title="Team invite" description={text} {...way} />
+  <EmptyState page icon={<Users />} title="Team invite" description={text} {...way} />
 );
 
 /** Kept as a value: the reason is for the person to read. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { PageHead } from "../studio/page-head.tsx";
+import { PageAbout, PageBody, PageHead } from "../studio/page-head.tsx";
 import { EmptyState, ShieldAlert, Spinner, Tab, TabList, TabPanel, Tabs, TriangleAlert } from "../ui/index.ts";
 import { ConnectorsTab } from "./connectors-tab.tsx";
 import { FormatsPanel } from "./formats-panel.tsx";
@@ -51,7 +51,10 @@ export function AdminPage() {
   const narrow = "min-h-0 flex-1 overflow-y-auto px-6 py-5 [scrollbar-gutter:stable]";
   return (
     <div className="flex h-full flex-col">
-      <PageHead title="Admin" about="Deployment-wide settings. Changes apply to all users on their next connection." />
+      <PageHead title="Admin" />
+      <div className="-mb-2 flex-none px-6 pt-1">
+        <PageAbout>Deployment-wide settings. Changes apply to all users on their next connection.</PageAbout>
+      </div>
       <Tabs value={tab} onValueChange={setTab} className="flex min-h-0 flex-1 flex-col">
         <div className="flex flex-none items-center border-b border-line px-6">
           <TabList aria-label="Administration" className="admin-tabs flex-1">
@@ -87,7 +90,7 @@ function Whole({ children }: { children: ReactNode }) {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Admin" />
-      <div className="grid min-h-0 flex-1 place-content-center">{children}</div>
+      <PageBody>{children}</PageBody>
     </div>
   );
 }

@@ -10,8 +10,8 @@ import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { WebTopHeader } from "../public-pages/web-top-header.tsx";
+import { PageBody, PageHead } from "../studio/page-head.tsx";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
-import { StudioTopBar } from "../studio/top-bar.tsx";
 import {
   ArrowLeft,
   Button,
@@ -58,10 +58,10 @@ export function BlueprintPage() {
           <Button onClick={() => modal.openAuth("login")}>Sign in</Button>
         </WebTopHeader>
       )}
-      {inStudio && <StudioTopBar left={<span className="font-semibold">Template</span>} right={<span />} />}
-      <div className="@container min-h-0 flex-1 overflow-y-auto">
+      {inStudio && <PageHead title="Template" />}
+      <PageBody className="px-0 pb-0">
         <LoadedTemplate key={id} id={id} />
-      </div>
+      </PageBody>
     </div>
   );
 }
@@ -77,7 +77,6 @@ function LoadedTemplate({ id }: { id: string }) {
     return (
       <EmptyState
         {...toExplore}
-        className="h-full"
         gone
         icon={<LayoutTemplate />}
         title="Blueprint not found"
@@ -89,7 +88,6 @@ function LoadedTemplate({ id }: { id: string }) {
   if (failed && !isConnectionError(error)) {
     return (
       <EmptyState
-        className="h-full"
         icon={<LayoutTemplate />}
         title="Couldn’t load blueprint"
         description={errorMessageOr(error, "Failed to load blueprint.")}

@@ -6,7 +6,7 @@ import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
-import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import { EmptyState, LayoutTemplate, Skeleton, ViewToggle } from "../ui/index.ts";
 import { BlueprintCard, BlueprintRow, featuredBlueprints } from "./featured.tsx";
 
@@ -30,11 +30,7 @@ export function ExplorePage() {
         <PageSearch label="Search blueprints" placeholder="Search blueprints…" value={search} onChange={setSearch} />
         <ViewToggle view={view} onChange={setView} />
       </PageHead>
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
-        <p className="mb-4 text-small text-ink-soft">
-          Discover featured blueprints to use as starting points. Open one to create a workspace from it, or save it to reuse
-          later.
-        </p>
+      <PageBody about="Discover featured blueprints to use as starting points. Open one to create a workspace from it, or save it to reuse later.">
         {!blueprints && loading && (
           <div role="status" aria-label="Loading featured blueprints" className={view === "list" ? "grid gap-3" : GRID}>
             {Array.from({ length: view === "list" ? 5 : 6 }, (_, index) => (
@@ -74,7 +70,7 @@ export function ExplorePage() {
             ))}
           </ul>
         )}
-      </div>
+      </PageBody>
     </div>
   );
 }

@@ -7,7 +7,7 @@ import { defineList } from "../foundation/list.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";
-import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import { loadTemplates, type TemplateItem } from "../studio/templates.ts";
 import {
   addToast,
@@ -94,10 +94,7 @@ export function TemplatesPage() {
         )}
       </PageHead>
       {upload.chooser}
-      <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
-        <p className="mb-4 text-ink-soft">
-          Reusable starting points you've published or saved. Spin up a workspace from any of them.
-        </p>
+      <PageBody about="Reusable starting points you've published or saved. Spin up a workspace from any of them.">
         {found.length > 0 ? (
           <LongList items={found} search={search}>
             {(drawn) => (
@@ -143,7 +140,7 @@ export function TemplatesPage() {
             ))}
           </div>
         )}
-      </div>
+      </PageBody>
       {deleted && (
         <DeleteTemplateDialog
           title={deleted.title}

@@ -1,4 +1,4 @@
-import { useNavigate, useParams } from "@tanstack/react-router";
+import { Link, useNavigate, useParams } from "@tanstack/react-router";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useDocumentTitle } from "../foundation/document-title.ts";
@@ -8,8 +8,8 @@ import { useTheme } from "../foundation/look/theme-provider.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { holdOpened } from "../foundation/subscriptions.ts";
-import { PageHead } from "../studio/page-head.tsx";
-import { Button, Minimize2 } from "../ui/index.ts";
+import { PageBody, PageHead } from "../studio/page-head.tsx";
+import { Button, EmptyState, Minimize2, Plug } from "../ui/index.ts";
 import { type AppPage, AppSession, type Presented } from "./app-session.ts";
 
 /** The page of `/gatekeepers/$appId`: the app that a connected service brings along. */
@@ -46,10 +46,21 @@ function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void 
   );
   const { page, number, message } = shown;
   if (page) return <AppFrame key={number} appId={appId} api={api} page={page} onRestart={onRestart} />;
+  if (!message) {
+    return (
+      <p role="status" className="m-auto p-6 text-small text-ink-soft">
+        Loading…
+      </p>
+    );
+  }
   return (
-    <p role="status" className="m-auto p-6 text-small text-ink-soft">
-      {message ?? "Loading…"}
-    </p>
+    <PageBody role="status">
+      <EmptyState gone icon={<Plug />} title={message}>
+        <Button variant="primary" asChild>
+          <Link to="/gatekeepers">All connectors</Link>
+        </Button>
+      </EmptyState>
+    </PageBody>
   );
 }
 

@@ -4,7 +4,7 @@ import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
-import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import { Button, Count, EmptyState, Notice, Plug, Skeleton, ViewToggle } from "../ui/index.ts";
 import { ConnectorAccountDialog } from "./account-dialog.tsx";
 import { AccountCard, ConnectorCard, DirectoryEntry, FeaturedCard, type View } from "./cards.tsx";
@@ -61,13 +61,13 @@ export function ConnectorsPage() {
           </>
         )}
       </PageHead>
-      <div ref={page} className="@container min-h-0 flex-1 overflow-auto px-6 pt-2">
+      <PageBody ref={page}>
         {shownId ? (
           <Detail id={shownId} known={known} controls={controls} onBack={() => show()} />
         ) : (
           <Lists known={known} controls={controls} directory={directory} view={view} connected={connected} show={show} />
         )}
-      </div>
+      </PageBody>
       <TargetDialog known={known} controls={controls} />
     </div>
   );
@@ -108,7 +108,6 @@ function Detail({ id, known, controls, onBack }: Shared & { id: string; onBack: 
       : ["Loading connector...", ""];
   return (
     <EmptyState
-      className="h-full"
       gone={known.complete}
       icon={<Plug />}
       title={title!}
@@ -143,7 +142,7 @@ function Lists({
   const columns = view === "grid" ? "@min-[680px]:grid-cols-2" : "";
 
   return (
-    <div className="grid gap-8 pb-12">
+    <div className="grid gap-8 pb-4">
       {featured.length > 0 && (
         <div className="grid gap-3 @min-[560px]:grid-cols-3">
           {featured.map((connector) => (

@@ -6,8 +6,7 @@ import { Button, CircleAlert, EmptyState, Link as LinkIcon } from "../ui/index.t
 export function NotFoundPage() {
   return (
     <EmptyState
-      level={1}
-      className="h-full"
+      page
       gone
       icon={<LinkIcon />}
       title="This page doesn't exist"
@@ -24,8 +23,7 @@ export function NotFoundPage() {
 export function CrashPage() {
   return (
     <EmptyState
-      level={1}
-      className="h-full"
+      page
       icon={<CircleAlert />}
       title="Something went wrong"
       description="Reload Velmo to start again. Your work is saved."

@@ -9,7 +9,7 @@ import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
 import { outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
 import { outputKey, useOutputs } from "../studio/outputs.ts";
-import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import {
   addToast,
   Button,
@@ -81,7 +81,7 @@ export function LibraryPage() {
         <ViewToggle view={view} onChange={setView} />
       </PageHead>
       {types.length > 1 && (
-        <Tabs value={chosen.type ?? "all"} onValueChange={(type) => choose("type", type)} className="flex-none px-3.5 py-1">
+        <Tabs value={chosen.type ?? "all"} onValueChange={(type) => choose("type", type)} className="page-tabs">
           <TabList aria-label="Kinds of output">
             {["all", ...types].map((type) => (
               <Tab key={type} value={type} title={String(counts.get(type) ?? 0)}>
@@ -91,7 +91,7 @@ export function LibraryPage() {
           </TabList>
         </Tabs>
       )}
-      <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-1.5 pb-8">
+      <PageBody>
         {found.length > 0 ? (
           <LongList items={found} search={`${search} ${chosen.type} ${chosen.owner} ${view}`} step={view === "list" ? 40 : 24}>
             {(drawn) => (
@@ -122,7 +122,7 @@ export function LibraryPage() {
             <StartWithFormats />
           </EmptyState>
         )}
-      </div>
+      </PageBody>
       {dialog?.kind === "rename" && <RenameOutputDialog entry={dialog.entry} onClose={close} />}
       {dialog?.kind === "remove" && <RemoveOutputDialog entry={dialog.entry} onClose={close} />}
     </div>

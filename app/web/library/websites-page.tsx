@@ -10,7 +10,7 @@ import { useList } from "../foundation/use-list.ts";
 import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
 import "./library.css";
 import { outputKey, useOutputs } from "../studio/outputs.ts";
-import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { Button, EmptyState, Globe, IconButton, LongList, nameHue, Plus, Skeleton, Star } from "../ui/index.ts";
 import { DEFAULT_OUTPUT_FORMAT } from "./output-kinds.ts";
@@ -62,7 +62,7 @@ function Websites() {
           </Link>
         </Button>
       </PageHead>
-      <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-2 pb-8">
+      <PageBody>
         {found.length > 0 ? (
           <LongList items={found} search={`${search} ${onlyFavorites}`} step={18}>
             {(drawn) => (
@@ -90,7 +90,7 @@ function Websites() {
             </Button>
           </EmptyState>
         )}
-      </div>
+      </PageBody>
     </div>
   );
 }

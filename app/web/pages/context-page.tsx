@@ -1,6 +1,6 @@
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
-import { PageHead } from "../studio/page-head.tsx";
+import { PageBody, PageHead } from "../studio/page-head.tsx";
 import { Library, Sparkles } from "../ui/index.ts";
 
 const SAMPLES = [
@@ -19,11 +19,8 @@ export function ContextPage() {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Context & Skills" />
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
-        <p className="text-small text-ink-soft">
-          Curated collections of knowledge your agents read, plus reusable skills they can apply.
-        </p>
-        <div className="relative mt-6">
+      <PageBody about="Curated collections of knowledge your agents read, plus reusable skills they can apply.">
+        <div className="relative">
           <ul inert aria-hidden="true" className="select-none">
             {SAMPLES.map(({ name, documents, changed }) => (
               <li key={name} className="flex items-center gap-3 border-line border-b py-3">
@@ -50,7 +47,7 @@ export function ContextPage() {
             </div>
           </div>
         </div>
-      </div>
+      </PageBody>
     </div>
   );
 }

@@ -4,7 +4,7 @@ import type { ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge, type Remote } from "../foundation/remote-bridge.ts";
-import { PageHead } from "../studio/page-head.tsx";
+import { PageBody, PageHead } from "../studio/page-head.tsx";
 import {
   addToast,
   Button,
@@ -82,10 +82,9 @@ function Servers({ remote }: { remote: Remote }) {
         )}
       </PageHead>
       {isEmpty ? (
-        <div className="min-h-0 flex-1 overflow-y-auto">
-          <div className="mx-auto grid min-h-full w-[min(520px,100%-48px)] content-center py-6">
+        <PageBody>
+          <div className="mx-auto w-[min(520px,100%)]">
             <EmptyState
-              className="pt-0"
               icon={<Server />}
               title="No servers yet"
               description="Add one to let Velmo work on it over SSH."
@@ -112,7 +111,7 @@ function Servers({ remote }: { remote: Remote }) {
             </Card>
             <RecentActivity remote={remote} records={value.activity} onChanged={reload} />
           </div>
-        </div>
+        </PageBody>
       ) : (
         <div className="min-h-0 flex-1 overflow-y-auto @[860px]:grid @[860px]:grid-cols-[minmax(320px,400px)_minmax(0,1fr)] @[860px]:overflow-hidden">
           <div className="flex flex-col gap-3 px-3 pb-6 @[860px]:overflow-y-auto">

@@ -1,7 +1,7 @@
 import { useRouterState } from "@tanstack/react-router";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { PageHead } from "../studio/page-head.tsx";
+import { PageAbout, PageBody, PageHead } from "../studio/page-head.tsx";
 import { SETTINGS_SECTIONS, type SettingsSection } from "./sections.tsx";
 
 const idOf = (key: string) => `settings-${key}`;
@@ -17,8 +17,10 @@ export function SettingsPage() {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Settings" />
-      <div ref={page} className="@container relative min-h-0 flex-1 overflow-y-auto">
-        <p className="px-6 pt-1 text-ink-soft">Your account, how Velmo looks, and how your data is used.</p>
+      <PageBody ref={page} className="relative p-0">
+        <div className="px-6 pt-1">
+          <PageAbout>Your account, how Velmo looks, and how your data is used.</PageAbout>
+        </div>
         <div className="mx-auto gap-7 px-6 pb-12 @[860px]:flex @[860px]:pl-3">
           <SectionNav sections={present} active={active} onChoose={choose} />
           <div className="flex min-w-0 max-w-3xl flex-1 flex-col gap-8 pt-6 @[860px]:pt-8">
@@ -29,7 +31,7 @@ export function SettingsPage() {
             ))}
           </div>
         </div>
-      </div>
+      </PageBody>
     </div>
   );
 }

@@ -4,7 +4,7 @@ import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { Button, Cloud, Laptop, Plus } from "../ui/index.ts";
 import { KIND_THUMBNAILS } from "./home/kind-drawings.tsx";
-import { PageHead } from "./page-head.tsx";
+import { PageBody, PageHead } from "./page-head.tsx";
 import "./computers.css";
 
 type Place = "cloud" | "here" | "platform";
@@ -64,7 +64,7 @@ export function ComputersPage() {
           </Link>
         </Button>
       </PageHead>
-      <div className="@container min-h-0 flex-1 overflow-y-auto px-6 pt-2 pb-8">
+      <PageBody>
         <ul className="grid gap-x-4 gap-y-7 @min-[560px]:grid-cols-2 @min-[960px]:grid-cols-3">
           {COMPUTER_USES.map((use) => (
             <li key={use.kind} className="flex">
@@ -72,7 +72,7 @@ export function ComputersPage() {
             </li>
           ))}
         </ul>
-      </div>
+      </PageBody>
     </div>
   );
 }

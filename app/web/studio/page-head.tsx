@@ -1,17 +1,12 @@
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { Search, TextInput } from "../ui/index.ts";
 import { useMaybeStudio } from "./studio-context.tsx";
 import { StudioTopBar } from "./top-bar.tsx";
 
-/** The head of a page that shows what a person has: its name, a line about it, then its controls. In a browser it stands under the studio's strip. */
-export function PageHead({ title, about, children }: { title: string; about?: string; children?: ReactNode }) {
+/** The head of a page that shows what a person has: its name, then its controls. In a browser it stands under the studio's strip. */
+export function PageHead({ title, children }: { title: string; children?: ReactNode }) {
   const inStudio = useMaybeStudio() !== null;
-  const name = (
-    <>
-      <h1 className="flex-none truncate text-[15px] font-semibold">{title}</h1>
-      {about && <p className="truncate pl-1 text-small text-ink-soft">{about}</p>}
-    </>
-  );
+  const name = <h1 className="truncate text-[15px] font-semibold">{title}</h1>;
   if (inStudio) return <StudioTopBar left={name} right={children ?? <span />} />;
   return (
     <header className="flex min-h-14 flex-none flex-wrap items-center gap-2 px-6 py-3">
@@ -19,6 +14,21 @@ export function PageHead({ title, about, children }: { title: string; about?: st
       <span className="flex-1" />
       {children}
     </header>
+  );
+}
+
+/** What a page is for, in a line under its head. */
+export const PageAbout = ({ children }: { children: ReactNode }) => (
+  <p className="page-about text-small text-ink-soft">{children}</p>
+);
+
+/** Scrolls under the head, or under the tabs that follow it. Where there is nothing to show, its `EmptyState` stands as high as on every page. */
+export function PageBody({ about, className = "", children, ...props }: ComponentProps<"div"> & { about?: ReactNode }) {
+  return (
+    <div className={`page-body @container ${className}`} {...props}>
+      {about && <PageAbout>{about}</PageAbout>}
+      {children}
+    </div>
   );
 }
 

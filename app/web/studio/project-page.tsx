@@ -6,6 +6,7 @@ import { useDocumentTitle } from "../foundation/document-title.ts";
 import { Button, Ellipsis, EmptyState, Folder, LayoutGrid, Menu } from "../ui/index.ts";
 import { HomeComposer } from "./home/home-composer.tsx";
 import { OutputFormatBadge } from "./output-badge.tsx";
+import { PageBody, PageHead } from "./page-head.tsx";
 import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
 import { CloudTasksFailed } from "./sidebar/cloud-tasks-failed.tsx";
 import { ProjectMenuItems } from "./sidebar/project-menu-items.tsx";
@@ -30,7 +31,7 @@ function ProjectPage({ projectId }: { projectId: string }) {
   }
   return (
     <div className="flex h-full flex-col">
-      <StudioTopBar />
+      {project ? <StudioTopBar /> : <PageHead title="Project" />}
       {project ? (
         <div className="home-scroll">
           <div className="mx-auto w-[min(720px,100%-48px)] flex-1 pt-8 pb-4">
@@ -40,16 +41,16 @@ function ProjectPage({ projectId }: { projectId: string }) {
           <HomeComposer projectId={project.id} />
         </div>
       ) : (
-        <EmptyState
-          level={1}
-          className="flex-1"
-          gone
-          icon={<Folder />}
-          title="This project no longer exists"
-          description="Its tasks are kept and stay in your task list."
-          actionLabel="New project"
-          onAction={() => void begin()}
-        />
+        <PageBody>
+          <EmptyState
+            gone
+            icon={<Folder />}
+            title="This project no longer exists"
+            description="Its tasks are kept and stay in your task list."
+            actionLabel="New project"
+            onAction={() => void begin()}
+          />
+        </PageBody>
       )}
     </div>
   );

@@ -12,7 +12,7 @@ import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Activity, Bot, Cloud, EmptyState, type Icon, Laptop, Tab, TabList, Tabs } from "../ui/index.ts";
 import { runDuration, useAgentRuns } from "./agent-runs.ts";
 import { thisComputer } from "./home/task-place.ts";
-import { PageHead } from "./page-head.tsx";
+import { PageBody, PageHead } from "./page-head.tsx";
 
 type Runtime = AgentRun["runtime"];
 const SIGNS: Record<Runtime, Icon> = { cloud: Cloud, coworker: Bot, local: Laptop };
@@ -50,7 +50,7 @@ function AgentRuns() {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Activity" />
-      <Tabs value={filter} onValueChange={(next) => setFilter(next as typeof filter)} className="flex-none px-3.5 py-1">
+      <Tabs value={filter} onValueChange={(next) => setFilter(next as typeof filter)} className="page-tabs">
         <TabList aria-label="Where agents worked">
           <Tab value="all">All</Tab>
           {RUNTIMES.map((runtime) => (
@@ -60,7 +60,7 @@ function AgentRuns() {
           ))}
         </TabList>
       </Tabs>
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1.5 pb-8">
+      <PageBody>
         {shown.length > 0 ? (
           <ul aria-label="Agent runs" className="overflow-hidden rounded-card border border-line bg-surface">
             {shown.map((run) => (
@@ -75,13 +75,12 @@ function AgentRuns() {
           </p>
         ) : (
           <EmptyState
-            className="h-full"
             icon={<Activity />}
             title={nothing}
             description="Tasks, coworkers and Code each show up here as they run."
           />
         )}
-      </div>
+      </PageBody>
     </div>
   );
 }

@@ -53,7 +53,7 @@ export function EmptyState({
   onAction,
   icon = <Sparkles />,
   gone,
-  level = 2,
+  page,
   className = "",
   children,
 }: {
@@ -65,15 +65,15 @@ export function EmptyState({
   icon?: ReactNode;
   /** It isn't there, or no longer. */
   gone?: boolean;
-  /** Of its heading: 1 where it is the whole page. */
-  level?: 1 | 2;
+  /** It is the whole page. */
+  page?: boolean;
   className?: string;
   /** A way on of another kind, such as a link. */
   children?: ReactNode;
 }) {
-  const Heading = level === 1 ? "h1" : "h2";
+  const Heading = page ? "h1" : "h2";
   return (
-    <div className={`ui-empty ${className}`}>
+    <div className={`ui-empty ${className}`} data-page={page ? "" : undefined}>
       <span className={`ui-tile ${gone ? "border-dashed border-line-strong bg-transparent" : ""}`}>{icon}</span>
       <Heading>{title}</Heading>
       {description && <p>{description}</p>}

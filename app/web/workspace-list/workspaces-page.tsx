@@ -4,7 +4,7 @@ import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";
-import { PageHead, PageSearch } from "../studio/page-head.tsx";
+import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import { useChatSearch } from "../studio/palette/chat-search.ts";
 import { useSidebarWorkspaces, workspacesByName } from "../studio/workspaces.tsx";
 import { Button, Dialog, EmptyState, LayoutGrid, LongList, Plus, Search, Skeleton } from "../ui/index.ts";
@@ -42,10 +42,7 @@ export function WorkspacesPage() {
           </Link>
         </Button>
       </PageHead>
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
-        <p className="mb-4 text-small text-ink-soft">
-          Each workspace is an isolated environment with its own conversations, gatekeepers, and outputs.
-        </p>
+      <PageBody about="Each workspace is an isolated environment with its own conversations, gatekeepers, and outputs.">
         <LongList items={listed} search={search}>
           {(drawn) =>
             [true, false]
@@ -91,7 +88,7 @@ export function WorkspacesPage() {
           </div>
         )}
         {limit && <p className="py-3 text-small text-ink-soft">{limit}</p>}
-      </div>
+      </PageBody>
       <Dialog
         open={shown !== null}
         onOpenChange={() => setShown(null)}

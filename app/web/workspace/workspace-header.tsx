@@ -28,8 +28,9 @@ import { PresenceStack } from "./presence.tsx";
 import { TemplatesDialog } from "./templates/templates-dialog.tsx";
 
 type HeadProps = {
-  metadata: BrimloMetadata;
-  overseer: WorkspaceStub;
+  /** Not known yet, or there is none. */
+  metadata?: BrimloMetadata;
+  overseer?: WorkspaceStub;
   title?: ReactNode;
   middle?: ReactNode;
   children?: ReactNode;
@@ -47,13 +48,15 @@ export function WorkspaceHead({ metadata, overseer, title, middle, children }: H
         <SiteLogo size={20} />
         <span className="max-sm:hidden">{siteName}</span>
       </Link>
-      <span aria-hidden="true" className="text-ink-faint">
-        /
-      </span>
-      {title ?? <h1 className="truncate font-semibold">{metadata.title}</h1>}
-      {metadata.owner && <span className="flex-none text-ink-soft max-sm:hidden">by {metadata.owner.name}</span>}
+      {metadata && (
+        <span aria-hidden="true" className="text-ink-faint">
+          /
+        </span>
+      )}
+      {title ?? (metadata && <h1 className="truncate font-semibold">{metadata.title}</h1>)}
+      {metadata?.owner && <span className="flex-none text-ink-soft max-sm:hidden">by {metadata.owner.name}</span>}
       <div className="flex min-w-0 flex-1 justify-center">{middle}</div>
-      <PresenceStack overseer={overseer} />
+      {overseer && <PresenceStack overseer={overseer} />}
       {children}
     </header>
   );

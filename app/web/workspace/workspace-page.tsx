@@ -9,6 +9,7 @@ import { OpenErrorScreen } from "./session/open-error-screen.tsx";
 import { useWorkspaceSession } from "./session/use-workspace-session.ts";
 import { VerifyAccessDialog } from "./session/verify-access-dialog.tsx";
 import { useApps } from "./workpieces.ts";
+import { WorkspaceHead } from "./workspace-header.tsx";
 import { WorkspaceLayout } from "./workspace-layout.tsx";
 
 /** A cloud workspace: its chats, and beside them the apps that they made. */
@@ -41,9 +42,12 @@ function OpenWorkspace({ id }: { id: string }) {
   );
   if (!metadata || !overseer || !apps) {
     return (
-      <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">
-        <Spinner />
-        Loading workspace…
+      <div className="flex h-full flex-col">
+        <WorkspaceHead />
+        <div role="status" className="flex flex-1 items-center justify-center gap-2 text-ink-soft">
+          <Spinner />
+          Loading workspace…
+        </div>
         {verification}
       </div>
     );

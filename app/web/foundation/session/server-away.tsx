@@ -14,8 +14,7 @@ export function ServerAway({ sentence }: { sentence: string }) {
   return (
     <main className="h-full" role="alert">
       <EmptyState
-        level={1}
-        className="h-full"
+        page
         icon={<CloudOff />}
         title={sentence.replace(/\.$/, "")}
         description={sentence === SERVER_AWAY && "Velmo keeps trying. What you typed is still here."}

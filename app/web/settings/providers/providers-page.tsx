@@ -9,7 +9,7 @@ import { aiConfig, modelList } from "../../foundation/selected-model.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useList } from "../../foundation/use-list.ts";
-import { PageHead, PageSearch } from "../../studio/page-head.tsx";
+import { PageBody, PageHead, PageSearch } from "../../studio/page-head.tsx";
 import {
   addToast,
   Brain,
@@ -60,8 +60,7 @@ export function ProvidersPage() {
           Add provider
         </Button>
       </PageHead>
-      <div className="@container relative min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-10">
-        <p className="text-ink-soft">Configure the AI models available to your workspaces.</p>
+      <PageBody about="Configure the AI models available to your workspaces." className="relative">
         {!isKnown && answers.some(({ failed }) => failed) ? (
           <EmptyState
             icon={<Brain />}
@@ -70,7 +69,7 @@ export function ProvidersPage() {
             onAction={() => void reload()}
           />
         ) : !isKnown ? (
-          <div role="status" aria-label="Loading your providers" className="mt-6 grid gap-2">
+          <div role="status" aria-label="Loading your providers" className="grid gap-2">
             <Skeleton className="h-15" />
             <Skeleton className="h-15" />
             <Skeleton className="h-15" />
@@ -101,14 +100,14 @@ export function ProvidersPage() {
             )}
           </>
         )}
-      </div>
+      </PageBody>
       {adding && config && <AddModelDialog config={config} onClose={() => setAdding(false)} onAdded={reload} />}
     </div>
   );
 }
 
 function Mode({ config, models, quick }: { config: AiConfig; models: readonly Model[]; quick: string | null }) {
-  const style = "mt-6 mb-3 text-ink-soft";
+  const style = "mb-3 text-ink-soft";
   if (isGateway(config)) {
     return (
       <p className={style}>

@@ -17,7 +17,7 @@ export function AgentsPage() {
   if (!coworkers || !isDesktop()) {
     const title = coworkers ? "Open Velmo coworkers in the desktop app." : "Coworkers aren't turned on for your account yet.";
     return (
-      <EmptyState level={1} className="h-full" icon={<Bot />} title={title}>
+      <EmptyState page icon={<Bot />} title={title}>
         <Button variant="primary" asChild>
           <Link to="/agent">Start a channel</Link>
         </Button>

@@ -117,35 +117,33 @@ export function LocalTaskPage({ id }: { id: string }) {
   return (
     <div ref={row} className="flex h-full min-w-0 overflow-hidden">
       <div className="flex min-w-75 flex-1 flex-col">
-        <div className="flex-none [&>header]:border-b [&>header]:border-line">
-          <StudioTopBar
-            left={
-              // Where there is little room, the folder goes first and the title last.
-              <div className="flex h-6 min-w-0 flex-wrap items-center gap-x-2.5 gap-y-4 overflow-hidden">
-                <div className="flex h-6 max-w-full min-w-0 items-center gap-2.5">
-                  <h1 className="truncate" title={title}>
-                    {title}
-                  </h1>
-                  {phase.kind === "ready" && (
-                    <TaskStatusPill status={status} waits={busy && asks ? "you" : awaitsNetwork ? "the connection" : null} />
-                  )}
-                </div>
-                {folder && <FolderChip dir={folder} workspace={workspace} />}
+        <StudioTopBar
+          left={
+            // Where there is little room, the folder goes first and the title last.
+            <div className="flex h-6 min-w-0 flex-wrap items-center gap-x-2.5 gap-y-4 overflow-hidden">
+              <div className="flex h-6 max-w-full min-w-0 items-center gap-2.5">
+                <h1 className="truncate" title={title}>
+                  {title}
+                </h1>
+                {phase.kind === "ready" && (
+                  <TaskStatusPill status={status} waits={busy && asks ? "you" : awaitsNetwork ? "the connection" : null} />
+                )}
               </div>
-            }
-            right={
-              <IconButton
-                label={panel.open ? "Hide the panel" : "Show the panel"}
-                size="small"
-                aria-pressed={panel.open}
-                disabled={!session}
-                onClick={panel.toggle}
-              >
-                <Layers />
-              </IconButton>
-            }
-          />
-        </div>
+              {folder && <FolderChip dir={folder} workspace={workspace} />}
+            </div>
+          }
+          right={
+            <IconButton
+              label={panel.open ? "Hide the panel" : "Show the panel"}
+              size="small"
+              aria-pressed={panel.open}
+              disabled={!session}
+              onClick={panel.toggle}
+            >
+              <Layers />
+            </IconButton>
+          }
+        />
         <Transcript
           id={id}
           task={task}

@@ -1,7 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useRef } from "react";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
+import { PageBody } from "../../studio/page-head.tsx";
 import { Button, CircleAlert, EmptyState, type Icon, LayoutGrid, Lock, Plug } from "../../ui/index.ts";
+import { WorkspaceHead } from "../workspace-header.tsx";
 import type { OpenFailure, WorkspaceOpenError } from "./open-failures.ts";
 import { CopyUnsent } from "./unsent-words.tsx";
 
@@ -37,24 +39,29 @@ export function OpenErrorScreen({ error, workspaceId, onRetry }: Props) {
   const retryable = known?.retryable ?? true;
   const toList = () => void navigate({ to: "/workspaces" });
   return (
-    <section aria-live="polite" aria-atomic="true" className="h-full">
-      <EmptyState
-        level={1}
-        className="h-full"
-        gone={known === WORKSPACE_OPEN_ERRORS["not-found"]}
-        icon={known ? <known.Sign /> : <Plug />}
-        title={
-          <span ref={heading} tabIndex={-1} className="outline-none">
-            {(known ?? WORKSPACE_OPEN_ERRORS.unexpected).title}
-          </span>
-        }
-        description={known?.message ?? (error.kind === "message" && <span className="whitespace-pre-line">{error.message}</span>)}
-        actionLabel={retryable ? "Try again" : "Go to workspaces"}
-        onAction={retryable ? onRetry : toList}
-      >
-        {retryable && <Button onClick={toList}>Go to workspaces</Button>}
-        {known && known !== WORKSPACE_OPEN_ERRORS.unexpected && <CopyUnsent workspaceId={workspaceId} />}
-      </EmptyState>
-    </section>
+    <div className="flex h-full flex-col">
+      <WorkspaceHead />
+      <PageBody className="-mt-2">
+        <section aria-live="polite" aria-atomic="true">
+          <EmptyState
+            gone={known === WORKSPACE_OPEN_ERRORS["not-found"]}
+            icon={known ? <known.Sign /> : <Plug />}
+            title={
+              <span ref={heading} tabIndex={-1} className="outline-none">
+                {(known ?? WORKSPACE_OPEN_ERRORS.unexpected).title}
+              </span>
+            }
+            description={
+              known?.message ?? (error.kind === "message" && <span className="whitespace-pre-line">{error.message}</span>)
+            }
+            actionLabel={retryable ? "Try again" : "Go to workspaces"}
+            onAction={retryable ? onRetry : toList}
+          >
+            {retryable && <Button onClick={toList}>Go to workspaces</Button>}
+            {known && known !== WORKSPACE_OPEN_ERRORS.unexpected && <CopyUnsent workspaceId={workspaceId} />}
+          </EmptyState>
+        </section>
+      </PageBody>
+    </div>
   );
 }

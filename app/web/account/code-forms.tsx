@@ -124,7 +124,7 @@ export function NewPasswordFields({
   autoFocus?: boolean;
 }) {
   return (
-    <>
+    <div className="grid items-start gap-3.5 [@media(max-height:660px)]:grid-cols-2">
       <Field label={labels[0]} error={passwordProblem(password)}>
         <PasswordInput
           value={password}
@@ -144,7 +144,7 @@ export function NewPasswordFields({
           disabled={disabled}
         />
       </Field>
-    </>
+    </div>
   );
 }
 

@@ -11,7 +11,7 @@ import {
   Eye,
   EyeOff,
   FileUp,
-  FolderPlus,
+  FolderUp,
   IconButton,
   Menu,
   MenuItem,
@@ -116,7 +116,7 @@ export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...pr
       <MenuItem icon={<FileUp />} shortcut="Mod+U" onSelect={props.onChooseFiles}>
         Add files & photos
       </MenuItem>
-      <MenuItem icon={<FolderPlus />} onSelect={props.onChooseFolder}>
+      <MenuItem icon={<FolderUp />} onSelect={props.onChooseFolder}>
         Add folders
       </MenuItem>
     </Menu>

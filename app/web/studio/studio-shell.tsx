@@ -71,7 +71,7 @@ function StudioShell({ children }: { children: ReactNode }) {
         </Drawer>
       )}
       {sidebarCollapsed && editor && (
-        <div className="fixed top-3 z-10" style={{ left: leftOfHead }}>
+        <div className="fixed top-2.5 z-10" style={{ left: leftOfHead }}>
           <OpenSidebarButton />
         </div>
       )}

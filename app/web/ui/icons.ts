@@ -57,6 +57,7 @@ export {
   FolderInput,
   FolderOpen,
   FolderPlus,
+  FolderUp,
   GitBranch,
   GitBranchPlus,
   GitCommitHorizontal as GitCommit,

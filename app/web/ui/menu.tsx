@@ -118,7 +118,7 @@ export function MenuRadioGroup<Value extends string>({
   onChange,
 }: {
   value: Value;
-  options: readonly { value: Value; label: ReactNode; description?: ReactNode; disabled?: boolean }[];
+  options: readonly { value: Value; icon?: ReactNode; label: ReactNode; description?: ReactNode; disabled?: boolean }[];
   onChange: (value: Value) => void;
 }) {
   const { RadioGroup, RadioItem, ItemIndicator } = useContext(Kind);
@@ -126,6 +126,7 @@ export function MenuRadioGroup<Value extends string>({
     <RadioGroup value={value} onValueChange={(next) => onChange(next as Value)}>
       {options.map((option) => (
         <RadioItem key={option.value} value={option.value} disabled={option.disabled} className="ui-menu-item">
+          {option.icon}
           <span className="min-w-0 flex-1">
             <span className="block truncate">{option.label}</span>
             {option.description && <span className="block text-small text-ink-soft">{option.description}</span>}

@@ -20,6 +20,7 @@ import {
   Pencil,
   Pill,
   TextInput,
+  Tooltip,
   Trash2,
   UserPlus,
   X,
@@ -104,10 +105,17 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, a
             Reconnecting…
           </Pill>
         )}
-        <Button aria-label={waiting ? `Activity, ${waiting} to review` : "Activity"} onClick={onOpenActivity}>
-          <Activity />
-          {waiting > 0 && <Pill tone="warn">{waiting} to review</Pill>}
-        </Button>
+        <Tooltip label="Activity">
+          <Button
+            variant="quiet"
+            data-square={waiting ? undefined : ""}
+            aria-label={waiting ? `Activity, ${waiting} to review` : "Activity"}
+            onClick={onOpenActivity}
+          >
+            <Activity />
+            {waiting > 0 && <Pill tone="warn">{waiting} to review</Pill>}
+          </Button>
+        </Tooltip>
         <IconButton label="Templates" disabled={!app} onClick={() => setTemplates(true)}>
           <LayoutTemplate />
         </IconButton>

@@ -1,6 +1,18 @@
 import { hasLocalBridge } from "../../engine/engine-client.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
-import { Folder, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Plus, Upload } from "../../ui/index.ts";
+import {
+  FileUp,
+  Folder,
+  FolderPlus,
+  FolderUp,
+  Menu,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuSeparator,
+  Upload,
+  X,
+} from "../../ui/index.ts";
 import { createProjectWithPrompt, useStudioProjects } from "../projects.ts";
 import { type PlaceProps, TaskPlaceMenu } from "./place-menu.tsx";
 import { thisComputerInside } from "./task-place.ts";
@@ -26,8 +38,12 @@ function UploadChip({ onUploadFiles, onUploadFolder }: Pick<TrayProps, "onUpload
       <p className="px-2.5 pt-1.5 pb-1 text-small text-ink-soft">
         Tasks run in your Velmo cloud workspace. Bring files in from {thisComputerInside()}.
       </p>
-      <MenuItem onSelect={onUploadFiles}>Upload files…</MenuItem>
-      <MenuItem onSelect={onUploadFolder}>Upload a folder…</MenuItem>
+      <MenuItem icon={<FileUp />} onSelect={onUploadFiles}>
+        Upload files…
+      </MenuItem>
+      <MenuItem icon={<FolderUp />} onSelect={onUploadFolder}>
+        Upload a folder…
+      </MenuItem>
     </Menu>
   );
 }
@@ -50,14 +66,18 @@ function ProjectChip({ projectId, onChange }: { projectId: string | null; onChan
           <MenuLabel>Projects</MenuLabel>
           <MenuRadioGroup
             value={chosen?.id ?? ""}
-            options={projects.map(({ id, name }) => ({ value: id, label: name }))}
+            options={projects.map(({ id, name }) => ({ value: id, icon: <Folder />, label: name }))}
             onChange={onChange}
           />
           <MenuSeparator />
         </>
       )}
-      {chosen && <MenuItem onSelect={() => onChange(null)}>No project</MenuItem>}
-      <MenuItem icon={<Plus />} onSelect={() => void create()}>
+      {chosen && (
+        <MenuItem icon={<X />} onSelect={() => onChange(null)}>
+          No project
+        </MenuItem>
+      )}
+      <MenuItem icon={<FolderPlus />} onSelect={() => void create()}>
         New project…
       </MenuItem>
     </Menu>

@@ -2,7 +2,20 @@ import { useState } from "react";
 import type { RecentFolder } from "../../../bridge/records.ts";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
-import { Cloud, FolderOpen, Laptop, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Upload } from "../../ui/index.ts";
+import {
+  Cloud,
+  FileUp,
+  Folder,
+  FolderOpen,
+  FolderPlus,
+  FolderUp,
+  Laptop,
+  Menu,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuSeparator,
+} from "../../ui/index.ts";
 import { CLOUD, NEW_FOLDER, type TaskPlace, thisComputer } from "./task-place.ts";
 import { TrayChip } from "./tray-chip.tsx";
 
@@ -64,7 +77,11 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
         />
       }
     >
-      <MenuRadioGroup value={value} options={[{ value: IN_CLOUD, label: "Cloud" }]} onChange={() => onPlaceChange(CLOUD)} />
+      <MenuRadioGroup
+        value={value}
+        options={[{ value: IN_CLOUD, icon: <Cloud />, label: "Cloud" }]}
+        onChange={() => onPlaceChange(CLOUD)}
+      />
       <MenuSeparator />
       <MenuLabel>{thisComputer()}</MenuLabel>
       {cloudOnly ? (
@@ -74,7 +91,7 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
           {bridge?.newTaskFolder && (
             <MenuRadioGroup
               value={value}
-              options={[{ value: IN_NEW_FOLDER, label: titled(NEW_FOLDER_HINT, "New folder") }]}
+              options={[{ value: IN_NEW_FOLDER, icon: <FolderPlus />, label: titled(NEW_FOLDER_HINT, "New folder") }]}
               onChange={() => onPlaceChange(NEW_FOLDER)}
             />
           )}
@@ -85,6 +102,7 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
                 value={value}
                 options={folders.map(({ dir, name }) => ({
                   value: dir,
+                  icon: <Folder />,
                   label: titled(dir, name),
                   // Two clients may each have a folder of this name.
                   description: folders.some((other) => other.name === name && other.dir !== dir) && (
@@ -104,10 +122,10 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
         <>
           <MenuSeparator />
           <MenuLabel>Bring files to the cloud</MenuLabel>
-          <MenuItem icon={<Upload />} onSelect={onUploadFiles}>
+          <MenuItem icon={<FileUp />} onSelect={onUploadFiles}>
             Upload files…
           </MenuItem>
-          <MenuItem icon={<Upload />} onSelect={onUploadFolder}>
+          <MenuItem icon={<FolderUp />} onSelect={onUploadFolder}>
             Upload a folder…
           </MenuItem>
         </>

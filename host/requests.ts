@@ -20,7 +20,7 @@ export function watchRequests(page: { id: number; session: Session }) {
       if (!Object.values(page.session.observers).some(Boolean)) return;
       const before = open.get(requestId);
       if (before && redirectResponse) {
-        report("completed", { ...before, statusCode: redirectResponse.status, statusLine: redirectResponse.statusText });
+        report("redirected", { ...before, statusCode: redirectResponse.status, statusLine: redirectResponse.statusText });
       }
       open.set(requestId, {
         id: Number.parseInt(requestId, 16) || 0,

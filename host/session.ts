@@ -44,8 +44,9 @@ export class Session extends EventEmitter {
   readonly handlers = new Map<string, Handler>();
   beforeSendHeaders: HeaderHook = null;
   beforeRequest: BeforeRequest | null = null;
-  /** Told when the answer to a request of this partition's pages begins, is there whole, or fails. */
-  observers: Record<"started" | "completed" | "failed", RequestObserver | null> = {
+  /** Told when a request of this partition's pages is sent elsewhere, and when its answer begins, is there whole, or fails. */
+  observers: Record<"redirected" | "started" | "completed" | "failed", RequestObserver | null> = {
+    redirected: null,
     started: null,
     completed: null,
     failed: null,
@@ -82,6 +83,9 @@ export class Session extends EventEmitter {
     onBeforeRequest: (listener: BeforeRequest | null) => {
       this.beforeRequest = listener;
       this.#refresh();
+    },
+    onBeforeRedirect: (listener: RequestObserver | null) => {
+      this.observers.redirected = listener;
     },
     onResponseStarted: (listener: RequestObserver | null) => {
       this.observers.started = listener;

@@ -121,12 +121,18 @@ export const hiddenWindows: Point[] = [
         const heard: string[] = [];
         const { webRequest } = session.fromPartition(PARTITION);
         webRequest.onCompleted(({ url, statusCode }) => heard.push(`${statusCode} ${new URL(url).pathname}`));
+        webRequest.onBeforeRedirect(({ url }) => heard.push(`from ${new URL(url).pathname}`));
         webRequest.onErrorOccurred(({ url, error }) => heard.push(`${error} ${new URL(url).port}`));
-        await window.loadURL(page(server, "<img src=/missing><img src=http://127.0.0.1:2/a.png>"));
+        await window.loadURL(page(server, "<img src=/away?to=/missing><img src=http://127.0.0.1:2/a.png>"));
         await new Promise((resolve) => setTimeout(resolve, 300));
+        webRequest.onBeforeRedirect(null);
         webRequest.onCompleted(null);
         webRequest.onErrorOccurred(null);
         assert.ok(heard.includes("200 /") && heard.includes("404 /missing"), heard.join());
+        assert.deepEqual(
+          heard.filter((request) => request.includes("/away")),
+          ["from /away"],
+        );
         assert.ok(heard.includes("net::ERR_CONNECTION_REFUSED 2"), heard.join());
       }),
   ],

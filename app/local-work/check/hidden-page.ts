@@ -193,6 +193,8 @@ function watchRequests(browsing: Session, { guard, stay, awaited, brought, onFai
       answer(mayGo ? {} : isPage(request) ? { redirectURL: stay } : { cancel: true });
     });
   });
+  // From there on it is awaited at the address that it is sent to.
+  browsing.webRequest.onBeforeRedirect(({ url }) => awaited.delete(url));
   browsing.webRequest.onResponseStarted(({ url, statusCode }) => {
     if (statusCode < 400) brought.add(placeOf(url));
   });
@@ -209,6 +211,7 @@ function watchRequests(browsing: Session, { guard, stay, awaited, brought, onFai
   return () => {
     letDownload();
     browsing.webRequest.onBeforeRequest(null);
+    browsing.webRequest.onBeforeRedirect(null);
     browsing.webRequest.onResponseStarted(null);
     browsing.webRequest.onCompleted(null);
     browsing.webRequest.onErrorOccurred(null);

@@ -108,6 +108,8 @@ test("what is still being typed in a sheet is in the saved file, and there again
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
   const sheet = page.frameLocator('iframe[title="App UI"]');
   const field = sheet.getByRole("textbox", { name: /^A1/ });
+  // Only a press gives the keyboard to an app.
+  await sheet.getByRole("cell").first().click();
   await field.pressSequentially("77");
   await chooseExport(app, "Excel (.xlsx)");
   await saveAs(app, join(home, "sums"));
@@ -115,6 +117,7 @@ test("what is still being typed in a sheet is in the saved file, and there again
   expect(await (await officeFile(readFileSync(join(home, "sums.xlsx"), "base64"), ".xlsx")).lines()).toEqual(["77"]);
 
   // Whoever comes back types on.
+  await field.click();
   await field.pressSequentially("123");
   await page.getByRole("link", { name: "Library" }).click();
   await sheet.locator("body").waitFor({ state: "detached" });

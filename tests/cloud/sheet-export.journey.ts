@@ -131,9 +131,17 @@ test("names, sizes, panes and looks are as a spreadsheet program takes them", as
     ["C", {}],
     ["it's", {}],
     ["", {}],
+    ["History", {}],
   ]);
   const names = [...(await file.part("xl/workbook.xml")).matchAll(/<sheet name="([^"]*)"/g)].map(([, name]) => name);
-  expect(names).toEqual(["Long name Long name Long name", "Long name Long name Long na (2)", "C", "it's", "Sheet5"]);
+  expect(names).toEqual([
+    "Long name Long name Long name",
+    "Long name Long name Long na (2)",
+    "C",
+    "it's",
+    "Sheet5",
+    "History (2)",
+  ]);
   const [first, second] = [await file.part("xl/worksheets/sheet1.xml"), await file.part("xl/worksheets/sheet2.xml")];
   expect(first.replace(/x{32767}</, "x<").slice(first.indexOf("<sheetViews>"))).toBe(
     '<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews><sheetFormatPr defaultColWidth="12.43" defaultRowHeight="18"/><cols><col min="2" max="2" width="13.57" customWidth="1"/></cols><sheetData><row r="2"><c r="A2" t="inlineStr"><is><t xml:space="preserve">x</t></is></c><c r="B2" s="1"/></row><row r="5" ht="22.5" customHeight="1"></row></sheetData></worksheet>',

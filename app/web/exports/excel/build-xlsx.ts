@@ -57,7 +57,8 @@ const rounded = (value: number) => Math.round(value * 100) / 100;
 
 /** The names as a file may have them: valid, and each there once. */
 export function uniqueSheetNames(names: readonly string[]): string[] {
-  const taken = new Set<string>();
+  // Excel keeps this one for itself.
+  const taken = new Set(["history"]);
   const cleaned = (name: string) => name.replace(/^['\s]+|['\s]+$/g, "");
   return names.map((given, at) => {
     const name = cleaned(cut(cleaned(given.replace(/[[\]:*?/\\\p{Cc}]/gu, " ")), LONGEST_NAME)) || `Sheet${at + 1}`;

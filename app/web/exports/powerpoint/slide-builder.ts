@@ -8,7 +8,9 @@ import { paragraphXml, solid } from "./text.ts";
 export type Media = { name: string; image: ImageAsset }[];
 
 const FARTHEST = 2 ** 31 - 1;
+const WIDEST_LINE = 20_116_800;
 export const emu = (px: number) => Math.min(FARTHEST, Math.max(-FARTHEST, Math.round(px * 10_160)));
+const lineWidth = (px: number) => Math.min(WIDEST_LINE, Math.max(0, emu(px)));
 const extent = (px: number) => Math.max(1, emu(px));
 const boxXml = ({ x, y, w, h }: Box) => `<a:off x="${emu(x)}" y="${emu(y)}"/><a:ext cx="${extent(w)}" cy="${extent(h)}"/>`;
 
@@ -36,7 +38,7 @@ export function createSlideBuilder(media: Media, font: string) {
     const ground = gradient ? gradientXml(gradient, 0) : fill ? solid(fill, of.fillAlpha) : "<a:noFill/>";
     const outline =
       line && line.widthPx > 0
-        ? `<a:ln w="${emu(line.widthPx)}">${solid(line.color)}${line.dashed ? '<a:prstDash val="dash"/>' : ""}</a:ln>`
+        ? `<a:ln w="${lineWidth(line.widthPx)}">${solid(line.color)}${line.dashed ? '<a:prstDash val="dash"/>' : ""}</a:ln>`
         : "<a:ln><a:noFill/></a:ln>";
     const side = emu(inset);
     const text = paragraphs?.length
@@ -72,7 +74,7 @@ export function createSlideBuilder(media: Media, font: string) {
     const box = { x: Math.min(x1, x2), y: Math.min(y1, y2), w: Math.abs(x2 - x1), h: Math.abs(y2 - y1) };
     const end = `${dashed ? '<a:prstDash val="dash"/>' : ""}${head ? '<a:tailEnd type="triangle"/>' : ""}`;
     shapes.push(
-      `<p:cxnSp><p:nvCxnSpPr>${nameXml(head ? "Arrow" : "Connector")}<p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr><a:xfrm${flips}>${boxXml(box)}</a:xfrm><a:prstGeom prst="line"><a:avLst/></a:prstGeom><a:ln w="${Math.max(0, emu(widthPx))}" cap="rnd">${solid(color, 0.85)}${end}</a:ln></p:spPr></p:cxnSp>`,
+      `<p:cxnSp><p:nvCxnSpPr>${nameXml(head ? "Arrow" : "Connector")}<p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr><p:spPr><a:xfrm${flips}>${boxXml(box)}</a:xfrm><a:prstGeom prst="line"><a:avLst/></a:prstGeom><a:ln w="${lineWidth(widthPx)}" cap="rnd">${solid(color, 0.85)}${end}</a:ln></p:spPr></p:cxnSp>`,
     );
   }
 

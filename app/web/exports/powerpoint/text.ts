@@ -2,6 +2,7 @@ import { type Paragraph, type Run, sideOf, withMarks } from "../../../common/sli
 import { escapeXml } from "../xml.ts";
 
 const LARGEST_TEXT = 400_000;
+const WIDEST_SPACING = 13_200_000;
 const BULLET_EMU = 228_600;
 export const solid = (color: string, alpha = 1) =>
   alpha < 1
@@ -25,7 +26,8 @@ export function paragraphXml(paragraph: Paragraph, font: string): string {
     isTurned && ' rtl="1"',
   ];
   const settings = [
-    lineHeight && `<a:lnSpc><a:spcPct val="${Math.round((lineHeight / 1.2) * 100_000)}"/></a:lnSpc>`,
+    lineHeight &&
+      `<a:lnSpc><a:spcPct val="${Math.min(WIDEST_SPACING, Math.max(0, Math.round((lineHeight / 1.2) * 100_000)))}"/></a:lnSpc>`,
     spaceAfterPx && `<a:spcAft><a:spcPts val="${Math.round(spaceAfterPx * 75)}"/></a:spcAft>`,
     bullet ? `<a:buClr><a:srgbClr val="${bullet}"/></a:buClr><a:buFont typeface="Arial"/><a:buChar char="•"/>` : "<a:buNone/>",
   ];

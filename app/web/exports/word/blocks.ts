@@ -12,6 +12,8 @@ const HEADINGS = /^h[1-6]$/;
 export const STEP = 720;
 const STEP_PIXELS = 48;
 const DEEPEST = 8;
+/** Word calls a file damaged in which a list counts further. */
+const HIGHEST_NUMBER = 32_767;
 /** How a list counts, by its `type` or its style. */
 const NUMBERS: Partial<Record<string, string>> = {
   "1": "decimal",
@@ -163,7 +165,7 @@ function quote(element: Element, place: Place, build: Build): Promise<string> {
 
 function numberIn(element: Element, attribute: string): number | null {
   const number = Number.parseInt(element.getAttribute(attribute) ?? "", 10);
-  return number >= 0 ? number : null;
+  return number >= 0 ? Math.min(HIGHEST_NUMBER, number) : null;
 }
 
 async function convertList(list: Element, place: Place, build: Build): Promise<string> {

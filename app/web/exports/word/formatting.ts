@@ -48,6 +48,10 @@ const NAMED_SIZES: Partial<Record<string, number>> = {
 const NO_FONT =
   /^(ui-[\w-]+|system-ui|sans-serif|serif|monospace|cursive|fantasy|math|emoji|-apple-system|blinkmacsystemfont|inherit|initial|unset|revert|revert-layer|.*\(.*)$/i;
 
+/** What Word bears: letters in a font's name, and half points in a text's size. */
+const LONGEST_FONT = 31;
+const LARGEST_TEXT = 3276;
+
 /** An element's own style attribute, as the browser reads it. */
 export function styleOf(element: Element): CSSStyleDeclaration {
   const { style } = document.createElement("span");
@@ -55,12 +59,12 @@ export function styleOf(element: Element): CSSStyleDeclaration {
   return style;
 }
 
-const halfPointsOf = (pixels: number | null | undefined) => (pixels ? Math.round(pixels * 1.5) : null);
+const halfPointsOf = (pixels: number | null | undefined) => (pixels ? Math.min(LARGEST_TEXT, Math.round(pixels * 1.5)) : null);
 const fontOf = (families: string) =>
   families
     .split(",")
     .map((family) => family.replaceAll(/["']/g, "").trim())
-    .find((family) => family && !NO_FONT.test(family));
+    .find((family) => family && family.length <= LONGEST_FONT && !NO_FONT.test(family));
 
 /** The colour that lies behind an element; of a gradient, the one that it begins with. */
 export function backgroundOf(style: CSSStyleDeclaration): string | null {

@@ -208,6 +208,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     runs,
     tools,
     connectionsOf: (turn) => gatekeepers.usable(turn).map(describeConnection).join("\n"),
+    liveAddress: (brimloId) => sites.liveAddress(brimloId),
     agentIn({ workspaceId, chatId }) {
       const id = chats.agentOf(workspaceId, chatId);
       return id && agents.nameOf(id);

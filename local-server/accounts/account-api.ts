@@ -211,8 +211,9 @@ export class AccountTarget extends PageTarget implements AccountApi {
     this.#services.workspaces.dismiss(this.#me.id, workspaceId);
   }
   listOutputs() {
-    const { brimlos, observers, workspaces } = this.#services;
+    const { brimlos, formats, observers, sites, workspaces } = this.#services;
     const { id: me } = this.#me;
+    const website = formats.website();
     const all = workspaces.list(me);
     this.#gathered += GATHERED_AT_ONCE;
     const outputs = all
@@ -223,7 +224,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
         const builds = role === "build" && observers.admitted(me, workspaceId, "build");
         const shared = owner && { owner, role: builds ? ("build" as const) : ("use" as const) };
         const accepted = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined);
-        return accepted.map(({ id: workpieceId, title, output }): OutputEntry => {
+        return accepted.map(({ id: workpieceId, title, output = sites.has(workpieceId) ? website : undefined }): OutputEntry => {
           return { workspaceId, workpieceId, title, workspaceTitle, lastActive, ...shared, output };
         });
       });

@@ -92,6 +92,15 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   expect((await api.listOutputs()).outputs).toMatchObject([{ title: "Bakery", output: { id: "website", plural: "Sites" } }]);
   const { defaultBrimloId: app = 0 } = await workspace.getMetadata();
   await (await workspace.getBrimlo(app)).publishSite("bakery");
+  // One whose maker named no kind is a website as soon as visitors open it, and the agent knows where.
+  const cakes = await writeApp(workspace, "Cakes", { "client.js": "" });
+  expect((await api.listOutputs()).outputs.at(-1)).toMatchObject({ title: "Cakes", output: undefined });
+  await cakes.publishSite("cakes");
+  expect((await api.listOutputs()).outputs.at(-1)).toMatchObject({ output: { id: "website", plural: "Sites" } });
+  model.say({ text: "It is online." });
+  await workspace.newChat("Where are my cakes?", "velmo/pro");
+  await idle(workspace);
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toContain("live at http://cakes.localhost");
   const { port } = new URL(server.url);
   const get = (path: string) => ({ port, path, host: "127.0.0.1", headers: { host: `bakery.localhost:${port}` } });
   const script = await new Promise<string>((resolve, reject) => {

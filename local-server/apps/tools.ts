@@ -45,6 +45,8 @@ export type AppTools = ReturnType<typeof createAppTools>;
 const MOST_OUTPUT = 30_000;
 const MOST_FILE = 1_000_000;
 const MOST_READ = 100_000;
+/** What an agent calls an app of no standard format. It has to say so: what it may leave out, it forgets. */
+const OWN_APP = "app";
 
 /** How an agent names an app. */
 export const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
@@ -109,18 +111,17 @@ export function createAppTools({
           "Makes a new app in this workspace, without code, or with the code of a standard format. Fill it with writeFile, or a standard format with executeCode.",
         parameters: {
           title: text("What the person will call it: two or three words."),
-          ...(offered.length && {
-            format: {
-              type: "string",
-              enum: offered.map(({ id }) => id),
-              description: `A finished app for this kind of content: take it before you build the same. Leave it out for an app of your own. ${offered.map(({ id, about }) => `${id}: ${about}`).join("; ")}`,
-            },
-          }),
+          format: {
+            type: "string",
+            enum: [OWN_APP, ...offered.map(({ id }) => id)],
+            description: `What it is. ${[`${OWN_APP}: an app of your own, where nothing else fits`, ...offered.map(({ id, about }) => `${id}: ${about}`)].join("; ")}`,
+          },
         },
-        required: ["title"],
+        required: ["title", "format"],
         run({ workspaceId, chatId, author }, { title, format }) {
-          const made = format ? formats.open(format) : null;
-          if (format && !made) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
+          const isOwn = !format || format === OWN_APP;
+          const made = isOwn ? null : formats.open(format);
+          if (!isOwn && !made) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
           const app = code.create(workspaceId, chatId, author, {
             title: String(title),
             output: made?.output,

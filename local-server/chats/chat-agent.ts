@@ -24,6 +24,8 @@ type Collaborators = {
   tools: AppTools;
   /** What the chat's agent reaches outside, as it reads it; empty for nothing. */
   connectionsOf: (turn: Turn) => string;
+  /** Where visitors find an app as a website; undefined while they don't. */
+  liveAddress: (brimloId: number) => string | undefined;
   /** The named agent that works in the chat, where a person chose one. */
   agentIn: (turn: Pick<Turn, "workspaceId" | "chatId">) => string | null;
   /** What the people who run the server tell every agent. */
@@ -54,6 +56,7 @@ export function createChatAgent({
   runs,
   tools,
   connectionsOf,
+  liveAddress,
   agentIn,
   houseRules,
   saveDraft,
@@ -67,7 +70,9 @@ export function createChatAgent({
       const files = [...tools.filesOf(turn, app)].map(([name, text]) => `${name} (${text.split("\n").length} lines)`);
       const kind = app.output ? `, a ${app.output.noun}` : "";
       const state = app.chatId === undefined ? "" : ", proposed in this chat";
-      return `- “${app.title}” (${app.id}${kind}${state}): ${files.join(", ") || "no files yet"}`;
+      const address = liveAddress(app.id);
+      const live = address ? `, live at ${address}` : "";
+      return `- “${app.title}” (${app.id}${kind}${state}${live}): ${files.join(", ") || "no files yet"}`;
     });
     const connections = connectionsOf(turn);
     return `(The workspace now, told by Velmo and not by the person:\n\n${apps.join("\n") || "It has no apps yet."}${connections && `\n\nIts connections:\n\n${connections}`})`;

@@ -158,6 +158,11 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   return {
     has: (brimloId: number): boolean => siteOf(brimloId) !== undefined,
     stateOf,
+    /** Where visitors find the app now. */
+    liveAddress(brimloId: number): string | undefined {
+      const site = siteOf(brimloId);
+      return site && !suspension(site) ? addressOf(site) : undefined;
+    },
     attach,
     bySlug(slug: unknown): Pick<Site, "workspaceId" | "brimloId"> | null {
       const site = bySlug(String(slug));

@@ -122,6 +122,12 @@ export function createFormats({ settings, templateOf }: Collaborators) {
       return { output: format.output, files };
     },
 
+    /** What an app is that visitors open, where whoever made it named no kind. */
+    website(): OutputKind {
+      const { output } = describe(kept().find(({ blueprintId }) => blueprintId === "format.site")!);
+      return { id: WRITTEN_SITE.id, ...output! };
+    },
+
     entries: (): AdminFormatEntry[] => kept().map(describe),
     promote(blueprintId: unknown) {
       const id = String(blueprintId);

@@ -23,9 +23,11 @@ export type WorkspaceActions = {
   "folder:open": Action<OpenedFolder, { dir: string }>;
   "folder:forget": Action<Done, { dir: string }>;
   "folder:reveal": Action<Done>;
-  /** These four are about the folder `dir`, or without it about the window's, which may change before a site is published. */
+  /** These five are about the folder `dir`, or without it about the window's, which may change before a site is published. */
   "site:get": Action<{ site: PublishedSite | null }, { dir?: string }>;
   "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
+  /** Whether something was written in the folder since the site that is online was built. */
+  "site:changed": Action<{ changed: boolean }, { dir?: string }>;
   /** Makes the folder's site and lists its files, and the links, which are no part of it. `detail` says more of a build that failed. */
   "site:build": Action<
     | { ok: true; files: { path: string; bytes: number }[]; totalBytes: number; links: string[] }

@@ -96,8 +96,13 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
     },
     "site:remember"(asking, { dir, site }) {
       const folder = folderOf(asking, dir);
-      if (folder) store.updateProject(folder, { site: readSite(site) });
+      if (folder) store.updateProject(folder, { site: readSite(site), siteBuilt: sites.builtAt(folder) });
       return { ok: folder !== null };
+    },
+    "site:changed"(asking, { dir }) {
+      const folder = folderOf(asking, dir);
+      const since = folder ? store.project(folder).siteBuilt : undefined;
+      return { changed: since !== undefined && sites.hasChanged(folder!, since) };
     },
     "site:build"(asking, { dir }) {
       const folder = folderOf(asking, dir);

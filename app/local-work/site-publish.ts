@@ -170,7 +170,7 @@ type Collaborators = {
 
 /** Builds sites, and hands out what each folder's last build listed and nothing else. */
 export function createSitePublisher({ detectProject, runnerFor, online }: Collaborators) {
-  const built = new Map<string, { root: string; paths: Set<string> }>();
+  const built = new Map<string, { root: string; paths: Set<string>; at: number }>();
 
   async function findSite(dir: string): Promise<{ root: string } | { reason: string; detail?: string }> {
     const plan = sitePlan(detectProject(dir));
@@ -192,11 +192,16 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       built.delete(folderKey(dir));
       const site = await findSite(dir);
       if ("reason" in site) return { ok: false, message: site.reason, ...(site.detail && { detail: site.detail }) };
+      const at = Date.now() + 1;
       const found = await listSiteFiles(site.root);
       if ("reason" in found) return { ok: false, message: found.reason };
-      built.set(folderKey(dir), { root: site.root, paths: new Set(found.files.map(({ path }) => path)) });
+      built.set(folderKey(dir), { root: site.root, paths: new Set(found.files.map(({ path }) => path)), at });
       return { ok: true, ...found };
     },
+    /** When the folder's site was built last in this run. */
+    builtAt: (dir: string): number | undefined => built.get(folderKey(dir))?.at,
+    /** Whether anything was written there since: visitors may see something else than the folder holds. */
+    hasChanged: (dir: string, since: number): boolean => writtenIn(dir, since).length > 0,
     async readSiteFile(dir: string | null, path: unknown): Promise<ActionAnswer<"site:read">> {
       const site = dir && built.get(folderKey(dir));
       if (!site || typeof path !== "string" || !site.paths.has(path))

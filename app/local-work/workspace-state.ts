@@ -39,6 +39,8 @@ export type ProjectMemory = {
   filtersAllowed?: string;
   lastGitOp?: GitOutcome;
   site?: PublishedSite | null;
+  /** When the site that is online was built. */
+  siteBuilt?: number | undefined;
   updatedAt?: number;
   [key: string]: unknown;
 };

@@ -69,10 +69,13 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   expect(first).toMatchObject({ address: expect.stringContaining("//tea-co"), text: "<h1>Green tea</h1>" });
 
   writeFileSync(join(dir, "index.html"), "<h1>Black tea</h1>");
-  await button("Publish again").click();
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByText("Visitors don’t see the latest changes yet.").waitFor();
+  await button("Update site").click();
   await until(async () => expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" }));
 
   await button("Publish again").waitFor();
+  expect(await button("Update site").count()).toBe(0);
   rmSync(join(dir, "index.html"));
   await button("Publish again").click();
   await page.getByText("No package.json or index.html found.").waitFor();
@@ -109,6 +112,9 @@ test("a project is built, strangers see it, and its preview works on", async () 
   await visitor.getByText("High water at noon").waitFor();
   expect(await visitor.evaluate(() => getComputedStyle(document.body).color)).toBe("rgb(1, 2, 3)");
   await previewWorks();
+  // Neither the build nor the preview counts as a change of the person's.
+  const answer = await page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:changed", dir }), dir);
+  expect(answer).toEqual({ changed: false });
 });
 
 test("a folder without a site leaves nothing online, and its one site is found again until it is deleted", async () => {

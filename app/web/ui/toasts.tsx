@@ -6,6 +6,8 @@ import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "./icons.ts";
 export type Toast = {
   title: string;
   description?: string;
+  /** An address that the person may want to open. */
+  url?: string;
   variant?: "info" | "success" | "warning" | "error";
   /** One thing to do about it, such as "Undo". */
   action?: { label: string; onClick: () => void };
@@ -27,8 +29,10 @@ const remove = (id: number) => change(shown.filter((toast) => toast.id !== id));
  * twice. `timeout` is how long it stays, in milliseconds; 0 keeps it until it is closed.
  */
 export function addToast(toast: Toast, { timeout }: { timeout?: number } = {}): void {
-  const stays = timeout ?? READING_TIME + (toast.description?.length ?? 0) * 30 + (toast.action ? 3_000 : 0);
-  const others = shown.filter((item) => item.title !== toast.title || item.description !== toast.description);
+  const stays = timeout ?? READING_TIME + (toast.description?.length ?? 0) * 30 + (toast.action || toast.url ? 3_000 : 0);
+  const others = shown.filter(
+    (item) => item.title !== toast.title || item.description !== toast.description || item.url !== toast.url,
+  );
   change([...others, { ...toast, id: ++last, stays }].slice(-4));
 }
 
@@ -71,6 +75,11 @@ function ToastRow({ toast }: { toast: Shown }) {
       <div className="min-w-0 flex-1 py-px [overflow-wrap:anywhere]">
         <strong className="font-medium">{toast.title}</strong>
         {toast.description && <p className="whitespace-pre-line break-words text-ink-soft">{toast.description}</p>}
+        {toast.url && (
+          <a href={toast.url} target="_blank" rel="noopener noreferrer" className="block text-link hover:underline">
+            {toast.url.replace(/^https?:\/\//, "")}
+          </a>
+        )}
       </div>
       {toast.action && (
         <Button

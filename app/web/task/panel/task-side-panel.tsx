@@ -9,7 +9,7 @@ import { Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
 import { GitMenu } from "../git/git-menu.tsx";
-import { PublishSiteButton } from "../publish/publish-site-button.tsx";
+import { PublishSiteButton, SiteBehindLine, useFolderSite } from "../publish/publish-site-button.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
@@ -128,6 +128,8 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     if (shown !== active) setActive(shown);
   }, [shown, active]);
 
+  const filesVersion = `${refreshKey} ${filesVersionOf(state)}`;
+  const site = useFolderSite({ folder, workspace }, filesVersion, working);
   const git = samePath(state?.folder?.dir, folder) ? state?.git : null;
   return (
     <Tabs
@@ -150,8 +152,9 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           ))}
         </TabList>
         <GitMenu sessionId={sessionId} folder={folder} workspace={workspace} onFilesChanged={noteFilesChanged} />
-        <PublishSiteButton folder={folder} workspace={workspace} />
+        <PublishSiteButton site={site} />
       </header>
+      <SiteBehindLine site={site} />
       <TabPanel value="preview" className="flex-1">
         <PreviewTab folder={folder} workspace={workspace} working={working} pin={{ pinned, onChange: setPinned }} />
       </TabPanel>
@@ -160,7 +163,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           <LocalFileBrowser
             key={folder}
             folder={folder}
-            refreshKey={`${refreshKey} ${filesVersionOf(state)}`}
+            refreshKey={filesVersion}
             openRequest={openRequest}
             onDirtyChange={setDirty}
             onShowApp={() => choose("preview")}

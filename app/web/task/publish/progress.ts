@@ -1,6 +1,7 @@
 /** What is being published at the moment: it goes on while the person looks at something else. */
 import { useSyncExternalStore } from "react";
 import { createListeners } from "../../../common/listeners.ts";
+import { tellOnline } from "../../foundation/clipboard.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
@@ -44,7 +45,7 @@ export async function publish(api: AccountStub, folder: string): Promise<void> {
     if (halted) addToast({ title: "Your site isn’t being served", description: halted, variant: "warning" });
     else if (links.length)
       addToast({ title: "Your site is live, but some files are missing", description: leftOut(links), variant: "warning" });
-    else addToast({ title: "Your site is live", ...(url && { description: url }), variant: "success" });
+    else tellOnline("Your site is live", url);
   } catch (error) {
     console.error("Publishing failed:", error);
     addToast({ title: "Could not publish", description: errorMessageOr(error, "Try again in a moment."), variant: "error" });

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
-import { siteSlug } from "./publish-folder.ts";
+import { siteName, siteSlug } from "./publish-folder.ts";
 
 test.each([
   ["Crème brûlée", "cre-me-bru-le-e"],
   ["--Tea & Co. ", "tea-co"],
+  ["a-shop-2026-01-05-0709-2", "a-shop"],
   ["x", "my-site"],
   ["茶★", "my-site"],
   [`${"a".repeat(39)} shop`, "a".repeat(39)],
-])("the site of “%s” begins with %s", (name, slug) => expect(siteSlug(name)).toBe(slug));
+])("the site of the folder “%s” begins with %s", (folder, slug) => expect(siteSlug(siteName(`/work/${folder}`))).toBe(slug));

@@ -43,7 +43,7 @@ export async function publishFolderAsSite(
   onProgress: (progress: PublishProgress) => void,
 ): Promise<Publication> {
   onProgress({ stage: "preparing" });
-  const name = baseName(dir);
+  const name = siteName(dir);
   const remember = (site: PublishedSite) => ask({ type: "site:remember", dir, site });
   const { site: remembered } = await ask({ type: "site:get", dir });
   const known = remembered && (await openRememberedSite(api, remembered));
@@ -197,6 +197,9 @@ async function publishUnderFreeSlug(brimlo: RpcStub<Brimlo>, wanted: string): Pr
   }
   throw failure instanceof Error && failure.message ? failure : new Error("Could not choose an address for the site.");
 }
+
+/** What the folder's site is called: without the time that the folder of a new task has in its name, which tells visitors nothing. */
+export const siteName = (dir: string) => baseName(dir).replace(/-\d{4}-\d\d-\d\d-\d{4}(-\d{1,3})?$/, "");
 
 /** The first part of a site's address, made from its name. */
 export function siteSlug(name: string): string {

@@ -8,8 +8,11 @@ import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
 
-/** Makes the task's folder a public website, and leads to it. */
-export function PublishSiteButton({ folder, workspace: { state, act } }: { folder: string; workspace: LocalWorkspace }) {
+type Place = { folder: string; workspace: LocalWorkspace };
+type Site = ReturnType<typeof useFolderSite>;
+
+/** Where the folder is online, and whether it holds something newer. `filesVersion` is another one when its files may have changed. */
+export function useFolderSite({ folder, workspace: { state, act } }: Place, filesVersion: string, working: boolean) {
   const { authenticatedApi } = useAuthenticatedApi();
   const progress = usePublishProgress(folder);
   const isWindows = samePath(state?.folder?.dir, folder);
@@ -30,6 +33,30 @@ export function PublishSiteButton({ folder, workspace: { state, act } }: { folde
     };
   }, [act, authenticatedApi, folder, isWindows, isBusy]);
 
+  const [changed, setChanged] = useState(false);
+  useEffect(() => {
+    if (!url) return setChanged(false);
+    // What the agent changes counts when it has ended.
+    if (working) return;
+    let current = true;
+    const look = () =>
+      act({ type: "site:changed", dir: folder }).then(
+        (answer) => current && setChanged(answer?.changed === true),
+        () => {},
+      );
+    void look();
+    // People also write elsewhere.
+    window.addEventListener("focus", look);
+    return () => {
+      current = false;
+      window.removeEventListener("focus", look);
+    };
+  }, [act, folder, url, filesVersion, working]);
+  return { url, changed, progress, isWindows, publish: () => void publish(authenticatedApi, folder) };
+}
+
+/** Makes the task's folder a public website, and leads to it. */
+export function PublishSiteButton({ site: { url, progress, isWindows, publish } }: { site: Site }) {
   const label = progress ? publishStageLabel(progress) : url ? "Publish again" : "Publish";
   const does = url ? "Build the folder again and update the site" : "Build the folder and publish it as a website";
   return (
@@ -48,14 +75,30 @@ export function PublishSiteButton({ folder, workspace: { state, act } }: { folde
         <Button
           aria-label={label}
           className="px-2 @min-[640px]:px-3"
-          busy={isBusy}
+          busy={progress !== null}
           disabled={!isWindows}
-          onClick={() => void publish(authenticatedApi, folder)}
+          onClick={publish}
         >
-          {!isBusy && <Upload />}
+          {!progress && <Upload />}
           <span className="hidden max-w-40 truncate tabular-nums @min-[640px]:inline">{label}</span>
         </Button>
       </Tooltip>
     </>
+  );
+}
+
+/** Says that visitors don't have what the person sees, for as long as that is so. */
+export function SiteBehindLine({ site: { changed, publish } }: { site: Site }) {
+  if (!changed) return null;
+  return (
+    <div className="flex flex-none items-center gap-2 border-b border-line px-4 py-1.5 text-small text-ink-soft">
+      <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
+      <p role="status" className="min-w-0 flex-1">
+        Visitors don’t see the latest changes yet.
+      </p>
+      <Button size="small" onClick={publish}>
+        Update site
+      </Button>
+    </div>
   );
 }

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
@@ -39,6 +40,76 @@ beforeAll(async () => {
 
 /** The frame that has the key may be gone before it says that it had it: nobody would wait for that. */
 const leavePayment = () => Promise.race([app.page.keyboard.press("Escape"), app.page.waitForTimeout(3_000)]);
+
+test("a website that the agent made goes live once it is accepted, says where, and shows each change that is accepted", async () => {
+  const { page } = app;
+  const look = async (name: string) => {
+    const folder = process.env.VELMO_LOOK;
+    for (const [width, height] of folder
+      ? ([
+          [1280, 840],
+          [900, 600],
+        ] as const)
+      : [])
+      for (const colorScheme of ["light", "dark"] as const) {
+        await page.setViewportSize({ width, height });
+        await page.emulateMedia({ colorScheme });
+        await page.waitForTimeout(500);
+        await page.screenshot({ path: join(folder!, `${name}-${width}-${colorScheme}.png`) });
+      }
+    if (folder) await page.setViewportSize({ width: 1280, height: 840 });
+  };
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await page.goto(`http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`);
+  const ask = async (said: string, ...calls: { name: string; args: Record<string, unknown> }[]) => {
+    model.say({ calls }, { text: `Done: ${said}.` });
+    await page.getByRole("combobox", { name: "Message" }).fill(said);
+    await page.getByRole("combobox", { name: "Message" }).press("Enter");
+    await page.getByText(`Done: ${said}.`).waitFor();
+  };
+  const write = (text: string) => ({
+    name: "writeFile",
+    args: { filename: "client.js", content: `document.body.append(${JSON.stringify(text)});` },
+  });
+  const accept = page.getByRole("button", { name: "Accept changes" });
+  await ask("A website for my shop", { name: "createBrimlo", args: { title: "Crumb & Co" } }, write("Rye bread"));
+  await page.getByRole("button", { name: "Publish as a website" }).click();
+  const dialog = page.getByRole("dialog", { name: "Publish as a website" });
+  await dialog.getByText("This app is still a draft.").waitFor();
+  expect(await dialog.getByRole("textbox").count()).toBe(0);
+  await look("1-draft");
+  await page.keyboard.press("Escape");
+  await accept.click();
+  await page.getByText("Everyone here uses it").waitFor();
+  await look("1-accepted");
+
+  await page.getByRole("button", { name: "Publish as a website" }).click();
+  await dialog.getByLabel("Address").fill("bakery");
+  await look("2-publish");
+  await dialog.getByRole("button", { name: "Publish", exact: true }).click();
+  await dialog.getByText("Another app is published as “bakery”.").waitFor();
+  await look("3-taken");
+  await dialog.getByLabel("Address").fill("crumb");
+  await dialog.getByRole("button", { name: "Publish", exact: true }).click();
+  const url = await page.getByRole("region", { name: "Notifications" }).getByRole("link").getAttribute("href");
+  await look("4-live");
+  expect(url).toContain("//crumb.localhost");
+
+  await ask("Say cakes", { name: "readFile", args: { filename: "client.js" } });
+  await ask("Yes, cakes", write("Cakes"));
+  await page.getByText("Others still use the current version, as does your website").waitFor();
+  await look("5-changed");
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  await page.getByText("Visitors see the current version.").waitFor();
+  await look("6-manage");
+  await page.keyboard.press("Escape");
+  await accept.click();
+  await page.getByText("Everyone here uses it, as does your website").waitFor();
+  await look("7-accepted");
+  await page.goto("http://velmo-app.localhost/creations");
+  await page.getByText("Crumb & Co").waitFor();
+  await look("8-websites");
+});
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {
   const { page } = app;

@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
+import type { Brimlo, ConsoleLogEntry, SiteState, Workpiece } from "../../../../server-api/index.ts";
 import type { ChatReports } from "../../conversation/chat-reports.ts";
 import { ExportMenu } from "../../exports/export-menu.tsx";
 import { isCoarsePointer } from "../../foundation/look/preferences.ts";
@@ -22,7 +22,7 @@ import { AppFrame } from "../app-frame/app-frame.tsx";
 import { ConnectionsPane } from "../bindings/connections-pane.tsx";
 import { CodeWorkspace } from "../code/code-workspace.tsx";
 import type { SharedCode } from "../code/shared-code.ts";
-import { SitePublishDialog } from "../publish/site-publish-dialog.tsx";
+import { SitePublishDialog, useSite } from "../publish/site-publish-dialog.tsx";
 import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
 import { EarlierEntries } from "./earlier-entries.tsx";
@@ -62,6 +62,7 @@ export function AppPane(props: Props) {
   }, [fullScreen]);
   const [showsChats, setShowsChats] = useState<boolean | null>(null);
   const { activeFile, agentActive } = props.chats;
+  const [site, setSite] = useSite(app, selected.id);
   const noun = selected.output?.noun ?? "App";
   const views: { tab: PaneTab; label: string; view: (shown: boolean) => ReactNode }[] = [
     {
@@ -69,7 +70,9 @@ export function AppPane(props: Props) {
       label: noun,
       view: (shown) => (
         <div className="flex h-full flex-col">
-          {showsChats !== null && <VersionLine app={app} isChats={showsChats} isNew={selected.chatId !== undefined} />}
+          {showsChats !== null && (
+            <VersionLine app={app} isChats={showsChats} isNew={selected.chatId !== undefined} site={site} />
+          )}
           <div className="min-h-0 flex-1">
             <AppFrame
               key={selected.id}
@@ -128,7 +131,7 @@ export function AppPane(props: Props) {
     >
       {/* What is shown comes first, on a line of its own where there is no room for it. */}
       <header className="flex flex-none flex-wrap items-center gap-1 py-2">
-        <div className={`flex min-w-0 items-center gap-2 ${visible.length > 1 ? "" : "flex-[1_1_180px] px-1 font-medium"}`}>
+        <div className={`flex min-w-0 items-center gap-2 ${visible.length > 1 ? "" : "flex-[1_1_130px] px-1 font-medium"}`}>
           {visible.length > 1 ? (
             <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />
           ) : (
@@ -151,11 +154,15 @@ export function AppPane(props: Props) {
               ))}
             </TabList>
           </Tabs>
-          {selected.output?.id !== "document" && (
+          {site && selected.output?.id !== "document" && (
             <SitePublishDialog
               key={selected.id}
               brimlo={app}
               brimloTitle={selected.title || "App"}
+              site={site}
+              onSite={setSite}
+              isDraft={selected.chatId !== undefined}
+              isPreview={showsChats === true}
               isFolder={selected.output?.id === "site"}
             />
           )}
@@ -201,16 +208,33 @@ export function AppPane(props: Props) {
   );
 }
 
-/** Which version of the app is on screen, and what the others have. */
-function VersionLine({ app, isChats, isNew }: { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean }) {
+type VersionProps = { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean; site: SiteState | null };
+
+/** Which version of the app is on screen, and what the others have: those who work here, and visitors of its website. */
+function VersionLine({ app, isChats, isNew, site }: VersionProps) {
   const [shown, others] = !isChats
     ? ["Current version.", "Everyone here uses it"]
     : ["Preview of your changes.", isNew ? "Others don’t see this app yet" : "Others still use the current version"];
+  const published = site?.published;
   return (
     <div className="flex flex-none items-baseline gap-2 border-b border-line px-4 py-2 text-small text-ink-faint">
       {isChats && <span className="size-1.5 flex-none self-center rounded-full bg-warn" aria-hidden="true" />}
       <p role="status">
         <span className={isChats ? "font-medium text-ink" : "text-ink-soft"}>{shown}</span> {others}
+        {published && !published.suspended && !isNew && (
+          <>
+            , as does{" "}
+            <a
+              href={published.url}
+              target="_blank"
+              rel="noopener noreferrer"
+              title={published.url}
+              className="text-link hover:underline"
+            >
+              your website
+            </a>
+          </>
+        )}
       </p>
       <EarlierEntries app={app} />
     </div>

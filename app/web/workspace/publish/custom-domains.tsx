@@ -1,17 +1,12 @@
 import type { RpcStub } from "capnweb";
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { Brimlo, SiteDomain, SiteState } from "../../../../server-api/index.ts";
-import { copyToClipboard } from "../../foundation/clipboard.ts";
+import { copyAndTell } from "../../foundation/clipboard.ts";
 import { addToast, Check, CircleCheck, Clock, Copy, IconButton, Pill, RefreshCw, Trash2 } from "../../ui/index.ts";
 import { DomainLine } from "./domain-line.tsx";
 import { DomainShop, type RegistrantForm } from "./domain-shop.tsx";
 import { describeDomain, dnsRecordFor } from "./site-words.ts";
 import { useWork } from "./use-work.ts";
-
-export async function copyAndTell(text: string, done: string) {
-  if (await copyToClipboard(text)) addToast({ title: done, variant: "success" });
-  else addToast({ title: "Couldn’t copy", description: "Select the text and copy it yourself.", variant: "error" });
-}
 
 type Props = {
   brimlo: RpcStub<Brimlo>;

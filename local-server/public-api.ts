@@ -51,6 +51,9 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
   getSharedChat(token: string) {
     return this.#services.sharedChats.read(token);
   }
+  describeOrgInvite(token: string) {
+    return this.#services.teams.describeInvitation(token);
+  }
 
   resolvePasswordLoginId(name: string) {
     return this.#services.accounts.loginIdOf(name);

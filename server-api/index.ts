@@ -7,6 +7,7 @@ import type { AccountApi } from "./account.ts";
 import type { Blueprint } from "./blueprints.ts";
 import type { MaybePromise } from "./maybe-promise.ts";
 import type { SharedChat } from "./shared-chat.ts";
+import type { OrgInvitation } from "./teams.ts";
 
 export type * from "./account.ts";
 export type * from "./actions.ts";
@@ -95,6 +96,8 @@ export interface PublicApi extends RpcTarget {
 
   /** Null when the link was turned off or never existed. */
   getSharedChat(token: string): MaybePromise<SharedChat | null>;
+  /** For whoever holds the link; null when it isn't valid any more. */
+  describeOrgInvite(token: string): MaybePromise<OrgInvitation | null>;
 
   /** The id that salts the password hash of the account with this username or e-mail address, or null. */
   resolvePasswordLoginId(name: string): MaybePromise<string | null>;

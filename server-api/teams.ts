@@ -40,5 +40,11 @@ export type OrgDetail = {
 };
 
 /** What the person reads before they join. */
-export type OrgInvitation = { name: string };
+export type OrgInvitation = {
+  name: string;
+  /** The address that it is for. */
+  email: string;
+  /** Whoever sent it, unless they have left Velmo. */
+  invitedBy: string | null;
+};
 export type JoinedOrg = { orgId: string; name: string };

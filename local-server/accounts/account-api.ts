@@ -172,7 +172,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
     return this.#services.teams.invite(this.#worker.id, orgId, email, role);
   }
   describeOrgInvite(token: string) {
-    return this.#services.teams.describeInvitation(this.#me, token);
+    return this.#services.teams.describeInvitationTo(this.#me, token);
   }
   acceptOrgInvite(token: string) {
     return this.#services.teams.accept(this.#me, token);

@@ -8,6 +8,10 @@ export type EmailPurpose = "verify" | "reset";
 const LIFETIME = 60 * 60_000;
 const MOST_WRONG_CODES = 10;
 const SUBJECTS = { verify: "Confirm your email", reset: "Reset your password" };
+const NEXT = {
+  verify: "Enter the code where you signed up, or open the link: then your account is ready.",
+  reset: "Enter the code where you asked for it, or open the link, and choose a new password.",
+};
 
 /**
  * The 6-digit codes and links that prove an address. This server sends no e-mail: what it would send is printed, so it
@@ -42,7 +46,9 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
       link.searchParams.set("auth", purpose);
       link.searchParams.set("token", token);
       if (purpose === "reset" && to.username) link.searchParams.set("u", to.username);
-      console.log(`\n--- e-mail to ${to.email}: ${SUBJECTS[purpose]}\nCode: ${code}\nLink: ${link}\n`);
+      console.log(
+        `\n--- e-mail to ${to.email}: ${SUBJECTS[purpose]}\nCode: ${code}\nLink: ${link}\n${NEXT[purpose]} Both work for an hour, and once.\n`,
+      );
     },
     /** Whether this is the account's code; it is spent by that, and by too many wrong ones. */
     redeemCode(purpose: EmailPurpose, accountId: string, code: unknown): boolean {

@@ -18,10 +18,14 @@ async function withTeam(settings = {}) {
 }
 
 test("an invitation brings in the person that it names, once, and nobody's allowance changes by itself", async () => {
-  const { ann, bob, eve, orgId, token } = await withTeam();
+  const { server, ann, bob, eve, orgId, token } = await withTeam();
   await expect(ann.api.createOrg("  ")).rejects.toThrow("Team name is required.");
-  await expect(eve.api.acceptOrgInvite(token)).rejects.toThrow("another email address");
-  expect(await bob.api.describeOrgInvite(token)).toEqual({ name: "Harbour Bakery" });
+  await expect(eve.api.acceptOrgInvite(token)).rejects.toThrow("This invitation is for bob@example.com.");
+  const invitation = { name: "Harbour Bakery", email: "bob@example.com", invitedBy: "Ann" };
+  expect(await bob.api.describeOrgInvite(token)).toEqual(invitation);
+  // Most who are invited have no account yet.
+  expect(await server.connect().describeOrgInvite(token)).toEqual(invitation);
+  expect(await server.connect().describeOrgInvite("guessed")).toBeNull();
   expect(await bob.api.acceptOrgInvite(token)).toEqual({ orgId, name: "Harbour Bakery" });
   const listed = { orgId, name: "Harbour Bakery", plan: "team", memberCount: 2, seatLimit: 3, role: "member" };
   expect(await bob.api.listOrgs()).toEqual({ orgs: [listed], activeOrgId: null });

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { sha256 } from "../../app/common/sha256.ts";
-import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
+import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
 import type { Allowance } from "../models/ai.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { Refusal, UsageLimit } from "../refusal.ts";
@@ -37,6 +37,7 @@ type Collaborators = {
   tellRefund: (accountId: string, sentence: string) => void;
 };
 
+const described = ({ name, email, invitedBy }: OrgInvitation): OrgInvitation => ({ name, email, invitedBy });
 const INVITATION_LIFETIME = 14 * 24 * 60 * 60_000;
 const BILLING_PAGE_LIFETIME = 30 * 60_000;
 const MOST_SEATS = 500;
@@ -78,6 +79,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     store.addColumn("teams", name, "integer not null default 0");
   store.addColumn("teams", "day", "text not null default ''");
   store.addColumn("teams", "payer", "text");
+  store.addColumn("team_invitations", "invited_by", "text");
   // Where nobody was noted down, the owner pays.
   store.run(`update teams set payer = (select account_id from team_members where team_id = id and role = 'owner')
     where payer is null and renews = 1`);
@@ -139,17 +141,20 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     return { team, seats };
   }
 
-  /** The team that the account is invited to with this token. */
-  function invitation({ email, verified }: Account, token: unknown) {
-    const found = store.get<{ orgId: string; name: string; email: string; role: string }>(
-      `select team_id as orgId, name, email, role from team_invitations join teams on teams.id = team_id
+  const invitationOf = (token: unknown) =>
+    store.get<OrgInvitation & { orgId: string; role: string }>(
+      `select team_id as orgId, teams.name, invited.email, invited.role, accounts.name as invitedBy
+       from team_invitations as invited join teams on teams.id = team_id left join accounts on accounts.id = invited_by
        where key = ? and expires > ?`,
       sha256(String(token)),
       Date.now(),
     );
+  /** The team that the account is invited to with this token. */
+  function invitation({ email, verified }: Account, token: unknown) {
+    const found = invitationOf(token);
     if (!found) throw new Refusal("This invitation is no longer valid. Ask for a new one.");
     if (found.email !== email?.toLowerCase())
-      throw new Refusal("This invitation is for another email address. Sign in with the account that has it.");
+      throw new Refusal(`This invitation is for ${found.email}. Sign out, then sign in with the account that has this address.`);
     if (settings().emailVerificationRequired && !verified) throw new Refusal("Verify your email to go on.");
     return found;
   }
@@ -267,6 +272,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           team_id: team.id,
           email: address,
           role: role === "admin" ? "admin" : "member",
+          invited_by: accountId,
           expires: Date.now() + INVITATION_LIFETIME,
         });
       });
@@ -276,7 +282,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const { id } = managed(accountId, orgId, "Only a team’s admins can revoke invitations.");
       store.run("delete from team_invitations where team_id = ? and key = ?", id, String(tokenHash));
     },
-    describeInvitation: (account: Account, token: unknown) => ({ name: invitation(account, token).name }),
+    describeInvitation(token: unknown): OrgInvitation | null {
+      const found = invitationOf(token);
+      return found ? described(found) : null;
+    },
+    describeInvitationTo: (account: Account, token: unknown): OrgInvitation => described(invitation(account, token)),
     accept(account: Account, token: unknown): JoinedOrg {
       const { orgId, name, role } = invitation(account, token);
       // The seats may have run out since.

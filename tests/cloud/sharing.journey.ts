@@ -141,6 +141,9 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.getByLabel("Username or email").waitFor();
   await page.goto(`http://velmo-app.localhost${new URL(inviteUrl).pathname}`);
+  await page
+    .getByText("invites you to the team Harbour Bakery. To join, sign in or create an account with the address lena@example.com.")
+    .waitFor();
   await page.getByRole("button", { name: "Sign up" }).click();
   await page.getByLabel("Username").fill("lena");
   await page.getByLabel("Email").fill("lena@example.com");
@@ -149,7 +152,7 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   await page.getByRole("button", { name: "Create account" }).click();
   await page.getByRole("button", { name: "Next" }).click();
   await page.getByRole("button", { name: "Let's build" }).click();
-  await page.getByText("Join Harbour Bakery as lena (lena@example.com).").waitFor();
+  await page.getByText("You join as lena (lena@example.com).").waitFor();
   await page.getByRole("button", { name: "Join", exact: true }).click();
   await page.getByText("Joined Harbour Bakery").waitFor();
   await page.getByRole("button", { name: "Open profile menu" }).click();

@@ -31,9 +31,10 @@ const TITLES: Record<AuthMode, string> = {
   reset: "Choose a new password",
 };
 const LEADS_TO = {
-  "shared workspace": "Sign in to open the workspace that was shared with you",
-  page: "Sign in to open the page you asked for",
+  "shared workspace": "open the workspace that was shared with you",
+  page: "open the page you asked for",
 };
+const WAYS_IN: Partial<Record<string, string>> = { login: "Sign in to", signup: "Create an account to" };
 export const authDialogTitle = (mode: string) => (mode in TITLES ? TITLES[mode as AuthMode] : "");
 
 const FORM_WORDS = {
@@ -65,13 +66,14 @@ export function AuthDialog() {
   const path = useRouterState({ select: ({ location }) => location.pathname });
   // It belongs to the page on which it was opened.
   useEffect(() => closeAuth, [path, closeAuth]);
-  const waiting = mode === "login" ? waitsForSignIn() : null;
+  const way = mode && WAYS_IN[mode];
+  const waiting = way ? waitsForSignIn() : null;
   return (
     <Dialog
       open={open}
       onOpenChange={(next) => !next && closeAuth()}
       title={useSiteName()}
-      description={waiting ? LEADS_TO[waiting] : authDialogTitle(mode)}
+      description={waiting ? `${way} ${LEADS_TO[waiting]}` : authDialogTitle(mode)}
       size="small"
       art={<AuthArt />}
     >

@@ -1,9 +1,11 @@
 import { Link, useNavigate, useParams } from "@tanstack/react-router";
 import { type ComponentProps, type ReactNode, useEffect, useState } from "react";
+import type { OrgInvitation } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
-import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useRpcStub } from "../foundation/session/rpc-context.tsx";
+import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { joinTeam } from "../foundation/teams.ts";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
@@ -17,16 +19,49 @@ export function InvitePage() {
   const { isAuthenticated, isLoading } = useSessionAuth();
   return (
     <div className="h-full">
-      {isLoading ? <WaitingScreen /> : isAuthenticated ? <Invitation key={token} token={token} /> : <SignedOut />}
+      {isLoading ? <WaitingScreen /> : isAuthenticated ? <Invitation key={token} token={token} /> : <SignedOut token={token} />}
     </div>
   );
 }
 
-function SignedOut() {
+const forStrangers = defineAnswer((root: RootStub, token: string) => root.describeOrgInvite(token), {
+  what: "an invitation",
+  freshFor: 0,
+  everybodys: true,
+});
+
+/** Who invites the person, and to what. */
+const Inviter = ({ invitation: { name, invitedBy } }: { invitation: OrgInvitation }) => (
+  <>
+    {invitedBy ? <strong className="font-semibold text-ink">{invitedBy}</strong> : "Somebody"} invites you to the team{" "}
+    <strong className="font-semibold text-ink">{name}</strong>.
+  </>
+);
+
+function SignedOut({ token }: { token: string }) {
   const { openAuth } = useAuthModal();
+  const { value, failed } = useAnswer(forStrangers, useRpcStub(), token);
+  if (value === undefined && !failed) return <WaitingScreen />;
+  if (value === null) {
+    return (
+      <Invite gone text="This invitation is no longer valid. Ask for a new one.">
+        <Button variant="primary" asChild>
+          <Link to="/">Back home</Link>
+        </Button>
+      </Invite>
+    );
+  }
   return (
     <Invite
-      text="Sign in or create an account with the invited email to join this team."
+      text={
+        value ? (
+          <>
+            <Inviter invitation={value} /> To join, sign in or create an account with the address {value.email}.
+          </>
+        ) : (
+          "Sign in or create an account with the invited email to join this team."
+        )
+      }
       actionLabel="Sign in"
       onAction={() => openAuth("login")}
     >
@@ -47,9 +82,9 @@ const Invite = ({ text, ...way }: InviteProps) => (
 
 /** Kept as a value: the reason is for the person to read. */
 const invitation = defineAnswer(
-  async (api: AccountStub, token: string): Promise<{ team: string } | { problem: string }> => {
+  async (api: AccountStub, token: string): Promise<{ team: OrgInvitation } | { problem: string }> => {
     try {
-      return { team: (await api.describeOrgInvite(token)).name };
+      return { team: await api.describeOrgInvite(token) };
     } catch (error) {
       return { problem: errorMessageOr(error, "Could not open this invite") };
     }
@@ -95,7 +130,7 @@ function Invitation({ token }: { token: string }) {
     <Invite
       text={
         <>
-          Join <strong className="font-semibold text-ink">{value.team}</strong> as {currentUser?.name}
+          <Inviter invitation={value.team} /> You join as {currentUser?.name}
           {currentUser?.email && ` (${currentUser.email})`}. Your AI use then counts towards the team’s allowance; you can switch
           back in your profile menu.
         </>

@@ -219,12 +219,13 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
   async function invite(event: SyntheticEvent) {
     event.preventDefault();
     if (busy || isFull || !email.trim()) return;
+    const address = email.trim();
     const done = await run("invite", "Invite failed", async () => {
-      setLastLink((await api.inviteToOrg(team.orgId, email.trim(), role)).inviteUrl);
+      setLastLink((await api.inviteToOrg(team.orgId, address, role)).inviteUrl);
     });
     if (!done) return;
     setEmail("");
-    addToast({ title: "Invite created", variant: "success" });
+    addToast({ title: "Invite created", description: `Copy its link and send it to ${address}.`, variant: "success" });
     await reload();
   }
   async function copy(link: string) {

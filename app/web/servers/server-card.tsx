@@ -140,9 +140,9 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
                 Forget password
               </Button>
             )}
-            <span className="flex-1" />
             <Button
               size="small"
+              className="ml-auto"
               variant={removing ? "danger" : "quiet"}
               onBlur={() => setRemoving(false)}
               onClick={() => (removing ? void remove() : setRemoving(true))}

@@ -58,6 +58,9 @@ function signInHint({ type, keyPath }: Auth): string {
   return `${keyPath ? `${keyPath}, then your` : "Your"} SSH agent and the default keys in your .ssh folder; a password only if the server asks for one, in Velmo's own window.`;
 }
 
+/** What is wrong stands at the end of a form that is longer than most windows. */
+const scrollTo = (line: HTMLElement | null) => line?.scrollIntoView({ block: "nearest" });
+
 type Props = { remote: Remote; server: ServerView | null; onClose: () => void; onSaved: () => void };
 
 /** A server's settings, new or changed. */
@@ -66,7 +69,10 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
   const [profile, setProfile] = useState(before);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const set = (change: Partial<Profile>) => setProfile((before) => ({ ...before, ...change }));
+  function set(change: Partial<Profile>) {
+    setProfile((before) => ({ ...before, ...change }));
+    setError(null);
+  }
   const pickKey = async () => {
     const keyPath = await remote.pickKey();
     if (keyPath) set({ auth: { type: "key", keyPath } });
@@ -111,6 +117,7 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
     >
       <form
         id="server-form"
+        noValidate
         className="grid gap-4"
         onSubmit={(event) => {
           event.preventDefault();
@@ -198,7 +205,7 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
           can do. Velmo keeps no copy of your key, and a password is only kept if you tick "Remember" when asked.
         </p>
         {error && (
-          <p role="alert" className="text-bad">
+          <p role="alert" ref={scrollTo} className="text-bad">
             {error}
           </p>
         )}

@@ -43,9 +43,9 @@ export function RegistrationsDeskPage() {
           </Button>
         </HeaderBar>
       )}
-      <main className="mx-auto w-full max-w-[1040px] px-6 py-10 max-[560px]:px-4">
+      <div className="mx-auto w-full max-w-[1040px] px-6 py-10 max-[560px]:px-4">
         {authenticatedApi ? <RegistrationsDeskGate api={authenticatedApi} /> : isLoading ? <Waiting /> : <DeskSignInForm />}
-      </main>
+      </div>
     </div>
   );
 }

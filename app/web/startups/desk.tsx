@@ -172,9 +172,9 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
             <th>Startup</th>
             <th>Founder</th>
             <th className="max-[1000px]:hidden">Email</th>
-            <th className="max-[860px]:hidden">Industry</th>
-            <th className="max-[700px]:hidden">Submitted</th>
-            <th>Status</th>
+            <th className="w-28 max-[860px]:hidden">Industry</th>
+            <th className="w-28 max-[700px]:hidden">Submitted</th>
+            <th className="w-24">Status</th>
             <th className="w-28">Actions</th>
           </tr>
         </thead>

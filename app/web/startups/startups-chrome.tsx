@@ -23,7 +23,7 @@ export function StartupsFrame({ name, header, children }: { name: string; header
     <div ref={takeFocus} tabIndex={-1} className="startups" data-scroll-restoration-id={`startups-${name}`}>
       <div className="flex min-h-full flex-col">
         {header}
-        <main className="startups-width flex-1 pt-14 pb-28">{children}</main>
+        <div className="startups-width flex-1 pt-14 pb-28">{children}</div>
         <StartupsFooter />
       </div>
     </div>

@@ -15,7 +15,7 @@ function Toggle({ label, description, onCheckedChange, className = "", ...props 
       <input
         {...props}
         type="checkbox"
-        aria-describedby={description ? said : undefined}
+        aria-describedby={description ? said : props["aria-describedby"]}
         onChange={(event) => onCheckedChange?.(event.currentTarget.checked)}
       />
       {label && (

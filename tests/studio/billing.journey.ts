@@ -232,8 +232,10 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   const { orgId } = await account.createOrg("Harbour Bakery");
   const { url } = await account.createOrgCheckoutSession(orgId, 2);
   await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
-  await account.setActiveOrg(orgId);
   await page.reload();
+  await button("Plan usage: 100% used").waitFor();
+  await button("Open profile menu").click();
+  await page.getByRole("menuitemradio", { name: "Harbour Bakery" }).click();
   await button("Plan usage: 0% used").waitFor();
   model.say({ text: "The team pays." });
   await say("Who pays?");

@@ -189,7 +189,7 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
           ))}
         </tbody>
       </table>
-      {!page.total && (
+      {!page.total && (known || !failed) && (
         // Not a row: one across all columns would bring back those that a small window hides.
         <p role="status" className="border-b border-line py-10 text-center text-ink-soft">
           {loading && !known

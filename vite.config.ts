@@ -91,9 +91,19 @@ const programs: Record<string, Library> = {
   "update-policy": { entry: "app/updates/policy.ts", file: "update-policy.js", dir: join(root, "dist/.tools") },
 };
 
-/** A page shows nothing before the styles that stand above it have come, so the studio's stand below its first frame. */
+/**
+ * A page shows nothing before the styles that stand above it have come, so the studio's stand below its first frame. Those of its
+ * single pages follow them there: the later rule wins.
+ */
 const firstFrameFirst: Plugin = {
   name: "first-frame-first",
+  transform: {
+    filter: { id: /vite\/preload-helper/ },
+    handler(code) {
+      if (!code.includes("document.head.appendChild(")) throw new Error("Vite loads the styles of pages in another way.");
+      return code.replace("document.head.appendChild(", "document.body.appendChild(");
+    },
+  },
   transformIndexHtml: {
     order: "post",
     handler(page) {

@@ -55,6 +55,10 @@ async function newWorkspaces() {
   );
 }
 
+test("a page's own styles win over the common ones, whichever of them come first", async () => {
+  await until(async () => expect(await box().evaluate((field) => getComputedStyle(field).paddingLeft)).toBe("18px"));
+});
+
 test("a request becomes a workspace with exactly these words, in the project that was chosen, and is answered before one's eyes", async () => {
   let finish = () => {};
   const waiting = new Promise<void>((resolve) => {

@@ -53,8 +53,10 @@ function Application() {
   // As it was when the page opened: what comes later never replaces what somebody types.
   const [opened, setOpened] = useState<{ application: StartupRegistration | null } | null>(null);
   const [failure, setFailure] = useState("");
+  const [attempt, setAttempt] = useState(1);
   useEffect(() => {
     if (opened) return;
+    setFailure("");
     let current = true;
     api.getStartupRegistration().then(
       (application) => current && setOpened({ application }),
@@ -66,7 +68,7 @@ function Application() {
     return () => {
       current = false;
     };
-  }, [api, opened]);
+  }, [api, opened, attempt]);
   const navigate = useNavigate();
   const isDecided = opened?.application && opened.application.status !== "pending";
   useEffect(() => {
@@ -78,7 +80,9 @@ function Application() {
       {opened && currentUser && !isDecided ? (
         <StartupApplicationForm application={opened.application} account={currentUser.id} />
       ) : failure && !opened ? (
-        <Notice tone="bad">{failure}</Notice>
+        <Notice tone="bad" action={<Button onClick={() => setAttempt(attempt + 1)}>Try again</Button>}>
+          {failure}
+        </Notice>
       ) : (
         <Waiting />
       )}

@@ -98,6 +98,13 @@ export function runPageScripts(page: WebContents, scripts: readonly PageScript[]
   page.on("did-start-navigation", follow);
 }
 
+/** Puts a document in place of the one that a page shows. */
+export async function writeDocument(page: WebContents, html: string) {
+  const { send } = attach(page);
+  const { frameTree } = await send("Page.getFrameTree");
+  await send("Page.setDocumentContent", { frameId: frameTree.frame.id, html });
+}
+
 /** Runs code in the world of such a script, in the page and each of its frames; what hangs or goes meanwhile gives no answer. */
 export async function askPageScripts<Answer>(page: WebContents, worldName: string, expression: string, patience: number) {
   const answers: { frame: Protocol.Page.Frame; answer: Answer }[] = [];

@@ -7,7 +7,7 @@ import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 import type { KeptWords } from "./kept-words.ts";
 import { guardLeaving, guardOf } from "./leaving.ts";
-import { runPageScripts } from "./page-connection.ts";
+import { runPageScripts, writeDocument } from "./page-connection.ts";
 import { followKeys } from "./page-keys.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
@@ -23,6 +23,7 @@ const ABORTED = -3;
 type Tab = {
   view: WebContentsView;
   favicon: string | null;
+  /** Why the page shows nothing of its own; the address that failed is then its address. */
   failed: { url: string; description: string } | null;
   logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
   /** The number of the document that the page is at; no other one ever has it. */
@@ -83,7 +84,7 @@ export function createBrowserTabs(
     const tab = alive(id);
     if (!tab) return null;
     const page = tab.view.webContents;
-    const failed = page.getURL().startsWith("data:") ? tab.failed : null;
+    const { failed } = tab;
     return {
       id,
       url: failed?.url ?? page.getURL(),
@@ -94,7 +95,7 @@ export function createBrowserTabs(
       canGoForward: page.navigationHistory.canGoForward(),
       error: failed?.description ?? null,
       agent: tab.holder.isShown() ? "paused" : tab.driven ? "working" : null,
-      written: words.stateFor(page),
+      written: failed ? null : words.stateFor(page),
     };
   }
   function changed(id: string) {
@@ -174,26 +175,26 @@ export function createBrowserTabs(
       ["w", () => closeForPerson(id).then((isGone) => isGone && tell.tellClosed(id))],
     ]);
     page.on("context-menu", (_event, clicked) => tell.openMenu(page, clicked, { openInNewTab, reload: () => reload(page) }));
-    page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
-      if (isMainFrame && !isSameDocument && !url.startsWith("data:")) tab.failed = null;
-    });
     page.on("page-favicon-updated", (_event, icons) => {
       tab.favicon = icons.find((icon: string) => /^(https?:|data:image\/)/.test(icon)) ?? null;
       changed(id);
     });
     page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
       if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
-      tab.failed = { url, description };
-      void page.loadURL(errorPage(url, description)).catch(() => {});
+      arrive({ url, description });
+      // Chromium has a document of its own there. Another one would be a step of its own in the tab's history, and be what is reloaded.
+      void writeDocument(page, errorPage(url, description)).catch(() => {});
     });
     const isChanged = () => changed(id);
     page.on("did-start-loading", isChanged);
     page.on("did-stop-loading", isChanged);
-    page.on("did-navigate", () => {
+    function arrive(failed: Tab["failed"]) {
+      tab.failed = failed;
       tab.visit = ++visits;
       words.left(page);
       changed(id);
-    });
+    }
+    page.on("did-navigate", () => arrive(null));
     page.once("destroyed", () => words.left(page));
     page.on("did-navigate-in-page", () => {
       words.moved(page);
@@ -372,9 +373,9 @@ export function createBrowserTabs(
 
 function errorPage(url: string, description: string): string {
   const plain = (text: string) => text.replace(/[<>&"]/g, "");
-  return `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><meta charset="utf-8">
+  return `<!doctype html><meta charset="utf-8">
 <meta name="viewport" content="width=device-width"><title>Page not opened</title>
 <style>body{display:grid;place-items:center;min-height:90vh;margin:0;font:14px/1.5 system-ui;color:#55554f}
 main{max-width:420px;padding:24px;overflow-wrap:anywhere}h1{font-size:16px;color:#1b1b19}</style>
-<main><h1>This page could not be opened</h1><p>${plain(description)}</p><p>${plain(url)}</p></main>`)}`;
+<main><h1>This page could not be opened</h1><p>${plain(description)}</p><p>${plain(url)}</p></main>`;
 }

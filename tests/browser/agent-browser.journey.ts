@@ -374,6 +374,14 @@ test("an address that opens no page is told as a failure", async () => {
   expect(await call("reload")).toMatch(FAILED);
   expect(await call("navigate", { url, tab_id: id })).toMatch(FAILED);
   expect(await call("tabs_create", { url })).toMatch(FAILED);
+  // What failed is loaded anew once it can be, and no step back leads nowhere.
+  const back = createServer((_request, response) => response.end("<title>Back again</title>"));
+  await new Promise<void>((resolve) => back.listen(Number(new URL(url).port), resolve));
+  tabs.command(id, "reload");
+  await until(() => expect(tabs.state(id)).toMatchObject({ url, title: "Back again", error: null }));
+  expect(await call("navigate", { url: "back", tab_id: id })).toMatch(/^Went back: "Before"/);
+  back.closeAllConnections();
+  back.close();
 });
 
 test("a form that was sent is sent again only with the person's word", async () => {

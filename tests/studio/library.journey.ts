@@ -44,9 +44,10 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   await page.getByRole("button", { name: "Yours and shared" }).click();
   // How many of each there are among the apps.
   await page.getByRole("menuitemradio", { name: "Created by you 1" }).waitFor();
-  await page.getByRole("menuitemradio", { name: "Shared with you 2" }).click();
-  await shown("Quarterly review", "Kitchen rota");
-  expect(await page.getByRole("tab", { name: "Sites" }).getAttribute("title")).toBe("0");
+  await page.getByRole("menuitemradio", { name: "Shared with you 1" }).click();
+  await shown("Quarterly review");
+  // What visitors open is a site, whatever its maker called it.
+  expect(await page.getByRole("tab", { name: "Sites" }).getAttribute("title")).toBe("1");
   await page.getByLabel("Search files").fill("noor fin");
   await shown("Quarterly review");
   await outputs().getByRole("button", { name: "Output actions" }).click();
@@ -54,6 +55,7 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   expect(await page.getByRole("menuitem").allTextContents()).toEqual(["Open", "Open workspace"]);
   await page.keyboard.press("Escape");
 
+  await page.getByRole("tab", { name: "Sites" }).click();
   await page.getByLabel("Search files").fill("rota");
   await shown("Kitchen rota");
   await outputs().getByRole("button", { name: "Output actions" }).click();

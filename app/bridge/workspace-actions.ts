@@ -26,7 +26,7 @@ export type WorkspaceActions = {
   /** These five are about the folder `dir`, or without it about the window's, which may change before a site is published. */
   "site:get": Action<{ site: PublishedSite | null }, { dir?: string }>;
   "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
-  /** Whether something was written in the folder since the site that is online was built. */
+  /** Whether the folder was changed since the site that is online was built. */
   "site:changed": Action<{ changed: boolean }, { dir?: string }>;
   /** Makes the folder's site and lists its files, and the links, which are no part of it. `detail` says more of a build that failed. */
   "site:build": Action<

@@ -96,13 +96,13 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
     },
     "site:remember"(asking, { dir, site }) {
       const folder = folderOf(asking, dir);
-      if (folder) store.updateProject(folder, { site: readSite(site), siteBuilt: sites.builtAt(folder) });
+      if (folder) store.updateProject(folder, { site: readSite(site), siteBuild: sites.buildOf(folder) });
       return { ok: folder !== null };
     },
     "site:changed"(asking, { dir }) {
       const folder = folderOf(asking, dir);
-      const since = folder ? store.project(folder).siteBuilt : undefined;
-      return { changed: since !== undefined && sites.hasChanged(folder!, since) };
+      const build = folder ? store.project(folder).siteBuild : undefined;
+      return { changed: build !== undefined && sites.hasChanged(folder!, build) };
     },
     "site:build"(asking, { dir }) {
       const folder = folderOf(asking, dir);

@@ -49,7 +49,7 @@ const PUBLIC = {
 const scripts = (scripts: object, more = {}) => ({ "package.json": { scripts, ...more } });
 
 test("a plain folder's visible files are its site, and nothing else is read", async () => {
-  const { buildSite, builtAt, hasChanged, readSiteFile } = publisher();
+  const { buildSite, buildOf, hasChanged, readSiteFile } = publisher();
   const dir = folderWith({
     ...page,
     "a/b.css": "p{}",
@@ -74,10 +74,13 @@ test("a plain folder's visible files are its site, and nothing else is read", as
   for (const path of [".env", "../index.html", "a/../index.html", "link.txt", 5])
     expect(await readSiteFile(dir, path)).toEqual(refused);
   expect(await readSiteFile(folderWith(page), "index.html")).toEqual(refused);
-  expect(hasChanged(dir, builtAt(dir)!)).toBe(false);
+  const build = buildOf(dir)!;
+  expect(hasChanged(dir, build)).toBe(false);
+  rmSync(join(dir, "a/b.css"));
+  expect(hasChanged(dir, build)).toBe(true);
   await new Promise((go) => setTimeout(go, 5));
   writeFileSync(join(dir, "a/b.css"), "h1{}");
-  expect(hasChanged(dir, builtAt(dir)!)).toBe(true);
+  expect(hasChanged(dir, build)).toBe(true);
   rmSync(join(dir, "index.html"));
   expect(await buildSite(dir)).toMatchObject({ ok: false });
   expect(await readSiteFile(dir, "a/b.css")).toEqual(refused);

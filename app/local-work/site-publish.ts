@@ -162,6 +162,8 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
   return { files, totalBytes, links };
 }
 
+/** When a site was built, and how many files its folder had then. */
+export type SiteBuild = { at: number; files: number };
 type Collaborators = {
   detectProject: (dir: string) => DetectedProject;
   runnerFor: (dir: string) => Pick<ReturnType<Runners["runnerFor"]>, "build">;
@@ -170,7 +172,7 @@ type Collaborators = {
 
 /** Builds sites, and hands out what each folder's last build listed and nothing else. */
 export function createSitePublisher({ detectProject, runnerFor, online }: Collaborators) {
-  const built = new Map<string, { root: string; paths: Set<string>; at: number }>();
+  const built = new Map<string, { root: string; paths: Set<string>; build: SiteBuild }>();
 
   async function findSite(dir: string): Promise<{ root: string } | { reason: string; detail?: string }> {
     const plan = sitePlan(detectProject(dir));
@@ -192,16 +194,17 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       built.delete(folderKey(dir));
       const site = await findSite(dir);
       if ("reason" in site) return { ok: false, message: site.reason, ...(site.detail && { detail: site.detail }) };
-      const at = Date.now() + 1;
+      const build = { at: Date.now() + 1, files: writtenIn(dir, 0).length };
       const found = await listSiteFiles(site.root);
       if ("reason" in found) return { ok: false, message: found.reason };
-      built.set(folderKey(dir), { root: site.root, paths: new Set(found.files.map(({ path }) => path)), at });
+      built.set(folderKey(dir), { root: site.root, paths: new Set(found.files.map(({ path }) => path)), build });
       return { ok: true, ...found };
     },
-    /** When the folder's site was built last in this run. */
-    builtAt: (dir: string): number | undefined => built.get(folderKey(dir))?.at,
-    /** Whether anything was written there since: visitors may see something else than the folder holds. */
-    hasChanged: (dir: string, since: number): boolean => writtenIn(dir, since).length > 0,
+    /** The last one in this run. */
+    buildOf: (dir: string): SiteBuild | undefined => built.get(folderKey(dir))?.build,
+    /** Whether the folder isn't as it was when that build ended. */
+    hasChanged: (dir: string, { at, files }: SiteBuild): boolean =>
+      writtenIn(dir, at).length > 0 || writtenIn(dir, 0).length !== files,
     async readSiteFile(dir: string | null, path: unknown): Promise<ActionAnswer<"site:read">> {
       const site = dir && built.get(folderKey(dir));
       if (!site || typeof path !== "string" || !site.paths.has(path))

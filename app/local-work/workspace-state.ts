@@ -9,6 +9,7 @@ import { folderKey, folderName, isPlainAbsoluteFolder } from "../common/folders.
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
 import type { Home } from "./project/runner.ts";
+import type { SiteBuild } from "./site-publish.ts";
 
 const MAX_RECENT = 12;
 export const DEFAULT_SETTINGS = Object.freeze({ autoBuildApk: false });
@@ -39,8 +40,8 @@ export type ProjectMemory = {
   filtersAllowed?: string;
   lastGitOp?: GitOutcome;
   site?: PublishedSite | null;
-  /** When the site that is online was built. */
-  siteBuilt?: number | undefined;
+  /** The build that is online. */
+  siteBuild?: SiteBuild | undefined;
   updatedAt?: number;
   [key: string]: unknown;
 };

@@ -39,8 +39,9 @@ type Props = {
 
 /** An app as a website, as the server told it last: null until then, and where no app can become one. */
 export function useSite(brimlo: RpcStub<Brimlo>, id: number) {
-  const [told, setTold] = useState<{ id: number; site: SiteState | null }>();
-  const setSite = (site: SiteState | null) => setTold({ id, site });
+  // An answer may come when another app is on screen.
+  const [told, setTold] = useState<Record<number, SiteState | null>>({});
+  const setSite = (site: SiteState | null) => setTold((before) => ({ ...before, [id]: site }));
   useEffect(() => {
     let current = true;
     brimlo.getSite().then(
@@ -52,7 +53,7 @@ export function useSite(brimlo: RpcStub<Brimlo>, id: number) {
       current = false;
     };
   }, [brimlo]);
-  const site = told?.id === id ? told.site : null;
+  const site = told[id];
   return [site?.available ? site : null, setSite] as const;
 }
 

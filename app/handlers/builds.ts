@@ -9,6 +9,7 @@ import { detectBuildTargets } from "../builds/targets.ts";
 import { replaceFile } from "../common/atomic-write.ts";
 import { isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
 import { refuse } from "../common/refuse.ts";
+import { savedFiles } from "../exports/saved-files.ts";
 import { describeWriteError } from "../exports/write-export.ts";
 import type { Bridge, StudioMessage } from "./bridge.ts";
 import { createDocumentWatch } from "./document-watch.ts";
@@ -121,7 +122,11 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     return { ...done, settings: { autoBuildApk: workspace.store.settings.autoBuildApk === true } };
   });
 
-  answerFor("build:export-key", ({ dir }, _payload, { window }) => signing.exportKeyInteractive(dir, { window }));
+  answerFor("build:export-key", async ({ dir }, _payload, { window }) => {
+    const saved = await signing.exportKeyInteractive(dir, { window });
+    if (saved.ok) savedFiles.add(saved.path);
+    return saved;
+  });
 }
 
 /** One of the files or folders that the folder's builds made, as long as it is there. */
@@ -138,6 +143,7 @@ async function saveCopy(file: string, window: BaseWindow): Promise<SavedBackup> 
   if (canceled || !filePath) return { ok: false, canceled: true };
   try {
     await replaceFile(filePath, createReadStream(file), { mode: 0o644 });
+    savedFiles.add(filePath);
     return { ok: true, path: filePath };
   } catch (error) {
     return refuse(describeWriteError(error, filePath));

@@ -4,6 +4,7 @@ import { app, type BaseWindow, type DownloadItem, dialog, type Session, shell, t
 import type { PayloadOf } from "../bridge/channels.ts";
 import type { SavedFile } from "../bridge/records.ts";
 import { placeFor, readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
+import { savedFiles } from "../exports/saved-files.ts";
 import { removeLeftoverPartials, SaveError, toBuffer, writeFileAtomically } from "../exports/write-export.ts";
 import type { Bridge } from "./bridge.ts";
 
@@ -12,7 +13,6 @@ const failed = (error: unknown): SavedFile => ({ ok: false, error: (error as Err
 /** Saves what the studio exports where the person wants it, tells of what pages save by themselves, and shows such files in their folder. */
 export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindow, sendToStudio }: Bridge) {
   let lastSaveFolder: string | null = null;
-  const savedFiles = new Set<string>();
 
   async function askWhere(window: BaseWindow, name: string, extension: string, description: unknown): Promise<string | null> {
     const home = app.getPath("home");

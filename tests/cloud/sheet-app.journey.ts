@@ -83,7 +83,7 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
   await sheet.getByLabel("Rows and columns").click();
   await sheet.getByRole("button", { name: "Insert row above" }).click();
   await write("Cakes", "1", "$9", "=B2*C2");
-  const rows = ["Rolls 12 $0.60 $7.20", "Cakes 1 $9 $9", "Bread 3 $2.10 $6.30", "$22.50"];
+  const rows = ["Rolls 12 $0.60 $7.20", "Cakes 1 $9 $9.00", "Bread 3 $2.10 $6.30", "$22.50"];
   await until(async () => expect(await shown()).toEqual(rows));
 
   await sheet.getByRole("button", { name: "Add a sheet" }).click();

@@ -150,14 +150,18 @@ async function saveWithPicker(pick: Picker, produce: Producer, name: string, opt
   return { saved: true, name: file.name || name, size: bytes.length };
 }
 
+/** What a toast offers for a file that the application saved. */
+export function showInFolder(path: string | undefined) {
+  const show = getDesktopBridge()?.showSavedFile;
+  return path && show ? { label: "Show in folder", onClick: () => show(path) } : undefined;
+}
 /** Says what was saved, and leads to its folder where the application knows it. */
 export function tellOfSaved({ name, path }: { name: string; path?: string }, description?: string) {
-  const show = getDesktopBridge()?.showSavedFile;
   addToast({
     title: `Saved ${name}`,
     description: description ?? (path && `In ${path.split(/[\\/]/).at(-2)}`),
     variant: "success",
-    action: path && show ? { label: "Show in folder", onClick: () => show(path) } : undefined,
+    action: showInFolder(path),
   });
 }
 

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { showInFolder } from "../../foundation/file-transfers.ts";
 import { addToast, Button, KeyRound, Smartphone } from "../../ui/index.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { ToolchainProgressBar } from "./build-card.tsx";
@@ -32,7 +33,13 @@ function Actions({ build, busy, lastShown }: Props & { build: FolderBuild }) {
     setIsBackingUp(true);
     try {
       const saved = await build.bridge.exportKey(dir);
-      if (saved.ok) addToast({ title: "Signing key backed up", description: saved.path, variant: "success" });
+      if (saved.ok)
+        addToast({
+          title: "Signing key backed up",
+          description: saved.path,
+          variant: "success",
+          action: showInFolder(saved.path),
+        });
       else if (!saved.canceled)
         addToast({ title: "Could not back up the signing key", description: saved.error, variant: "error" });
     } catch (error) {

@@ -10,7 +10,8 @@ test.each([
   ["192.168.0.5", "https://192.168.0.5/"],
   ["example.com/a?b", "https://example.com/a?b"],
   ["about:blank", "about:blank"],
-  ["file:///etc/passwd", null],
+  ["file:///my notes", null],
+  ["mailto:me@example.com", null],
   ["javascript:alert(1)", null],
   ["velmo.example", null],
   ["https://app.velmo.example/x", null],
@@ -18,7 +19,7 @@ test.each([
   ["  ", null],
 ])("%s opens %s", (typed, url) => expect(toBrowserUrl(typed)).toBe(url));
 
-test.each(["two words", "1.2.3", "single"])("%s is searched", (typed) => {
+test.each(["two words", "1.2.3", "single", "site:example.com tea"])("%s is searched", (typed) => {
   expect(toBrowserUrl(typed)).toMatch(new RegExp(`[?]q=${encodeURIComponent(typed)}$`));
 });
 

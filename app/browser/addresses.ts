@@ -25,7 +25,8 @@ export function toBrowserUrl(input: unknown): string | null {
   if (!text) return null;
   const allowed = (url: string) => (isBrowsableUrl(url) ? new URL(url).href : null);
   const isHostAndPort = /^[^\s/:]+:\d+($|[/?#])/.test(text);
-  if (/^[a-z][a-z\d+.-]*:/i.test(text) && !isHostAndPort) return allowed(text);
+  // People also search for "site:example.com tea".
+  if (/^[a-z][a-z\d+.-]*:(\/\/|\S*$)/i.test(text) && !isHostAndPort) return allowed(text);
   if (/\s/.test(text) || !HOST_LIKE.test(text)) return SEARCH_URL + encodeURIComponent(text);
   // Developers' servers hardly ever speak https.
   const scheme = URL.canParse(`http://${text}`) && servesThisComputer(new URL(`http://${text}`).hostname) ? "http" : "https";

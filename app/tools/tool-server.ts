@@ -27,6 +27,8 @@ export type ToolSpec = {
   tools: readonly ToolDescriptor[];
   call: (tool: string, args: ToolArguments) => Promise<ToolResult>;
   version?: string;
+  /** Whether a request that can't be read is answered with the reason. */
+  tellsWhy?: boolean;
 };
 export type ToolServer = { url: string; token: string; close: () => Promise<void> };
 
@@ -71,10 +73,10 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
   const body = await readBody(request, MAX_REQUEST);
   let messages: unknown;
   try {
-    if (!body) throw new Error("too large");
+    if (!body) throw new Error("Request too large.");
     messages = JSON.parse(body.toString("utf8"));
-  } catch {
-    return sendJson(response, 400, failure(null, -32700, "Parse error"));
+  } catch (error) {
+    return sendJson(response, 400, failure(null, -32700, spec.tellsWhy ? (error as Error).message : "Parse error"));
   }
   const introduces = [messages].flat().some((message) => (message as Message | null)?.method === "initialize");
   const client = introduces ? randomBytes(16).toString("hex") : known;

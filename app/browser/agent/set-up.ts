@@ -84,6 +84,7 @@ export function setUpBrowserAgent({
       name: "velmo-capture",
       title: "Velmo screenshots",
       version: app.getVersion(),
+      tellsWhy: true,
       tools: [CAPTURE_TOOL],
       call: createCaptureTool({ capture, permit: consent.permitAgentSite }),
     },

@@ -9,6 +9,7 @@ import {
   Menu,
   MenuItem,
   MenuRadioGroup,
+  MessageCircle,
   Pencil,
   Pill,
   SectionLabel,
@@ -55,7 +56,13 @@ export function ChatList({ chats, failed, onRetry, ...row }: Props) {
   const [scope, setScope] = useState<Scope>("all");
   if (failed) {
     return (
-      <EmptyState className="flex-1" title="The conversations couldn’t be loaded" actionLabel="Try again" onAction={onRetry} />
+      <EmptyState
+        icon={<MessageCircle />}
+        className="flex-1"
+        title="The conversations couldn’t be loaded"
+        actionLabel="Try again"
+        onAction={onRetry}
+      />
     );
   }
   if (!chats) {
@@ -90,9 +97,14 @@ export function ChatList({ chats, failed, onRetry, ...row }: Props) {
           onChange={(value) => setScope(value as Scope)}
         />
       </Menu>
-      {!chats.length && <EmptyState title="No conversations yet" />}
+      {!chats.length && <EmptyState icon={<MessageCircle />} title="No conversations yet" />}
       {chats.length > 0 && !shown.length && (
-        <EmptyState title={`No conversations started by ${scope} yet`} actionLabel="Show all" onAction={() => setScope("all")} />
+        <EmptyState
+          icon={<MessageCircle />}
+          title={`No conversations started by ${scope} yet`}
+          actionLabel="Show all"
+          onAction={() => setScope("all")}
+        />
       )}
       {SECTIONS.map((section) => {
         const items = shown.filter(({ lastActive }) => sectionOf(lastActive, now) === section);

@@ -17,6 +17,7 @@ import {
   ChevronDown,
   EmptyState,
   IconButton,
+  MessageCircle,
   MessageCirclePlus,
   Pencil,
   Spinner,
@@ -353,7 +354,13 @@ export function ConversationPanel(props: Props) {
             />
           )}
           {opening.failure ? (
-            <EmptyState className="flex-1" title={opening.failure} actionLabel="Try again" onAction={opening.again} />
+            <EmptyState
+              icon={<MessageCircle />}
+              className="flex-1"
+              title={opening.failure}
+              actionLabel="Try again"
+              onAction={opening.again}
+            />
           ) : !chat.loaded ? (
             <div role="status" className="flex flex-1 items-center justify-center gap-2 text-ink-soft">
               <Spinner />

@@ -115,7 +115,9 @@ function Servers({ remote }: { remote: Remote }) {
       ) : (
         <div className="min-h-0 flex-1 overflow-y-auto @[860px]:grid @[860px]:grid-cols-[minmax(320px,400px)_minmax(0,1fr)] @[860px]:overflow-hidden">
           <div className="flex flex-col gap-3 px-3 pb-6 @[860px]:overflow-y-auto">
-            {!value && failed && <EmptyState title="The servers couldn’t be loaded." actionLabel="Try again" onAction={reload} />}
+            {!value && failed && (
+              <EmptyState icon={<Server />} title="The servers couldn’t be loaded." actionLabel="Try again" onAction={reload} />
+            )}
             {servers.map((server, index) => (
               <ServerCard
                 key={server.id}

@@ -23,7 +23,7 @@ export function SettingsPage() {
         </div>
         <div className="mx-auto gap-7 px-6 pb-12 @[860px]:flex @[860px]:pl-3">
           <SectionNav sections={present} active={active} onChoose={choose} />
-          <div className="flex min-w-0 max-w-3xl flex-1 flex-col gap-8 pt-6 @[860px]:pt-8">
+          <div className="flex min-w-0 max-w-3xl flex-1 flex-col gap-8 pt-6 @[860px]:pt-4">
             {SETTINGS_SECTIONS.map(({ key, Content }) => (
               <div key={key} id={idOf(key)} className="flex scroll-mt-16 flex-col gap-8 empty:hidden @[860px]:scroll-mt-4">
                 <Content />
@@ -49,7 +49,7 @@ function SectionNav(props: { sections: readonly SettingsSection[]; active: strin
     <nav
       ref={list}
       aria-label="Settings sections"
-      className="sticky top-0 z-1 -mx-6 flex flex-none gap-1 self-start overflow-x-auto border-b border-line bg-ground px-3 py-2 [scrollbar-width:none] @[860px]:top-4 @[860px]:mx-0 @[860px]:mt-6 @[860px]:w-52 @[860px]:flex-col @[860px]:gap-0 @[860px]:overflow-visible @[860px]:border-0 @[860px]:bg-transparent @[860px]:p-0"
+      className="sticky top-0 z-1 -mx-6 flex flex-none gap-1 self-start overflow-x-auto border-b border-line bg-ground px-3 py-2 [scrollbar-width:none] @[860px]:top-4 @[860px]:mx-0 @[860px]:mt-2 @[860px]:w-52 @[860px]:flex-col @[860px]:gap-0 @[860px]:overflow-visible @[860px]:border-0 @[860px]:bg-transparent @[860px]:p-0"
     >
       {sections.map(({ key, label, icon: Sign, danger }) => (
         <button

@@ -129,7 +129,7 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
           <UsedSquares rows={4} columns={24} every={7} />
         </div>
         {/* Where there is no room for both, the form comes first. */}
-        <Card className="startups-card order-first grid w-full max-w-[440px] gap-5 text-base @min-[961px]:order-none @min-[961px]:justify-self-end">
+        <Card className="startups-card order-first grid w-full gap-5 text-base @min-[961px]:order-none @min-[961px]:max-w-[440px] @min-[961px]:justify-self-end">
           {isLoading || isAuthenticated || !config ? <Waiting /> : <StartupsAuthForm key={mode} mode={mode} />}
         </Card>
       </div>

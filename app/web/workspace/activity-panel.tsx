@@ -9,6 +9,7 @@ import { ItemsListener } from "../foundation/items-listener.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
 import {
+  Activity as ActivitySign,
   Button,
   Drawer,
   EmptyState,
@@ -16,6 +17,7 @@ import {
   Notice,
   SectionLabel,
   SegmentedControl,
+  ShieldCheck,
   Spinner,
   Tab,
   TabList,
@@ -108,6 +110,7 @@ export function ActivityPanel({ overseer, activity: { records, failed, retry }, 
         <TabPanel value="review" className="flex-1 overflow-y-auto p-4 [container-type:size]">
           {records && !failed && !waiting.length && (
             <EmptyState
+              icon={<ShieldCheck />}
               title="Nothing to review"
               description="Requests that need your approval show up here and in the workspace header."
               actionLabel="View history"
@@ -144,7 +147,13 @@ function History({ overseer, records }: { overseer: WorkspaceStub; records: read
   const [openId, setOpenId] = useState<number | null>(null);
   const settled = records.filter(({ state }) => state !== "pending");
   if (!settled.length) {
-    return <EmptyState title="No activity yet" description="Every resource an agent reads or changes is recorded here." />;
+    return (
+      <EmptyState
+        icon={<ActivitySign />}
+        title="No activity yet"
+        description="Every resource an agent reads or changes is recorded here."
+      />
+    );
   }
   const shown = settled
     .filter(({ type }) => filter === "all" || type === filter)
@@ -157,7 +166,12 @@ function History({ overseer, records }: { overseer: WorkspaceStub; records: read
         <span className="text-small whitespace-nowrap text-ink-soft">{howMany(shown.length, "event")}</span>
       </div>
       {!shown.length && (
-        <EmptyState title="No matching events" actionLabel="Show all activity" onAction={() => setFilter("all")} />
+        <EmptyState
+          icon={<ActivitySign />}
+          title="No matching events"
+          actionLabel="Show all activity"
+          onAction={() => setFilter("all")}
+        />
       )}
       {shown.length > 0 && (
         <p className="mt-4 flex gap-3 text-small text-ink-faint">

@@ -4,7 +4,7 @@ import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { type ApprovalKind, approvalKinds, kindKey } from "../conversation/approval-kinds.ts";
 import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { addToast, Button, EmptyState, Notice, Spinner, Switch } from "../ui/index.ts";
+import { addToast, Button, EmptyState, Notice, ShieldCheck, Spinner, Switch } from "../ui/index.ts";
 
 function stateOf({ orphaned, alreadyEnabled, by }: ApprovalKind): string {
   if (orphaned) return "This connection no longer offers this action; the rule still applies.";
@@ -19,6 +19,7 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
   if (!value?.kinds.length && (!value || isIncomplete)) {
     return isIncomplete ? (
       <EmptyState
+        icon={<ShieldCheck />}
         title="Could not load auto-approval"
         description="The current rules may be incomplete. Try loading them again."
         actionLabel="Retry"
@@ -34,6 +35,7 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
   if (!value.kinds.length) {
     return (
       <EmptyState
+        icon={<ShieldCheck />}
         title="Nothing can run automatically"
         description="Action types appear here once a connected resource offers one its author marked safe to apply without review."
       />

@@ -129,8 +129,8 @@ function More({ signIn, pages }: { signIn: SignIn; pages: readonly StudioPage[] 
   }
   return (
     <Menu side="right" trigger={<Row icon={<Ellipsis />}>More</Row>}>
-      {pages.map(({ name, to, params }) => (
-        <MenuItem key={name} onSelect={() => void navigate({ to, params } as NavigateOptions)}>
+      {pages.map(({ name, icon: Sign, to, params }) => (
+        <MenuItem key={name} icon={<Sign />} onSelect={() => void navigate({ to, params } as NavigateOptions)}>
           {name}
         </MenuItem>
       ))}

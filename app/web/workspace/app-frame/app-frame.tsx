@@ -72,7 +72,7 @@ export function AppFrame(props: Props) {
   const view = useSyncExternalStore(host.subscribe, host.view);
   switch (view.kind) {
     case "asleep":
-      return <EmptyState className="h-full" title="Switch to this tab to load the app UI" />;
+      return <EmptyState icon={<AppWindow />} className="h-full" title="Switch to this tab to load the app UI" />;
     case "loading":
       return (
         <div className="grid h-full place-items-center">

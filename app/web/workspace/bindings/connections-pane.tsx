@@ -97,9 +97,12 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
           title="Connections"
           description="External resources this app can use."
           action={
-            <Button variant="primary" onClick={connect}>
-              Connect resource
-            </Button>
+            // Where there is none, the button stands in the middle.
+            bindings?.length !== 0 && (
+              <Button variant="primary" onClick={connect}>
+                Connect resource
+              </Button>
+            )
           }
         >
           {!bindings && !failed && (

@@ -67,7 +67,9 @@ test("a week on one guest list: every name is there or one press away, and the p
   await page.getByText("Current version. Everyone here uses it").waitFor();
 
   // A misunderstanding empties the list for everybody.
-  await ask("Remove who cancelled", { name: "executeCode", args: { code: 'await brimlo.remove("%")' } });
+  const summary = "Took those who cancelled off the list";
+  await ask("Remove who cancelled", { name: "executeCode", args: { summary, code: 'await brimlo.remove("%")' } });
+  await chat.getByRole("button", { name: summary, exact: true }).waitFor();
   await shows();
   await look("1-changed");
   await press("Undo");

@@ -2,9 +2,13 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { WORKBENCH_KEY } from "../../app/web/studio/workbench/workbench.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
 import { startPageServer } from "../page-server.ts";
+
+declare const velmoDesktop: VelmoDesktop;
 
 let app: Running;
 let person: Awaited<ReturnType<typeof newPerson>>;
@@ -117,7 +121,16 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await button(page, "Browser").click();
   const link = "<a download=prices.csv href=data:text/csv,1 style='position:fixed;inset:0'>Prices</a>";
   await address().fill(server.page(`<title>Shop</title>${link}`));
-  await address().press("Enter");
+  // The agent may open something in the same tab just now.
+  await page.evaluate(
+    ([key, url]) => {
+      const { activeId } = JSON.parse(localStorage.getItem(key!)!);
+      return velmoDesktop.browser.navigate(activeId, url!);
+    },
+    [WORKBENCH_KEY, server.page("<title>Tea</title>")],
+  );
+  await tab(page, "Tea").waitFor();
+  await page.keyboard.press("Enter");
   await tab(page, "Shop").waitFor();
   // In the page itself, and in the bar above a page that is yet to come.
   const { x, y, width, height } = (await panel(page).boundingBox())!;

@@ -48,6 +48,8 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
   const address = realAddress(page?.url) || realAddress(tab.url) || ahead;
   const [typed, setTyped] = useState<string | null>(null);
   const [refused, setRefused] = useState(false);
+  /** The person writes on the start page: a page that the agent opens here meanwhile waits behind it. */
+  const [isAsking, setIsAsking] = useState(false);
   const field = useRef<HTMLInputElement>(null);
 
   // A tab from the last start has no page yet.
@@ -144,7 +146,11 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
         </Notice>
       )}
       {/* A window that a page opened may be written by that page and have no address. */}
-      {address || isOpenedByPage(id) ? <PagePlace id={id} /> : <BrowserStartPage onSubmit={go} />}
+      {(address || isOpenedByPage(id)) && !isAsking ? (
+        <PagePlace id={id} />
+      ) : (
+        <BrowserStartPage onSubmit={go} onWriting={setIsAsking} />
+      )}
     </div>
   );
 }
@@ -152,7 +158,8 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
 /** Where somebody writes, or walks along the tabs with the keys. */
 const IN_USE = "input, textarea, select, [contenteditable], [role=dialog] *, [role=tab]:focus-visible";
 
-function BrowserStartPage({ onSubmit }: { onSubmit: (event: FormEvent, text: string) => void }) {
+type StartPageProps = { onSubmit: (event: FormEvent, text: string) => void; onWriting: (isWriting: boolean) => void };
+function BrowserStartPage({ onSubmit, onWriting }: StartPageProps) {
   const [text, setText] = useState("");
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
@@ -174,7 +181,12 @@ function BrowserStartPage({ onSubmit }: { onSubmit: (event: FormEvent, text: str
           autoCorrect="off"
           className="h-10 pl-9"
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={({ target }) => {
+            setText(target.value);
+            onWriting(target.value !== "");
+          }}
+          // Whoever only looks at another window comes back to their words.
+          onBlur={() => document.hasFocus() && onWriting(false)}
         />
       </form>
       <p className="text-center text-small text-balance text-ink-soft">

@@ -1,6 +1,6 @@
-import type { ComponentProps, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { getLocalBridge } from "../../engine/engine-client.ts";
-import { Unplug } from "../../ui/index.ts";
+import { TextButton, Unplug } from "../../ui/index.ts";
 import { tellFailure } from "../tell-failure.ts";
 import type { Again } from "./retry-steps.ts";
 
@@ -37,19 +37,11 @@ export function RetryLink({
   disabled: boolean;
 }) {
   return (
-    <NoticeLink disabled={disabled} onClick={() => onRetry(words)}>
+    <TextButton disabled={disabled} onClick={() => onRetry(words)}>
       {words}
-    </NoticeLink>
+    </TextButton>
   );
 }
-
-const NoticeLink = (props: ComponentProps<"button">) => (
-  <button
-    type="button"
-    className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current disabled:opacity-50"
-    {...props}
-  />
-);
 
 /** The request broke off with the connection. The person may know better that it is back, or not want the rest any more. */
 export function AwaitsNetwork() {
@@ -62,8 +54,8 @@ export function AwaitsNetwork() {
     <div role="status">
       <NoticeRow icon={<Unplug className="size-3.5 text-warn" />}>
         Waiting for the connection. Velmo goes on by itself once it is back.{" "}
-        <NoticeLink onClick={() => void goOn().catch((error) => tellFailure("Could not go on", error))}>Go on now</NoticeLink> or{" "}
-        <NoticeLink onClick={() => void workspace?.action({ type: "resume:dismiss" })}>leave it</NoticeLink>
+        <TextButton onClick={() => void goOn().catch((error) => tellFailure("Could not go on", error))}>Go on now</TextButton> or{" "}
+        <TextButton onClick={() => void workspace?.action({ type: "resume:dismiss" })}>leave it</TextButton>
       </NoticeRow>
     </div>
   );

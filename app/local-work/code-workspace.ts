@@ -37,7 +37,7 @@ const NETWORK_CHECK = 10_000;
 const FOLDER_CHECK = 15_000;
 const PREVIEW_CALL_TIMEOUT = 600_000;
 
-type Options<Changes> = {
+type Options<Keeper> = {
   engine: EngineClient;
   feed: EngineFeed;
   lendTools: Engine["lendTools"];
@@ -55,7 +55,7 @@ type Options<Changes> = {
   showFolder: (dir: string) => Promise<unknown>;
   openExternal: (url: string) => Promise<boolean>;
   createRunner: Parameters<typeof createRunners>[0]["createRunner"];
-  changes: Changes;
+  changes: Keeper;
   /** Hears how the repositories stand in which windows work. */
   onRepo: (state: RepositoryState) => void;
   drafts: Parameters<typeof createFolders>[0]["drafts"];
@@ -69,7 +69,7 @@ type ChangeKeeper = ChangeWatch &
     settled: () => Promise<unknown>;
   };
 
-export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Options<Changes>) {
+export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Options<Keeper>) {
   const { dataFolder, defaultFolder, changes, engine, feed } = options;
   const { turns } = feed;
   const store = new WorkspaceStore(join(dataFolder, "workspace.json"));

@@ -7,7 +7,7 @@ import { type Change, hasNewMode, holds, isFolderMark, isNone, movedPath, sameCo
 import type { Difference, Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./snapshot.ts";
-import { type Changes, isAside, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
+import { type ChangesByPath, isAside, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
 
 type Found = {
   states: ReadonlyMap<string, State>;
@@ -15,7 +15,7 @@ type Found = {
   away: readonly Step[];
 };
 
-async function findNow(dir: string, changes: Changes, copies: Copies): Promise<Found> {
+async function findNow(dir: string, changes: ChangesByPath, copies: Copies): Promise<Found> {
   const away: Step[] = [];
   const place = (path: string) => away.reduce(movedPath, path);
   const moves = [...changes].filter(([, { after }]) => isFolderMark(after)).sort(([a], [b]) => a.length - b.length);
@@ -31,7 +31,7 @@ async function findNow(dir: string, changes: Changes, copies: Copies): Promise<F
 }
 
 /** Those of which nothing is there. Files that got their names from each other rest together. */
-function restingIn(changes: Changes, { states, away }: Found): Changes {
+function restingIn(changes: ChangesByPath, { states, away }: Found): ChangesByPath {
   const targets = targetsIn(changes);
   function rests(path: string | undefined): boolean {
     const change = path === undefined ? undefined : changes.get(path);
@@ -47,7 +47,7 @@ function restingIn(changes: Changes, { states, away }: Found): Changes {
  * Those of which something is there. Where somebody gave a file its first name again and has gone on with it, what the task wrote
  * into it is left of the change.
  */
-function thereIn(changes: Changes, found: Found): Changes {
+function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
   const resting = restingIn(changes, found);
   const there = new Map([...changes].filter(([path]) => !resting.has(path)));
   const contentAt = (path: string) => found.states.get(path)?.content ?? null;
@@ -81,7 +81,7 @@ export const wayBack = (
 });
 
 /** Brings what rests in one list to the other one, as the way back. */
-function turn(changes: TaskChanges, list: "entries" | "undone", resting: Changes, away: Found["away"] = []) {
+function turn(changes: TaskChanges, list: "entries" | "undone", resting: ChangesByPath, away: Found["away"] = []) {
   const targets = targetsIn(resting);
   const place = (path: string) => away.reduce(movedPath, path);
   const other = changes[list === "entries" ? "undone" : "entries"];
@@ -107,13 +107,13 @@ function followTexts(changes: TaskChanges, states: Found["states"]) {
 }
 
 /** What was put back in a folder, by all its tasks. */
-export type UndoneIn = (dir: string) => Promise<readonly Changes[]>;
+export type UndoneIn = (dir: string) => Promise<readonly ChangesByPath[]>;
 
 /**
  * What was put back and is there again is a change once more, unless an undo made it so: where one task took another's work back and
  * both are undone, neither has done anything. Gives those.
  */
-export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: UndoneIn): Promise<Changes> {
+export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: UndoneIn): Promise<ChangesByPath> {
   const several = [...changes.entries, ...changes.undone].filter(([path, { others }]) => others && !isAside(path));
   const states = await copies.statesOf(changes.dir, several);
   followTexts(changes, new Map(several.map(([path], at) => [path, states[at]!])));
@@ -138,7 +138,7 @@ export async function noteUndone(changes: TaskChanges, copies: Copies) {
   turn(changes, "entries", restingIn(changes.entries, found), found.away);
 }
 
-export const findThere = async (dir: string, changes: Changes, copies: Copies) =>
+export const findThere = async (dir: string, changes: ChangesByPath, copies: Copies) =>
   thereIn(changes, await findNow(dir, changes, copies));
 
 /** The changes as a person sees them now, with what their paths hold. */
@@ -164,7 +164,7 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
   for (const { path, before, mode } of [...differences].reverse())
     if (states.has(path)) states.set(path, { content: before, mode });
   followTexts(changes, states);
-  const touchedIn = (list: Changes) => new Map([...withPartners(list, paths)].map((path) => [path, list.get(path)!]));
+  const touchedIn = (list: ChangesByPath) => new Map([...withPartners(list, paths)].map((path) => [path, list.get(path)!]));
   const found = { states, away: [] };
 
   const undone = touchedIn(changes.undone);
@@ -194,7 +194,7 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
 }
 
 /** Both names of each file or folder that got another one. */
-const renamedIn = (changes: Changes) => new Set([...targetsIn(changes)].flat());
+const renamedIn = (changes: ChangesByPath) => new Set([...targetsIn(changes)].flat());
 
 /** Nothing of this change is there, and the task changes the file anew: what it had made of it before may yet come again. */
 function beginAnew({ after, others = [], ...change }: Change, { content, mode }: State): Change {

@@ -18,7 +18,17 @@ import {
   withPartners,
 } from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
-import { type Deed, GIT_STEP, isNamed, likeliest, loneSaves, maybeSaved, strays, type Writing, writersOf } from "./whose.ts";
+import {
+  GIT_STEP,
+  isNamed,
+  likeliest,
+  loneSaves,
+  maybeSaved,
+  strays,
+  type TimedChange,
+  type Writing,
+  writersOf,
+} from "./whose.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -37,7 +47,7 @@ export type Watch = {
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
   /** What changed while a command was at work that nobody else is known to have done. */
-  deeds: Map<Writing, Deed[]>;
+  changedDuring: Map<Writing, TimedChange[]>;
   /** A look that was asked for and has not begun: it will see everything that happens until then. */
   waiting: Promise<boolean> | null;
   again: NodeJS.Timeout | undefined;
@@ -49,20 +59,21 @@ type Collaborators = {
   keep: (task: string, changes: TaskChanges, options: { soon: boolean }) => Promise<void>;
 };
 
-const deedOf = ({ path, since, at, before, after }: Happening): Deed => ({
+const timed = ({ path, since, at, before, after }: Happening): TimedChange => ({
   path,
   since,
   at,
-  deed: before === null ? "made" : after === null ? "removed" : "changed",
+  how: before === null ? "made" : after === null ? "removed" : "changed",
   isText: typeof (after ?? before) === "string",
 });
-function addDeed({ deeds }: Watch, writing: Writing, change: Happening) {
-  if (writing.paths === null && change.kind !== "folder") deeds.set(writing, [...(deeds.get(writing) ?? []), deedOf(change)]);
+function addChange({ changedDuring }: Watch, writing: Writing, change: Happening) {
+  if (writing.paths === null && change.kind !== "folder")
+    changedDuring.set(writing, [...(changedDuring.get(writing) ?? []), timed(change)]);
 }
 
 /** Marks what somebody may have saved while a command of a task was at work. At once: the command may write over it next. */
-function markDoubtful({ deeds }: Watch, task: string, { entries }: TaskChanges) {
-  for (const [writing, done] of deeds) {
+function markDoubtful({ changedDuring }: Watch, task: string, { entries }: TaskChanges) {
+  for (const [writing, done] of changedDuring) {
     for (const path of writing.task === task ? maybeSaved(done) : []) {
       const change = entries.get(path);
       if (change && !change.doubtful) entries.set(path, { ...change, doubtful: true });
@@ -71,17 +82,17 @@ function markDoubtful({ deeds }: Watch, task: string, { entries }: TaskChanges) 
 }
 
 /** Whether a command that is at work changed it more than once. */
-const isChangedAgain = ({ deeds }: Watch, path: string) =>
-  [...deeds.values()].some((done) => done.filter((deed) => deed.path === path).length > 1);
+const isChangedAgain = ({ changedDuring }: Watch, path: string) =>
+  [...changedDuring.values()].some((done) => done.filter((change) => change.path === path).length > 1);
 
 /** Marks what somebody else saved while these commands of a task were at work. */
 function markSaves(
-  { deeds }: Watch,
+  { changedDuring }: Watch,
   task: string,
   { entries, folders }: TaskChanges,
   isMeant: (writing: Writing) => boolean,
 ): boolean {
-  const saves = [...deeds].flatMap(([writing, done]) => {
+  const saves = [...changedDuring].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
     // What lies in a folder that the command made, and speaks of, is its own.
     const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, writing.command));
@@ -165,7 +176,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       return { change, writers: writersOf(dir, move?.at === at ? move : change, writings) };
     });
     const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
-    for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addDeed(watch, writers[0]!, change);
+    for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addChange(watch, writers[0]!, change);
     watch.open = [];
     for (const { change, writers } of found) {
       // The tool that did it may yet be heard of.
@@ -174,7 +185,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       if (isUnsure || writers.length === 0) continue;
       const authors = isAlone(writers)
         ? writers
-        : likeliest(deedOf(change), writers, (writing) => watch.deeds.get(writing) ?? []);
+        : likeliest(timed(change), writers, (writing) => watch.changedDuring.get(writing) ?? []);
       const tasks = new Set(authors.map(({ task }) => task));
       for (const task of tasks) {
         const writing = authors.find((author) => author.task === task)!;
@@ -228,7 +239,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       }
       await tellOthers(task, dir, own);
     }
-    for (const writing of watch.deeds.keys()) if (writing.end <= lookedAt) watch.deeds.delete(writing);
+    for (const writing of watch.changedDuring.keys()) if (writing.end <= lookedAt) watch.changedDuring.delete(writing);
     followAll(watch);
     return claimed.size + afterwards.size > 0;
   }
@@ -244,8 +255,8 @@ export function createAttribution({ records, keep }: Collaborators) {
       for (const writing of writersOf(watch.dir, happened, writings)) {
         const { task } = writing;
         if (task === null) continue;
-        const step: Deed = { path: GIT_STEP, since: at, at, deed: "changed", isText: false };
-        watch.deeds.set(writing, [...(watch.deeds.get(writing) ?? []), step]);
+        const step: TimedChange = { path: GIT_STEP, since: at, at, how: "changed", isText: false };
+        watch.changedDuring.set(writing, [...(watch.changedDuring.get(writing) ?? []), step]);
         const changes = await records.of(task, watch.dir);
         change(changes);
         await keep(task, changes, { soon: false });

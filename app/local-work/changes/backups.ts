@@ -7,7 +7,7 @@ import { isRecord } from "../../common/is-record.ts";
 import { type Change, contentsIn } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 import type { Accepted, Dropped } from "./decisions.ts";
-import { type Changes, noChanges, type TaskChanges } from "./task-changes.ts";
+import { type ChangesByPath, noChanges, type TaskChanges } from "./task-changes.ts";
 
 /** A file of more could not be read again in one piece. */
 const MAX_BACKUP_CHARACTERS = 200 * 1024 * 1024;
@@ -22,7 +22,7 @@ export function createBackups(folder: string) {
   /** The folder whose changes a task's file holds. A task that moved to another folder gets a second file: the first keeps its texts. */
   const owners = new Map<string, string>();
   /** What the lines after a file's record say by now. */
-  const kept = new Map<string, { entries: Changes; dropped: ReadonlySet<Dropped> }>();
+  const kept = new Map<string, { entries: ChangesByPath; dropped: ReadonlySet<Dropped> }>();
   /** Files that lack something: all that came since they could not be written, or the oldest changes of too many. */
   const behind = new Map<string, "failed" | "cut">();
 
@@ -35,7 +35,7 @@ export function createBackups(folder: string) {
   }
 
   async function write(task: string, { dir, entries, undone, accepted, dropped, folders, ...state }: TaskChanges) {
-    const list = (changes: Changes) => [...changes].map(([path, change]) => ({ path, ...change }));
+    const list = (changes: ChangesByPath) => [...changes].map(([path, change]) => ({ path, ...change }));
     const oldest = accepted.flatMap((decision) => [...decision.entries]);
     const lengths = [...oldest, ...entries].map(([, change]) => lengthOf(change));
     let total = lengths.reduce((sum, length) => sum + length, 0);
@@ -114,9 +114,9 @@ export function createBackups(folder: string) {
     },
 
     /** What was put back in a folder, by all its tasks. */
-    async undoneIn(dir: string): Promise<Changes[]> {
+    async undoneIn(dir: string): Promise<ChangesByPath[]> {
       const start = `{"dir":${JSON.stringify(dir)},`;
-      const found: Changes[] = [];
+      const found: ChangesByPath[] = [];
       for (const name of await readdir(folder).catch(() => [])) {
         const file = join(folder, name);
         if (name.endsWith(".json") && (await startsWith(file, start))) found.push((await load(file))?.undone ?? new Map());
@@ -230,8 +230,8 @@ function acceptedIn(list: unknown): Accepted[] {
   }
   return found;
 }
-function changesIn(list: unknown): Changes {
-  const changes: Changes = new Map();
+function changesIn(list: unknown): ChangesByPath {
+  const changes: ChangesByPath = new Map();
   if (!Array.isArray(list)) return changes;
   for (const item of list) {
     if (!isRecord(item) || typeof item.path !== "string" || !isContent(item.before) || !isContent(item.after)) continue;

@@ -12,7 +12,7 @@ import { looksSecret } from "../../common/looks-secret.ts";
 import { LOOKED_AT_FOR_NUL } from "../files/content.ts";
 import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
 import { contentsAt, type State } from "./snapshot.ts";
-import { type Changes, contentsOf, type TaskChanges } from "./task-changes.ts";
+import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
 
 /** More takes too long for a tool that waits for it. */
 const MOST_COPIED_BYTES = 256 * 1024 * 1024;
@@ -124,7 +124,7 @@ export function createCopies(folder: string, sealing: Sealing | null) {
     },
 
     /** Notes what the pictures hold that a task left, while they are there. */
-    async note(dir: string, changes: Changes) {
+    async note(dir: string, changes: ChangesByPath) {
       const pictures = [...changes].filter(([, { after }]) => isCopied(after));
       const found = await contentsAt(
         dir,

@@ -8,7 +8,7 @@ import {
   addDifferences,
   addFolderChange,
   addMovedFolder,
-  type Changes,
+  type ChangesByPath,
   isFolderRow,
   lastUndone,
   rowsOf,
@@ -17,7 +17,7 @@ import {
 } from "./task-changes.ts";
 
 /** Changes that the person accepted at one time. */
-export type Accepted = { at: number; entries: Changes; folders: Map<string, FolderChange> };
+export type Accepted = { at: number; entries: ChangesByPath; folders: Map<string, FolderChange> };
 /** An earlier content of a file that no decision leads back to any more. */
 export type Dropped = {
   path: string;
@@ -75,7 +75,7 @@ export function takeBack(changes: TaskChanges) {
 
 type Original = { path: string; content: Content | null; isDoubtful?: boolean };
 /** What some changes replaced, and what they left, as far as that may be the person's. */
-export const originalsIn = (list: Changes): Original[] =>
+export const originalsIn = (list: ChangesByPath): Original[] =>
   [...list].flatMap(([path, { before, after, doubtful }]) => [
     { path, content: before },
     ...(doubtful ? [{ path, content: after, isDoubtful: true }] : []),
@@ -166,7 +166,7 @@ export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "
   return found.filter(({ files }) => files.length > 0).sort((a, b) => b.at - a.at);
 }
 
-function filesOf(changes: Changes, statusOf: (change: Change) => FileChange["status"]): ChangeDecision["files"] {
+function filesOf(changes: ChangesByPath, statusOf: (change: Change) => FileChange["status"]): ChangeDecision["files"] {
   const isTold = (path: string) => Number(changes.get(path)!.moreInTrash ?? false);
   const rows = rowsOf(changes).sort((a, b) => isTold(b) - isTold(a) || comparePaths(a, b));
   return rows.map((path) => {

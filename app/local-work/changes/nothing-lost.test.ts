@@ -45,11 +45,11 @@ async function live(seed: number) {
       async () => {
         for (let step = 0; step < 3; step++) {
           const path = pick(files().length ? files() : NAMES);
-          const deed = chance(4);
-          if (deed === 0 && existsSync(join(dir, path))) rmSync(join(dir, path));
-          else if (deed === 1 && existsSync(join(dir, path)))
+          const action = chance(4);
+          if (action === 0 && existsSync(join(dir, path))) rmSync(join(dir, path));
+          else if (action === 1 && existsSync(join(dir, path)))
             renameSync(join(dir, path), join(dir, `moved ${++written}.${path.slice(-3)}`));
-          else write("task", deed === 2 ? pick(NAMES) : path);
+          else write("task", action === 2 ? pick(NAMES) : path);
         }
         if (chance(3) > 0) return;
         // What nobody looks at between two saves, nobody can bring back.

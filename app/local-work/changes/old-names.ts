@@ -10,7 +10,7 @@ import { asGoodAs, type Content, fileIn, isCopied, linkTarget, sizeIn } from "./
 import type { Copies, HasCopy } from "./copies.ts";
 import { CHANGED, type Failure, NO_COPY, renameItem, setContent, setMode } from "./put-file.ts";
 import { contentsAt } from "./snapshot.ts";
-import { type Changes, foldersAbove, targetsIn } from "./task-changes.ts";
+import { type ChangesByPath, foldersAbove, targetsIn } from "./task-changes.ts";
 
 const ASIDE = ".velmo-aside-";
 const MISSING: Failure = { error: "It is not there any more.", conflict: true };
@@ -38,7 +38,7 @@ export const asideOf = (path: string) =>
 type Known = Pick<Options, "hasCopy" | "isRedo" | "renamedTexts">;
 
 /** The name alone may decide whether a text is read or, as a secret, only known by its facts. Another file may have its size. */
-export async function findRenamedTexts(dir: string, changes: Changes): Promise<Set<string>> {
+export async function findRenamedTexts(dir: string, changes: ChangesByPath): Promise<Set<string>> {
   const found = new Set<string>();
   for (const [name, path] of targetsIn(changes)) {
     const before = changes.get(name)?.before;
@@ -51,7 +51,7 @@ export async function findRenamedTexts(dir: string, changes: Changes): Promise<S
 }
 
 /** Files that have to get their old names again, each with all that it shares a name with. */
-export function renamedTogether(changes: Changes, options: Known): string[][] {
+export function renamedTogether(changes: ChangesByPath, options: Known): string[][] {
   const targets = targetsIn(changes);
   const names = namesToGive(changes, options);
   const inTheWay = filesForFolders(names);
@@ -98,7 +98,7 @@ const isKept = (content: Content, hasCopy: HasCopy) =>
  * By present path, the old name of each file that is still what it was, or what the task made of the only one that there is. What
  * the person has back never takes the name of a lost work of the task.
  */
-function namesToGive(changes: Changes, { hasCopy, isRedo, renamedTexts }: Known): Map<string, string> {
+function namesToGive(changes: ChangesByPath, { hasCopy, isRedo, renamedTexts }: Known): Map<string, string> {
   const names = new Map<string, string>();
   for (const [name, path] of targetsIn(changes)) {
     const before = changes.get(name)?.before ?? null;
@@ -119,7 +119,7 @@ const hasSizeOf = (mark: Content, text: Content) =>
 
 export async function giveNamesBack(
   dir: string,
-  group: Changes,
+  group: ChangesByPath,
   { remove, copies, hasCopy, isRedo, renamedTexts }: Options,
 ): Promise<Outcome> {
   const paths = [...group.keys()];
@@ -223,7 +223,7 @@ export async function giveNamesBack(
 }
 
 /** After a crash: what had stepped aside for another file goes where it belongs, or else where it was. */
-export async function returnSteppedAside(dir: string, lists: readonly Changes[]) {
+export async function returnSteppedAside(dir: string, lists: readonly ChangesByPath[]) {
   const paths = new Set(lists.flatMap((changes) => [...changes.keys()]));
   const names = new Map(lists.flatMap((changes) => [...targetsIn(changes)].map(([name, path]) => [path, name] as const)));
   let left: { place: string; path: string }[] = [];

@@ -13,7 +13,7 @@ import { foldersFor } from "./put-folders.ts";
 import { folderAt } from "./snapshot.ts";
 import {
   asideIn,
-  type Changes,
+  type ChangesByPath,
   foldersAbove,
   followFile,
   followFiles,
@@ -126,7 +126,7 @@ export async function putBack(
 
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
-    const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
+    const group: ChangesByPath = new Map(paths.map((path) => [path, given.get(path)!]));
     const known = { remove, copies, hasCopy, isRedo, renamedTexts };
     const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
     for (const [path, change] of group) settle(path, change, { failed: failures.get(path) ?? null, mode: modes.get(path) });
@@ -187,7 +187,7 @@ export async function putBack(
     }
   }
 
-  const files: Changes = new Map([...given].filter(([path, { after }]) => wanted.has(path) && !isFolderMark(after)));
+  const files: ChangesByPath = new Map([...given].filter(([path, { after }]) => wanted.has(path) && !isFolderMark(after)));
   const renamedTexts = await findRenamedTexts(dir, files);
   const groups = renamedTogether(files, { hasCopy, isRedo, renamedTexts });
   const grouped = new Set(groups.flat());

@@ -17,7 +17,7 @@ import type { HasCopy } from "./copies.ts";
 import type { Accepted, Dropped } from "./decisions.ts";
 import { type FolderSnapshot, identityOf } from "./snapshot.ts";
 
-export type Changes = Map<string, Change>;
+export type ChangesByPath = Map<string, Change>;
 
 /** Every content that some way back may need. */
 export const contentsOf = ({ entries, undone, accepted, dropped }: TaskChanges) => [
@@ -26,17 +26,17 @@ export const contentsOf = ({ entries, undone, accepted, dropped }: TaskChanges) 
 ];
 
 /** The new name of each file or folder that got another one. */
-export const targetsIn = (changes: Changes) =>
+export const targetsIn = (changes: ChangesByPath) =>
   new Map([...changes].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
 export type TaskChanges = {
   dir: string;
   truncated: boolean;
   /** The path recorded first in front. Some may rest, which nobody sees: `at-rest.ts` knows. */
-  entries: Changes;
+  entries: ChangesByPath;
   /** Folders that the task made, removed, or gave other permissions; also while that is put back. */
   folders: Map<string, FolderChange>;
   /** What was put back, turned round: putting these back brings the task's work again. */
-  undone: Changes;
+  undone: ChangesByPath;
   /** What the person accepted, the latest last: each can be taken back. */
   accepted: Accepted[];
   dropped: Dropped[];
@@ -61,7 +61,7 @@ export const noChanges = (dir: string): TaskChanges => ({
 
 /** Where what lay at a path was before the task touched it; undefined for what the task made itself. */
 function originOf(
-  entries: Changes,
+  entries: ChangesByPath,
   moved: ReadonlySet<string | undefined>,
   path: string,
   content: Content | null,
@@ -74,7 +74,7 @@ function originOf(
 }
 
 /** What has the first name of a moved file now is somebody else's, and goes back to it: the moved one stays under its new name. */
-function leaveMoved(entries: Changes, differences: readonly Difference[]) {
+function leaveMoved(entries: ChangesByPath, differences: readonly Difference[]) {
   const targets = targetsIn(entries);
   for (const { path, before, after } of differences) {
     const [first, target] = [entries.get(path), targets.get(path)];
@@ -138,7 +138,7 @@ export function addDifferences(
 }
 
 /** A picture that was elsewhere for a while before it got its new name is still the only one there is. */
-function joinLateMoves(entries: Changes) {
+function joinLateMoves(entries: ChangesByPath) {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   const gone = new Map<string, string>();
   for (const [path, { before, after }] of entries) {
@@ -155,7 +155,7 @@ function joinLateMoves(entries: Changes) {
 }
 
 /** Whatever stands in a task's changes goes along with its files. */
-function eachList(changes: TaskChanges, follow: (list: Changes) => Changes) {
+function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => ChangesByPath) {
   changes.entries = follow(changes.entries);
   changes.undone = follow(changes.undone);
   for (const decision of changes.accepted) decision.entries = follow(decision.entries);
@@ -171,7 +171,7 @@ export const followFile = (path: string, move: Step) => (path === move.from ? pa
 export function followFiles(changes: TaskChanges, nameOf: (path: string, file: string | undefined) => string | undefined) {
   eachList(changes, (list) => {
     const moved = targetsIn(list);
-    const next: Changes = new Map();
+    const next: ChangesByPath = new Map();
     for (const [path, change] of list) {
       const isAboutFile = change.from === undefined ? change.before !== null && !moved.has(path) : change.before === null;
       const place = change.after !== null && isAboutFile && !isAside(path) ? nameOf(path, change.file) : undefined;
@@ -196,7 +196,7 @@ export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
 /** A folder has another name now, whoever gave it: everything in it goes on under that. */
 export function followFolder(changes: TaskChanges, move: Step) {
   const follow = (path: string) => followFile(path, move);
-  const moved = (map: Changes): Changes =>
+  const moved = (map: ChangesByPath): ChangesByPath =>
     new Map(
       [...map].map(([path, change]) => [
         isFolderMark(change.after) ? movedPath(path, move) : follow(path),
@@ -310,8 +310,8 @@ export function addMovedFolder(
 export function forgetMove(changes: TaskChanges, { from, to }: Step) {
   const isInside = (path: string) => path.startsWith(`${to}/`);
   const first = (path: string) => (isInside(path) ? movedPath(path, { from: to, to: from }) : path);
-  const entries: Changes = new Map();
-  const earlier: Changes = new Map();
+  const entries: ChangesByPath = new Map();
+  const earlier: ChangesByPath = new Map();
   for (const [path, { from: origin, ...change }] of changes.entries) {
     const next = { ...change, ...(origin !== undefined && first(origin) !== path && { from: first(origin) }) };
     if (!isInside(path)) entries.set(path, next);
@@ -342,7 +342,7 @@ function addFolderBefore({ folders }: TaskChanges, path: string, change: FolderC
 }
 
 /** The paths with those that their files were moved from or to: they are decided together. */
-export function withPartners(entries: Changes, paths: Iterable<string>): Set<string> {
+export function withPartners(entries: ChangesByPath, paths: Iterable<string>): Set<string> {
   const targets = targetsIn(entries);
   const all = new Set<string>();
   const add = (path: string | undefined) => {
@@ -356,14 +356,14 @@ export function withPartners(entries: Changes, paths: Iterable<string>): Set<str
 }
 
 /** What was put back last. Where folders had other names by then, only all of it together can be taken back. */
-export function lastUndone(undone: Changes): Changes {
+export function lastUndone(undone: ChangesByPath): ChangesByPath {
   const hasFolders = [...undone].some(([path, { after, from = "" }]) => isFolderMark(after) || isAside(path) || isAside(from));
   const last = [...undone.values()].reduce((latest, { undoneAt = 0 }) => Math.max(latest, undoneAt), 0);
   return hasFolders ? undone : new Map([...undone].filter(([, { undoneAt = 0 }]) => undoneAt === last));
 }
 
 /** What was changed or removed for good: nothing of it was kept, and it did not only get another name. */
-export function lostFiles(entries: Changes, hasCopy: HasCopy): Set<string> {
+export function lostFiles(entries: ChangesByPath, hasCopy: HasCopy): Set<string> {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   const isLost = ([path, { before, after }]: [string, Change]) =>
     isCopied(before) && !sameContent(before, after) && !hasCopy(before) && !moved.has(path);
@@ -371,7 +371,7 @@ export function lostFiles(entries: Changes, hasCopy: HasCopy): Set<string> {
 }
 
 /** What a person sees as one change: a file that has another name now is not also a removed one. */
-export function rowsOf(entries: Changes): string[] {
+export function rowsOf(entries: ChangesByPath): string[] {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
 }

@@ -476,7 +476,7 @@ export class ChangeTracker {
   #newWatch(dir: string): Watch {
     const nothing = { seen: null, branch: undefined, open: [], waiting: null, again: undefined };
     const journal = this.#journals.of(dir);
-    return { dir, tasks: new Set(), named: new Set(), deeds: new Map(), journal, ...nothing };
+    return { dir, tasks: new Set(), named: new Set(), changedDuring: new Map(), journal, ...nothing };
   }
 
   /** The next turn in a folder begins sooner when its last state is known, which is worth the room for one folder. */

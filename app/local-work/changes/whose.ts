@@ -73,11 +73,11 @@ export function writersOf(dir: string, change: Happened, writings: readonly Writ
 }
 
 /** Something that changed while a command was at work. */
-export type Deed = {
+export type TimedChange = {
   path: string;
   since: number;
   at: number;
-  deed: "made" | "changed" | "removed";
+  how: "made" | "changed" | "removed";
   /** Editors save texts again and again while somebody types; whatever else is written again is a program's. */
   isText: boolean;
 };
@@ -86,65 +86,69 @@ export type Deed = {
 export const GIT_STEP = ".git";
 
 /** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
-const kindOf = ({ path, deed, isText }: Deed) =>
-  deed === "changed" ? (isText ? extname(path) : path) : `${deed} ${dirname(path)} ${extname(path)}`;
+const kindOf = ({ path, how, isText }: TimedChange) =>
+  how === "changed" ? (isText ? extname(path) : path) : `${how} ${dirname(path)} ${extname(path)}`;
 
 /** Groups what follows each other this closely; `inOrder` of time. */
-function handsOf(inOrder: readonly Deed[], within: number, keyOf: (deed: Deed) => string = () => ""): Deed[][] {
-  const hands: Deed[][] = [];
-  const latest = new Map<string, Deed[]>();
-  for (const deed of inOrder) {
-    const hand = latest.get(keyOf(deed));
-    if (hand && deed.at - hand.at(-1)!.at <= within) {
-      hand.push(deed);
+function handsOf(
+  inOrder: readonly TimedChange[],
+  within: number,
+  keyOf: (change: TimedChange) => string = () => "",
+): TimedChange[][] {
+  const hands: TimedChange[][] = [];
+  const latest = new Map<string, TimedChange[]>();
+  for (const change of inOrder) {
+    const hand = latest.get(keyOf(change));
+    if (hand && change.at - hand.at(-1)!.at <= within) {
+      hand.push(change);
       continue;
     }
-    hands.push([deed]);
-    latest.set(keyOf(deed), hands.at(-1)!);
+    hands.push([change]);
+    latest.set(keyOf(change), hands.at(-1)!);
   }
   return hands;
 }
 
 type Times = Pick<Writing, "start" | "end" | "inBackground">;
 /** What runs in the background has no last step: its end is that of the turn. */
-const isNear = ({ since, at }: Deed, { start, end, inBackground }: Times) =>
+const isNear = ({ since, at }: TimedChange, { start, end, inBackground }: Times) =>
   !inBackground && (since - start <= NEXT_STEP_MS || end - at <= NEXT_STEP_MS);
 
 /**
  * Of what changed while a command was at work, the paths of what somebody else saved: alone, in the middle of it, and unlike
  * anything else that it did.
  */
-export function loneSaves(deeds: readonly Deed[], writing: Times & Pick<Writing, "command">): Set<string> {
-  const inOrder = [...deeds].sort((a, b) => a.at - b.at);
-  const own = new Set(deeds.filter(({ path }) => path === GIT_STEP));
+export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick<Writing, "command">): Set<string> {
+  const inOrder = [...changes].sort((a, b) => a.at - b.at);
+  const own = new Set(changes.filter(({ path }) => path === GIT_STEP));
   // Whoever copies pictures in does that by the dozen, while a command writes nothing at all.
-  const areCopies = deeds.every(({ deed, isText }) => deed === "made" && !isText);
-  const take = (hand: readonly Deed[]) => {
-    if ((hand.length >= MANY && !areCopies) || hand.some((deed) => own.has(deed) || isNear(deed, writing)))
-      for (const deed of hand) own.add(deed);
+  const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);
+  const take = (hand: readonly TimedChange[]) => {
+    if ((hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing)))
+      for (const change of hand) own.add(change);
   };
   const series = handsOf(inOrder, NEXT_STEP_MS, kindOf);
   series.forEach(take);
-  const isLong = (hand: readonly Deed[]) => hand.at(-1)!.at - hand[0]!.at > BRIEF_MS;
+  const isLong = (hand: readonly TimedChange[]) => hand.at(-1)!.at - hand[0]!.at > BRIEF_MS;
   const long = new Set(series.filter(isLong).flat());
-  const rest = inOrder.filter((deed) => !long.has(deed));
+  const rest = inOrder.filter((change) => !long.has(change));
   handsOf(rest, BURST_MS)
     .filter((hand) => !isLong(hand))
     .forEach(take);
-  const last = new Map<string, Deed>();
-  for (const deed of inOrder) {
-    const isAgain = last.has(deed.path);
+  const last = new Map<string, TimedChange>();
+  for (const change of inOrder) {
+    const isAgain = last.has(change.path);
     // Of a text that it names it is the first change: the next one may be somebody's who mends that.
-    if (isAgain ? !deed.isText : isToChange(deed.path, writing.command)) own.add(deed);
-    if (printsInto(deed.path, writing.command)) own.add(deed);
-    last.set(deed.path, deed);
+    if (isAgain ? !change.isText : isToChange(change.path, writing.command)) own.add(change);
+    if (printsInto(change.path, writing.command)) own.add(change);
+    last.set(change.path, change);
   }
-  return new Set([...last].flatMap(([path, deed]) => (own.has(deed) ? [] : [path])));
+  return new Set([...last].flatMap(([path, change]) => (own.has(change) ? [] : [path])));
 }
 
 /** What somebody may have saved all the same: whatever isn't one of many. */
-export function maybeSaved(deeds: readonly Deed[]): Set<string> {
-  const inOrder = [...deeds].sort((a, b) => a.at - b.at);
+export function maybeSaved(changes: readonly TimedChange[]): Set<string> {
+  const inOrder = [...changes].sort((a, b) => a.at - b.at);
   const few = handsOf(inOrder, NEXT_STEP_MS, kindOf).filter((hand) => hand.length < MANY);
   return new Set(few.flat().map(({ path }) => path));
 }
@@ -153,24 +157,24 @@ export function maybeSaved(deeds: readonly Deed[]): Set<string> {
 const FEW = 2;
 /** The outermost folder of a file, and the one in which it lies; empty for what lies in none. */
 const PLACES = [
-  ({ path }: Deed) => path.slice(0, path.indexOf("/") + 1),
-  ({ path }: Deed) => path.slice(0, path.lastIndexOf("/") + 1),
+  ({ path }: TimedChange) => path.slice(0, path.indexOf("/") + 1),
+  ({ path }: TimedChange) => path.slice(0, path.lastIndexOf("/") + 1),
 ];
 
 /**
  * What somebody saved while a command changed many files like it: whoever goes through folders leaves none half done for a file that
  * lies elsewhere.
  */
-export function strays(deeds: readonly Deed[], writing: Times): Set<string> {
-  const inOrder = [...deeds].sort((a, b) => a.at - b.at);
+export function strays(changes: readonly TimedChange[], writing: Times): Set<string> {
+  const inOrder = [...changes].sort((a, b) => a.at - b.at);
   const found = handsOf(inOrder, NEXT_STEP_MS, kindOf).flatMap((hand) => {
     if (hand.length < MANY) return [];
     return PLACES.flatMap((placeOf) => {
       const places = hand.map(placeOf);
-      const isAside = ({ path }: Deed, at: number) =>
+      const isAside = ({ path }: TimedChange, at: number) =>
         places[at - 1] && places[at - 1] === places[at + 1] && !path.startsWith(places[at - 1]!);
       const isFew = (place: string) => places.filter((other) => other === place).length <= FEW;
-      return hand.filter((deed, at) => isAside(deed, at) && isFew(places[at]!) && !isNear(deed, writing));
+      return hand.filter((change, at) => isAside(change, at) && isFew(places[at]!) && !isNear(change, writing));
     });
   });
   return new Set(found.map(({ path }) => path));
@@ -180,10 +184,14 @@ export function strays(deeds: readonly Deed[], writing: Times): Set<string> {
 const ENOUGH_ALIKE = 3;
 
 /** While commands of two tasks are at work: those whose other work this is like. Several are left where nothing tells. */
-export function likeliest<T extends Writing>(deed: Deed, writers: readonly T[], doneAlone: (writer: T) => readonly Deed[]): T[] {
+export function likeliest<T extends Writing>(
+  change: TimedChange,
+  writers: readonly T[],
+  doneAlone: (writer: T) => readonly TimedChange[],
+): T[] {
   function weigh(writer: T): number {
-    const alike = doneAlone(writer).filter((other) => kindOf(other) === kindOf(deed));
-    const signs = [isNear(deed, writer), alike.length >= ENOUGH_ALIKE, isToChange(deed.path, writer.command)];
+    const alike = doneAlone(writer).filter((other) => kindOf(other) === kindOf(change));
+    const signs = [isNear(change, writer), alike.length >= ENOUGH_ALIKE, isToChange(change.path, writer.command)];
     return signs.reduce((sum, isSign, at) => sum + (isSign ? 2 ** at : 0), 0);
   }
   const weights = writers.map(weigh);

@@ -8,7 +8,7 @@ import { asksOnly, keepsConnection, namesChange } from "./reading.ts";
 
 /** `body` is what is sent, where it is known whole. */
 type Asked = { url: string; method: string; resourceType: string; body?: string | undefined };
-type Answer = (mayGo: boolean) => void;
+type Decide = (mayGo: boolean) => void;
 export type RequestGuard = ReturnType<typeof createRequestGuard>;
 
 const REFUSED_AFTER_MS = 2_500;
@@ -55,9 +55,9 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
 
   return {
     /** Answers at once that a request may go, and late that it may not. */
-    ask(request: Asked, answer: Answer) {
-      if (ended) return answer(false);
-      if (mayGo(request)) return answer(true);
+    ask(request: Asked, decide: Decide) {
+      if (ended) return decide(false);
+      if (mayGo(request)) return decide(true);
       const { url, method, resourceType } = request;
       const { origin, pathname } = new URL(url);
       const isMissed = !TOOLS.test(`${method} ${pathname}`);
@@ -68,7 +68,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
       setTimeout(
         () => {
           goesWithout ||= isAwaited;
-          answer(false);
+          decide(false);
         },
         goesWithout ? NEXT_REFUSED_AFTER_MS : REFUSED_AFTER_MS,
       );

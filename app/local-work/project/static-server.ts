@@ -5,7 +5,7 @@ import { pipeline } from "node:stream/promises";
 import { mediaTypeOf } from "../../common/media-type.ts";
 import { contains } from "../files/place.ts";
 
-type Answer =
+type Found =
   { status: 200 | 404; file: string } | { status: 404; file?: undefined } | { status: 301; to: string } | { status: 403 };
 
 /** Serves a plain site's folder on this computer alone, and rejects when the port is taken. Every file is read afresh. */
@@ -81,7 +81,7 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
 }
 
 /** What a decoded path of the site leads to, the way common static hosts answer. A script that asks for data wants no page. */
-async function resolveStatic(root: string, path: string, forScript: boolean): Promise<Answer> {
+async function resolveStatic(root: string, path: string, forScript: boolean): Promise<Found> {
   const base = resolve(root);
   const file = join(base, path);
   if (!contains(base, file)) return { status: 403 };
@@ -98,7 +98,7 @@ async function resolveStatic(root: string, path: string, forScript: boolean): Pr
   return { status: 404 };
 }
 
-async function lookUp(base: string, file: string, path: string): Promise<Answer | null> {
+async function lookUp(base: string, file: string, path: string): Promise<Found | null> {
   const kind = await sendable(base, file);
   if (kind === "outside") return { status: 403 };
   if (kind === "file") return { status: 200, file };

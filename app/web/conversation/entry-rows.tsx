@@ -82,7 +82,7 @@ function Entry(props: EntryProps) {
   const when = moment.format(message.timestamp);
   switch (message.type) {
     case "message":
-      return <Answer {...props} message={message} />;
+      return <AgentMessage {...props} message={message} />;
     case "error":
       return <Failure {...props} message={message} />;
     case "action":
@@ -156,7 +156,7 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
   );
 }
 
-function Answer(props: EntryProps & { message: Extract<ChatMessage, { type: "message" }> }) {
+function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type: "message" }> }) {
   const { row, controls, end, message } = props;
   const { message: text, reasoning } = message;
   async function copy() {

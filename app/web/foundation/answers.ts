@@ -139,13 +139,13 @@ export function defineAnswer<Source extends object, Args extends readonly Key[],
   };
 }
 
-export type Answer<Source extends object, Args extends readonly Key[], Value> = ReturnType<
+type DefinedAnswer<Source extends object, Args extends readonly Key[], Value> = ReturnType<
   typeof defineAnswer<Source, Args, Value>
 >;
 
 /** An answer as it is now. Without a source, such as a session that isn't there yet, nothing is asked. */
 export function useAnswer<Source extends object, Args extends readonly Key[], Value>(
-  answer: Answer<Source, Args, Value>,
+  answer: DefinedAnswer<Source, Args, Value>,
   source: Source | null | undefined,
   ...args: Args
 ): Loaded<Value> & { reload: () => void } {

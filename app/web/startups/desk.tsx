@@ -18,6 +18,7 @@ import {
   Select,
   Tab,
   TabList,
+  TabPanel,
   Tabs,
   TextInput,
   type Tone,
@@ -124,89 +125,90 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
         Applications to Velmo for Startups. Accepting one gives the founder their startup dashboard and API access; both decisions
         email the founder.
       </DeskHead>
-      <div className="mt-7 mb-3 flex flex-wrap items-center gap-2">
-        <Tabs
-          value={tab}
-          className="mr-auto"
-          onValueChange={(next) => {
-            setTab(next as StatusTab);
-            setNotice("");
-            list.goTo(1);
-          }}
-        >
-          <TabList aria-label="Status">
+      <Tabs
+        value={tab}
+        onValueChange={(next) => {
+          setTab(next as StatusTab);
+          setNotice("");
+          list.goTo(1);
+        }}
+      >
+        <div className="mt-7 mb-3 flex flex-wrap items-center gap-2">
+          <TabList aria-label="Status" className="mr-auto">
             {(Object.entries(REGISTRATION_STATUS_TABS) as [StatusTab, string][]).map(([id, label]) => (
               <Tab key={id} value={id}>
                 {id === "pending" ? `${label} (${pendingCount})` : label}
               </Tab>
             ))}
           </TabList>
-        </Tabs>
-        <span className="relative min-w-56 max-[560px]:w-full">
-          <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
-          <TextInput
-            type="search"
-            aria-label="Search registrations"
-            placeholder="Search startup, founder, email…"
-            className="h-8 pl-8"
-            value={list.search}
-            onChange={(event) => list.setSearch(event.target.value)}
-          />
-        </span>
-        <Select
-          aria-label="Sort"
-          className="h-8 w-auto"
-          value={list.order ?? "newest"}
-          options={ORDERS}
-          onChange={(order) => list.sortBy(order)}
-        />
-      </div>
-      {failed ? (
-        <Notice tone="bad">{errorMessageOr(error, "Could not load registrations.")}</Notice>
-      ) : (
-        notice && <Notice tone="good">{notice}</Notice>
-      )}
-      <table className="startups-desk">
-        <thead>
-          <tr>
-            <th>Startup</th>
-            <th>Founder</th>
-            <th className="max-[1000px]:hidden">Email</th>
-            <th className="w-28 max-[860px]:hidden">Industry</th>
-            <th className="w-28 max-[700px]:hidden">Submitted</th>
-            <th className="w-24">Status</th>
-            <th className="w-28">Actions</th>
-          </tr>
-        </thead>
-        <tbody>
-          {page.rows.map((row) => (
-            <RegistrationRow
-              key={row.username}
-              row={row}
-              onView={() => show(row)}
-              onDecide={(decision) => decide(decision, row)}
+          <span className="relative min-w-56 max-[560px]:w-full">
+            <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
+            <TextInput
+              type="search"
+              aria-label="Search registrations"
+              placeholder="Search startup, founder, email…"
+              className="h-8 pl-8"
+              value={list.search}
+              onChange={(event) => list.setSearch(event.target.value)}
             />
-          ))}
-        </tbody>
-      </table>
-      {!page.total && (known || !failed) && (
-        // Not a row: one across all columns would bring back those that a small window hides.
-        <p role="status" className="border-b border-line py-10 text-center text-ink-soft">
-          {loading && !known
-            ? "Loading…"
-            : known?.registrations.length
-              ? "No applications match your search."
-              : tab === "all"
-                ? "No applications yet."
-                : `No ${tab} applications.`}
-        </p>
-      )}
-      {page.pageCount > 1 && (
-        <div className="mt-4 flex items-center justify-between text-small text-ink-soft">
-          Showing {page.first}–{page.last} of {page.total}
-          <Pager page={page.page} pageCount={page.pageCount} onPage={list.goTo} />
+          </span>
+          <Select
+            aria-label="Sort"
+            className="h-8 w-auto"
+            value={list.order ?? "newest"}
+            options={ORDERS}
+            onChange={(order) => list.sortBy(order)}
+          />
         </div>
-      )}
+        <TabPanel value={tab}>
+          {failed ? (
+            <Notice tone="bad">{errorMessageOr(error, "Could not load registrations.")}</Notice>
+          ) : (
+            notice && <Notice tone="good">{notice}</Notice>
+          )}
+          <table className="startups-desk">
+            <thead>
+              <tr>
+                <th>Startup</th>
+                <th>Founder</th>
+                <th className="max-[1000px]:hidden">Email</th>
+                <th className="w-28 max-[860px]:hidden">Industry</th>
+                <th className="w-28 max-[700px]:hidden">Submitted</th>
+                <th className="w-24">Status</th>
+                <th className="w-28">Actions</th>
+              </tr>
+            </thead>
+            <tbody>
+              {page.rows.map((row) => (
+                <RegistrationRow
+                  key={row.username}
+                  row={row}
+                  onView={() => show(row)}
+                  onDecide={(decision) => decide(decision, row)}
+                />
+              ))}
+            </tbody>
+          </table>
+          {!page.total && (known || !failed) && (
+            // Not a row: one across all columns would bring back those that a small window hides.
+            <p role="status" className="border-b border-line py-10 text-center text-ink-soft">
+              {loading && !known
+                ? "Loading…"
+                : known?.registrations.length
+                  ? "No applications match your search."
+                  : tab === "all"
+                    ? "No applications yet."
+                    : `No ${tab} applications.`}
+            </p>
+          )}
+          {page.pageCount > 1 && (
+            <div className="mt-4 flex items-center justify-between text-small text-ink-soft">
+              Showing {page.first}–{page.last} of {page.total}
+              <Pager page={page.page} pageCount={page.pageCount} onPage={list.goTo} />
+            </div>
+          )}
+        </TabPanel>
+      </Tabs>
       {viewed && !decided && (
         <RegistrationDetailsDialog
           // Other answers are read from their top, where it says that they are others.

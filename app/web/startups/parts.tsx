@@ -141,7 +141,7 @@ export const Rows = ({ rows }: { rows: Line[] }) => (
         <div key={name}>
           <dt>{name}</dt>
           <dd>{value}</dd>
-          {action}
+          {action && <dd>{action}</dd>}
         </div>
       ))}
   </dl>

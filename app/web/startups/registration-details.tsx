@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
-import { Button, Dialog, Notice, Pill } from "../ui/index.ts";
+import { Button, Dialog, Notice, Pill, ScrollArea } from "../ui/index.ts";
 import type { Decision } from "./decision-dialog.tsx";
 import { RegistrationBadge } from "./desk.tsx";
 import { STARTUP_STAGE_LABELS, STARTUP_TEAM_SIZE_LABELS } from "./labels.ts";
@@ -163,24 +163,27 @@ export function RegistrationDetailsDialog({
           {error}
         </Notice>
       )}
-      {sectionsOf(registration).map(([title, answers]) => {
-        const rows = answers.map(([name, field, shown]): Line => {
-          const value = shown || (registration[field] as ReactNode);
-          if (!isNew(field)) return { name, value };
-          const removed = (
-            <>
-              Removed: <del>{String(before?.[field])}</del>
-            </>
+      {/* Has the focus first: the keys scroll it, and none presses a button unread. */}
+      <ScrollArea label="Application" className="-mx-3 rounded-control px-3">
+        {sectionsOf(registration).map(([title, answers]) => {
+          const rows = answers.map(([name, field, shown]): Line => {
+            const value = shown || (registration[field] as ReactNode);
+            if (!isNew(field)) return { name, value };
+            const removed = (
+              <>
+                Removed: <del>{String(before?.[field])}</del>
+              </>
+            );
+            return { name, value: <mark className="startups-new">{value || removed}</mark> };
+          });
+          return (
+            <section key={title} className="mb-6">
+              <h3 className="mb-2">{title}</h3>
+              <Rows rows={rows} />
+            </section>
           );
-          return { name, value: <mark className="startups-new">{value || removed}</mark> };
-        });
-        return (
-          <section key={title} className="mb-6">
-            <h3 className="mb-2">{title}</h3>
-            <Rows rows={rows} />
-          </section>
-        );
-      })}
+        })}
+      </ScrollArea>
     </Dialog>
   );
 }

@@ -41,13 +41,14 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
   const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
   const app = await writeApp(workspace, "Visits & more", {
     "server.js": SERVER,
-    "client.js": `document.body.innerHTML = "<style>@media print { nav { display: none } }</style><nav>Menu</nav><p>Loading</p>";
+    "client.js": `document.body.innerHTML = "<style>@media print { nav { display: none } }</style><nav>Menu</nav><main><p>Loading</p></main>";
+      document.querySelector("main").style = "position: fixed; inset: 0; overflow: auto";
       fetch("${address}/fetch").catch(() => {});
       new Image().src = "${address}/image";
       location.href = "${address}/page";
       const visits = await brimlo.visit();
       document.querySelector("p").textContent = "Visit " + visits;
-      document.body.insertAdjacentHTML("beforeend", "<div style='height: 3000px'></div><p>The end</p>");`,
+      document.querySelector("main").insertAdjacentHTML("beforeend", "<div style='height: 3000px'></div><p>The end</p>");`,
   });
   // So can somebody who may only use the app.
   const guest = await server.signUp("ben");

@@ -28,6 +28,37 @@ const LOOK = `(() => {
   const isThere = body && (body.innerText.trim() || body.querySelector("canvas,img,svg,input,textarea,select,button,video"));
   return isThere ? body.innerHTML.length + " " + [...images].every(({ complete }) => complete) : "";
 })()`;
+/** What lies between the margins of a sheet. */
+const PAPER = "658px";
+/** A part of the page that scrolls by itself is its main one when it takes up so much of the window. */
+const MAIN_PART = 0.25;
+const ENDLESS = 50_000;
+/**
+ * Paper can't be scrolled: the main parts of an app's page take all the room that they need, and a bar that always stays in view has
+ * one place, where it covers nothing.
+ */
+const unroll = (width: string) => `(() => {
+  const root = document.documentElement;
+  const all = [...document.querySelectorAll("body, body *")];
+  const own = root.style.cssText;
+  // Whether something scrolls depends on how wide the page will be.
+  root.style.cssText += ";width:${width};height:100vh;transform:translate(0)";
+  const parts = all.filter((element) => {
+    const { clientWidth, clientHeight, scrollHeight } = element;
+    const isMain = clientWidth * clientHeight >= root.clientWidth * innerHeight * ${MAIN_PART};
+    const scrolls = scrollHeight > clientHeight + 1 && scrollHeight < ${ENDLESS};
+    return isMain && scrolls && /auto|scroll/.test(getComputedStyle(element).overflowY);
+  });
+  root.style.cssText = own;
+  const change = (element, looks) => {
+    for (const name in looks) element.style.setProperty(name, looks[name], "important");
+  };
+  const fixed = all.filter((element) => getComputedStyle(element).position === "fixed");
+  if (fixed.length) change(root, { position: "relative", "min-height": "100vh" });
+  for (const element of fixed) change(element, { position: "absolute" });
+  const room = { height: "auto", "max-height": "none", bottom: "auto", overflow: "visible", "field-sizing": "content" };
+  for (const part of parts) for (let element = part; element; element = element.parentElement) change(element, room);
+})()`;
 
 type Shown = {
   title: string;
@@ -161,6 +192,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
       /** It shows nothing at all. */
       isEmpty: !looks,
       async pdf(): Promise<Uint8Array> {
+        await evaluate(unroll(PAPER));
         const { data } = await send("Page.printToPDF", {
           printBackground: true,
           preferCSSPageSize: true,
@@ -170,6 +202,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
       },
       /** All of the page, however long it is. */
       async png(): Promise<Uint8Array> {
+        await evaluate(unroll("auto"));
         const { cssContentSize } = await send("Page.getLayoutMetrics");
         const { width, height } = cssContentSize;
         // What is very long would else be too large for other programs.

@@ -61,8 +61,10 @@ form>menu[role=menu]{flex:1;margin:-34px -18px -14px}menu>li:last-child:has(>hr)
 body::after{content:"";position:fixed;inset:0;border:1px solid light-dark(#17171740,#ffffff38);pointer-events:none}
 .places{flex:1 0 100%;height:220px;overflow:auto;border:1px solid light-dark(#1717171a,#ffffff17);border-radius:8px;background:light-dark(#fff,#1e1e1c);margin-bottom:10px;padding:4px;box-sizing:border-box}`;
 
+// The answer closes the window, so it waits until the press has been seen: whoever presses there by DevTools hears of it first.
 const SCRIPT = `
-document.addEventListener("submit",async(event)=>{event.preventDefault();const sent=await fetch(location.href,{method:"POST",body:new URLSearchParams(new FormData(event.target,event.submitter))});
+document.addEventListener("submit",async(event)=>{event.preventDefault();const body=new URLSearchParams(new FormData(event.target,event.submitter));
+  if(!document.hidden)await new Promise(requestAnimationFrame);const sent=await fetch(location.href,{method:"POST",body});
   if(sent.status!==200)return;document.querySelector("main").replaceWith(new DOMParser().parseFromString(await sent.text(),"text/html").querySelector("main"));fit()});
 document.addEventListener("keydown",(event)=>{if(event.key!=="Escape")return;const cancel=document.querySelector("[data-cancel]");if(cancel)cancel.click();else fetch(location.href,{method:"POST"})});
 function fit(){const field=document.querySelector("[autofocus]");field?.focus();if(field?.value)field.setSelectionRange?.(field.value.length,field.value.length);

@@ -66,7 +66,7 @@ export function AppOnlyView({
         ) : (
           <EmptyState
             className="h-full"
-            title="No app has been accepted here yet"
+            title="This workspace has no apps yet."
             description="An app appears as soon as somebody who works on it accepts its changes."
           />
         )}

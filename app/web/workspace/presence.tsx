@@ -1,5 +1,5 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { PresenceEntry } from "../../../server-api/index.ts";
 import { howMany } from "../../common/how-many.ts";
 import { useAvatarUrl } from "../foundation/avatars.ts";
@@ -102,9 +102,35 @@ export function PersonPicture({ user, size }: { user: { id: string; name: string
   return <Avatar name={user.name} src={useAvatarUrl(authenticatedApi, user.id)} size={size} />;
 }
 
+/** Whoever makes room for somebody, or closes a gap, slides to their new place. Each is known by its `data-slides`. */
+function useSlides() {
+  const row = useRef<HTMLButtonElement>(null);
+  const places = useRef(new Map<string, number>());
+  useLayoutEffect(() => {
+    const before = places.current;
+    places.current = new Map();
+    if (!row.current) return;
+    const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    const { left } = row.current.getBoundingClientRect();
+    for (const element of row.current.querySelectorAll<HTMLElement>("[data-slides]")) {
+      const id = element.dataset.slides!;
+      for (const animation of element.getAnimations()) if (animation.id === "slide") animation.cancel();
+      // Where it stands, whatever else moves it now.
+      const place = left + element.offsetLeft;
+      const way = (before.get(id) ?? place) - place;
+      places.current.set(id, place);
+      if (isCalm || Math.abs(way) <= 0.5) continue;
+      const easing = "cubic-bezier(0.23, 1, 0.32, 1)";
+      element.animate({ transform: [`translateX(${way}px)`, "none"] }, { id: "slide", duration: 220, easing });
+    }
+  });
+  return row;
+}
+
 /** Who else has the workspace open at this moment. */
 export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
   const others = useOthers(overseer);
+  const row = useSlides();
   if (!others.length) return null;
   const people = howMany(others.length, "person", "people");
   return (
@@ -114,19 +140,26 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
       className="max-h-[min(60vh,420px)] w-65 overflow-y-auto p-3"
       trigger={
         <button
+          ref={row}
           type="button"
           aria-label={`${people} viewing this workspace`}
           className="relative flex items-center rounded-pill pr-1 [&>*+*]:-ml-1.5"
         >
           {others.slice(0, MOST_SHOWN).map(({ entry, leaving }) => (
             <Tooltip key={entry.user.id} label={`${entry.user.name} · ${roleLabel(entry.role)}`}>
-              <span className={`rounded-full ring-2 ring-ground ${leaving ? "presence-leaves" : "presence-arrives"}`}>
+              <span
+                data-slides={entry.user.id}
+                className={`rounded-full ring-2 ring-ground ${leaving ? "presence-leaves" : "presence-arrives"}`}
+              >
                 <PersonPicture user={entry.user} size={26} />
               </span>
             </Tooltip>
           ))}
           {others.length > MOST_SHOWN && (
-            <span className="grid size-6.5 place-items-center rounded-full bg-tint text-small ring-2 ring-ground">
+            <span
+              data-slides="more"
+              className="grid size-6.5 place-items-center rounded-full bg-tint text-small ring-2 ring-ground"
+            >
               +{others.length - MOST_SHOWN}
             </span>
           )}

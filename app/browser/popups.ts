@@ -2,6 +2,7 @@
 import type { BaseWindow, WebContents } from "electron";
 import { keepAside } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
+import { followFailures } from "./failures.ts";
 import { guardLeaving } from "./leaving.ts";
 import { runPageScripts } from "./page-connection.ts";
 import { followKeys } from "./page-keys.ts";
@@ -60,6 +61,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
     webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
     keepOnWeb(webContents);
     followForms(webContents);
+    followFailures(webContents, () => words?.left(webContents));
     const { close } = guardLeaving(webContents, () => mayLeave(window));
     window.on("close", (event) => {
       if (webContents.isDestroyed()) return;

@@ -5,9 +5,10 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
+import { type Failure, followFailures } from "./failures.ts";
 import type { KeptWords } from "./kept-words.ts";
 import { guardLeaving, guardOf } from "./leaving.ts";
-import { runPageScripts, writeDocument } from "./page-connection.ts";
+import { runPageScripts } from "./page-connection.ts";
 import { followKeys } from "./page-keys.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
@@ -18,13 +19,11 @@ import { TYPED_SECRETS } from "./typed-secrets.ts";
 import { type Told, typedWords } from "./typed-words.ts";
 import { followHolder, type Holder } from "./whose-tab.ts";
 
-const ABORTED = -3;
-
 type Tab = {
   view: WebContentsView;
   favicon: string | null;
   /** Why the page shows nothing of its own; the address that failed is then its address. */
-  failed: { url: string; description: string } | null;
+  failed: Failure | null;
   logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
   /** The number of the document that the page is at; no other one ever has it. */
   visit: number;
@@ -179,16 +178,11 @@ export function createBrowserTabs(
       tab.favicon = icons.find((icon: string) => /^(https?:|data:image\/)/.test(icon)) ?? null;
       changed(id);
     });
-    page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
-      if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
-      arrive({ url, description });
-      // Chromium has a document of its own there. Another one would be a step of its own in the tab's history, and be what is reloaded.
-      void writeDocument(page, errorPage(url, description)).catch(() => {});
-    });
+    followFailures(page, arrive);
     const isChanged = () => changed(id);
     page.on("did-start-loading", isChanged);
     page.on("did-stop-loading", isChanged);
-    function arrive(failed: Tab["failed"]) {
+    function arrive(failed: Failure | null) {
       tab.failed = failed;
       tab.visit = ++visits;
       words.left(page);
@@ -369,13 +363,4 @@ export function createBrowserTabs(
       tell.tellClosed(id);
     },
   } satisfies BrowserTabs & AgentTabs & { destroy: () => void; unload: () => Promise<() => void> };
-}
-
-function errorPage(url: string, description: string): string {
-  const plain = (text: string) => text.replace(/[<>&"]/g, "");
-  return `<!doctype html><meta charset="utf-8">
-<meta name="viewport" content="width=device-width"><title>Page not opened</title>
-<style>body{display:grid;place-items:center;min-height:90vh;margin:0;font:14px/1.5 system-ui;color:#55554f}
-main{max-width:420px;padding:24px;overflow-wrap:anywhere}h1{font-size:16px;color:#1b1b19}</style>
-<main><h1>This page could not be opened</h1><p>${plain(description)}</p><p>${plain(url)}</p></main>`;
 }

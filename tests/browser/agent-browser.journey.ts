@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
-import { BaseWindow, dialog } from "electron";
+import { BaseWindow, type BrowserWindow, dialog } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
 import { formatAxTree } from "../../app/browser/agent/outline.ts";
 import { mayTakeScreen } from "../../app/browser/presses.ts";
@@ -514,9 +514,10 @@ test("a website of the person's own server goes to its Preview, and no tab loads
   person.task = "task";
 });
 
-test("a window that a page opened opens no others by itself", async () => {
+test("a window that a page opened opens no others by itself, and says why it has nothing to show", async () => {
   const inner = page("<title>0</title><script>for (let at = 0; at < 5; at++) open('/x', '', 'width=300')</script>");
-  const { click } = await open(`<button onclick="open('${inner}', '', 'width=300')">Sign in</button>`);
+  const { id, click } = await open(`<button onclick="open('${inner}', '', 'width=300')">Sign in</button>
+    <button onclick="open('http://127.0.0.1:2/', '', 'width=300')">Sign in offline</button>`);
   const windows = () => BaseWindow.getAllWindows().length;
   const before = windows();
   await click("Sign in");
@@ -524,6 +525,13 @@ test("a window that a page opened opens no others by itself", async () => {
   // Long enough for the others to come, had they been let.
   await pause(500);
   expect(windows()).toBe(before + 1);
+
+  const opened = new Promise<BrowserWindow>((resolve) => tabs.inspect(id)!.contents.once("did-create-window", resolve));
+  await click("Sign in offline");
+  const { webContents } = await opened;
+  await until(async () =>
+    expect(await webContents.executeJavaScript("document.body.innerText")).toMatch(/^This page could not be opened/),
+  );
 });
 
 test("a page opens one tab for a click, and keeps its way to it", async () => {

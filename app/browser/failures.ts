@@ -1,0 +1,26 @@
+/** What a page shows whose address could not be opened. */
+import type { WebContents } from "electron";
+import { isBrowsableUrl } from "./addresses.ts";
+import { writeDocument } from "./page-connection.ts";
+
+export type Failure = { url: string; description: string };
+const ABORTED = -3;
+
+/** Has a page say why it has nothing to show, and tells `hear` of it. */
+export function followFailures(page: WebContents, hear: (failure: Failure) => void = () => {}) {
+  page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
+    if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
+    hear({ url, description });
+    // Chromium has a document of its own there. Another one would be a step of its own in the page's history, and be what is reloaded.
+    void writeDocument(page, errorPage(url, description)).catch(() => {});
+  });
+}
+
+function errorPage(url: string, description: string): string {
+  const plain = (text: string) => text.replace(/[<>&"]/g, "");
+  return `<!doctype html><meta charset="utf-8">
+<meta name="viewport" content="width=device-width"><title>Page not opened</title>
+<style>body{display:grid;place-items:center;min-height:90vh;margin:0;font:14px/1.5 system-ui;color:#55554f}
+main{max-width:420px;padding:24px;overflow-wrap:anywhere}h1{font-size:16px;color:#1b1b19}</style>
+<main><h1>This page could not be opened</h1><p>${plain(description)}</p><p>${plain(url)}</p></main>`;
+}

@@ -23,7 +23,7 @@ export const NO_AGENTS =
 export function AgentChannelHome({ composer, notice, agents = [], bound, onPick, onUnbind, action }: Props) {
   const siteName = useSiteName();
   return (
-    <div className="mx-auto flex min-h-full w-[min(760px,100%-32px)] flex-col justify-center gap-8 py-8">
+    <div className="mx-auto flex min-h-full w-[min(760px,100%-48px)] flex-col justify-center gap-8 py-8">
       <header className="text-center">
         <p className="font-medium text-ink-soft">{siteName}</p>
         <h1 className="mt-1 font-serif text-display font-normal tracking-[-0.025em]">Start a new channel</h1>

@@ -1,4 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
+import type { ReactNode } from "react";
 import { useAnswer } from "../../foundation/answers.ts";
 import { useAvatarUrl } from "../../foundation/avatars.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
@@ -21,16 +22,19 @@ import {
   MenuRadioGroup,
   MenuSeparator,
   MenuSub,
+  Monitor,
+  Moon,
   ShieldCheck,
   Sun,
   User,
+  Users,
   Zap,
 } from "../../ui/index.ts";
 
-const THEMES: { value: ThemeMode; label: string }[] = [
-  { value: "system", label: "Same as this computer" },
-  { value: "light", label: "Light" },
-  { value: "dark", label: "Dark" },
+const THEMES: { value: ThemeMode; icon: ReactNode; label: string }[] = [
+  { value: "system", icon: <Monitor />, label: "Same as this computer" },
+  { value: "light", icon: <Sun />, label: "Light" },
+  { value: "dark", icon: <Moon />, label: "Dark" },
 ];
 
 const PERSONAL = "";
@@ -85,8 +89,8 @@ export function ProfileMenu() {
           <MenuRadioGroup
             value={activeOrgId ?? PERSONAL}
             options={[
-              { value: PERSONAL, label: "Personal AI" },
-              ...orgs.map(({ orgId, name }) => ({ value: orgId, label: name })),
+              { value: PERSONAL, icon: <User />, label: "Personal AI" },
+              ...orgs.map(({ orgId, name }) => ({ value: orgId, icon: <Users />, label: name })),
             ]}
             // The check mark stays where it is when the server refuses.
             onChange={(id) =>

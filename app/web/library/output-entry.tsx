@@ -72,10 +72,10 @@ export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props)
       <Link {...linkTo(entry)} className="mt-2.5 flex gap-2.5 px-0.5">
         <OutputFormatBadge icon={icon} />
         <span className="min-w-0 flex-1 text-small text-ink-soft">
-          <strong className="block truncate text-base text-ink" dir="auto">
+          <strong className="block truncate text-base text-ink" dir="auto" title={title}>
             {title || "Untitled"}
           </strong>
-          <span className="block truncate">
+          <span className="block truncate" title={workspaceTitle}>
             {workspaceTitle || "Untitled workspace"}
             {owner && ` · Shared by ${owner.name}`}
           </span>
@@ -96,10 +96,10 @@ export const OutputRow = memo(function OutputRow({ entry, openDialog }: Props) {
       <Link {...linkTo(entry)} className="ui-thing-main">
         <OutputFormatBadge icon={icon} />
         <span className="min-w-0 flex-1">
-          <strong className="block truncate font-medium" dir="auto">
+          <strong className="block truncate font-medium" dir="auto" title={title}>
             {title || "Untitled"}
           </strong>
-          <span className="block truncate text-small text-ink-soft">
+          <span className="block truncate text-small text-ink-soft" title={workspaceTitle}>
             {noun} · {workspaceTitle || "Untitled workspace"}
           </span>
         </span>

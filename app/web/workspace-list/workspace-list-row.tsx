@@ -58,7 +58,7 @@ export const WorkspaceListRow = memo(function WorkspaceListRow({
         ) : (
           <Link to="/workspace/$id" params={{ id }} className="ui-thing-main">
             <WorkspaceTile title={title} favorite={pinned} />
-            <span className="truncate font-medium" dir="auto">
+            <span className="truncate font-medium" dir="auto" title={title}>
               {title || "Untitled Workspace"}
             </span>
             {pinned && <span className="sr-only">Favorite</span>}

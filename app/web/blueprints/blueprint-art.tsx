@@ -33,8 +33,7 @@ function Sketch({ id }: { id: string }) {
   return (
     <span className="absolute inset-0 bg-surface" aria-hidden="true">
       <span className="absolute inset-0 opacity-12" style={{ background: blueprintGradient(id, "to bottom right") }} />
-      <svg viewBox="0 0 640 360" className="absolute inset-0 size-full fill-ink">
-        <title>Page</title>
+      <svg viewBox="0 0 640 360" aria-hidden="true" className="absolute inset-0 size-full fill-ink">
         <rect x={52} y={54} width={536} height={252} rx={18} className="fill-surface stroke-line" />
         {bar(84, 86, 132, 12, 0.8)}
         {bar(84, 116, 312, 10, 0.45)}
@@ -74,8 +73,16 @@ export function BlueprintTile({ id }: { id: string }) {
       className="grid size-7.5 flex-none place-content-center rounded-control"
       style={{ background: blueprintGradient(id) }}
     >
-      <svg viewBox="0 0 40 40" width={18} height={18} fill="none" stroke="#fff" strokeWidth={4} strokeLinecap="round">
-        <title>Velmo</title>
+      <svg
+        viewBox="0 0 40 40"
+        aria-hidden="true"
+        width={18}
+        height={18}
+        fill="none"
+        stroke="#fff"
+        strokeWidth={4}
+        strokeLinecap="round"
+      >
         <path d="M12 11.5 20 28l8-16.5" strokeLinejoin="round" />
       </svg>
     </span>

@@ -9,7 +9,8 @@ const content = (...chunks: number[][]) =>
       controller.close();
     },
   });
-const breaks = () => new ReadableStream<Uint8Array>({ pull: (controller) => controller.error(new Error("Line lost")) });
+const breaks = () =>
+  new ReadableStream<Uint8Array>({ pull: (controller) => controller.error(new Error("Peer closed WebSocket: 1006")) });
 
 beforeEach(() => {
   for (const level of ["error", "info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -24,7 +25,7 @@ test("in the application nobody is asked before there is something to save", asy
   vi.stubGlobal("window", { velmoDesktop: { saveFile } });
   const save = (produce: () => ReadableStream<Uint8Array>) => saveGeneratedFile(produce, "a.brimlo", OPTIONS);
   await expect(save(() => content([]))).rejects.toThrow("The App Blueprint came back empty (0 bytes), so nothing was saved.");
-  await expect(save(breaks)).rejects.toThrow("The App Blueprint stopped part-way: Line lost");
+  await expect(save(breaks)).rejects.toThrow("The App Blueprint stopped part-way: The connection to Velmo dropped.");
   await expect(
     save(() => {
       throw new Error("No room");

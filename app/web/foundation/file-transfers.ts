@@ -2,6 +2,7 @@
 import type { SavedFile } from "../../bridge/records.ts";
 import { addToast } from "../ui/index.ts";
 import { getDesktopBridge } from "./desktop.ts";
+import { errorMessageOr } from "./errors.ts";
 
 type SaveOptions = {
   /** What kind of file it is, in dialogs and sentences: "App Blueprint". */
@@ -72,7 +73,7 @@ async function produceExportBytes(produce: Producer, name: string, description: 
     stream = await produce();
   } catch (cause) {
     console.error(`[save] ${name}: the ${description} could not be made:`, cause);
-    throw new ExportContentError(`The ${description} could not be made: ${textOf(cause)}`, { cause });
+    throw new ExportContentError(`The ${description} could not be made: ${errorMessageOr(cause, textOf(cause))}`, { cause });
   }
   let size = 0;
   try {
@@ -84,7 +85,7 @@ async function produceExportBytes(produce: Producer, name: string, description: 
     }
   } catch (cause) {
     console.error(`[save] ${name}: the ${description} stopped part-way:`, cause);
-    throw new ExportContentError(`The ${description} stopped part-way: ${textOf(cause)}`, { cause });
+    throw new ExportContentError(`The ${description} stopped part-way: ${errorMessageOr(cause, textOf(cause))}`, { cause });
   }
   console.info(`[save] ${name}: ${size} bytes made`);
   if (!size) throw new ExportContentError(`The ${description} came back empty (0 bytes), so nothing was saved.`);

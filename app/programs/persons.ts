@@ -8,9 +8,10 @@ import { systemOutput } from "./processes.ts";
 
 /**
  * Prints their process numbers on Linux, with all that runs below them; `end-with-us.ts` asks it when this process is gone. A window
- * is known by its program's connection to the screen. What only holds a program, and takes it along when it ends, goes with it.
+ * is known by its program's connection to the screen, which nobody looks for where there is none: it takes long. What only holds a
+ * program, and takes it along when it ends, goes with it.
  */
-export const PERSONS_PROGRAMS = `{ ps -A -o pid=,ppid=,comm=; ss -xpH; } 2>/dev/null | awk -v screens="$SCREENS" '
+export const PERSONS_PROGRAMS = `{ ps -A -o pid=,ppid=,comm=; [ -z "$SCREENS" ] || ss -xpH; } 2>/dev/null | awk -v screens="$SCREENS" '
   BEGIN { for (n = split(screens, list, "\\n"); n; n--) if (list[n] != "") isScreen[list[n]] }
   $1 ~ /^[0-9]+$/ { parent[$1] = $2; name[$1] = $3; if ($3 ~ /^(tmux:|screen|zellij)$/) persons[$1]; next }
   { sub(/^@/, "", $5); users[$6] = $0; if ($5 in isScreen) client[$8] }

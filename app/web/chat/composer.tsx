@@ -1,16 +1,7 @@
-import {
-  type ClipboardEvent,
-  type KeyboardEvent,
-  lazy,
-  Suspense,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { howMany } from "../../common/how-many.ts";
+import { loadedLater } from "../foundation/loaded-later.tsx";
 import { isSendKeyEvent } from "../foundation/look/preferences.ts";
 import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { lastingCall } from "../foundation/session/lasting-call.ts";
@@ -51,8 +42,8 @@ import { useAttachmentTray } from "./use-attachment-tray.ts";
 import { useConnectionPicker } from "./use-connection-picker.ts";
 import { hasCommandKey, useTokenBox } from "./use-token-box.ts";
 
-const NewConnectionDialog = lazy(() =>
-  import("../connections/new-connection-dialog.tsx").then((module) => ({ default: module.NewConnectionDialog })),
+const NewConnectionDialog = loadedLater(() =>
+  import("../connections/new-connection-dialog.tsx").then((module) => module.NewConnectionDialog),
 );
 
 /** A menu that somebody opened before the box was there would close when it loses the focus. */
@@ -432,17 +423,15 @@ export function ChatComposer(props: ComposerProps) {
       <FileInput inputRef={fileChooser} onFiles={addFiles} />
       <FileInput inputRef={folderChooser} folder onFiles={addFolder} />
       {adding && api && (
-        <Suspense>
-          <NewConnectionDialog
-            getWorkspace={getWorkspace}
-            onCreated={picker.mention}
-            onClose={() => {
-              setAdding(false);
-              // Not before the dialog is gone: it holds the focus.
-              setTimeout(() => textBox.current?.focus());
-            }}
-          />
-        </Suspense>
+        <NewConnectionDialog
+          getWorkspace={getWorkspace}
+          onCreated={picker.mention}
+          onClose={() => {
+            setAdding(false);
+            // Not before the dialog is gone: it holds the focus.
+            setTimeout(() => textBox.current?.focus());
+          }}
+        />
       )}
       {slash.popup}
       {suggestions.popup}

@@ -1,10 +1,11 @@
-import { lazy, type RefObject, Suspense, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { ActionRecord, ChatMetadata, Workpiece } from "../../../server-api/index.ts";
 import { OutOfTokensDialog } from "../billing/out-of-tokens-dialog.tsx";
 import { PlanUsageButton } from "../billing/plan-usage-button.tsx";
 import { ChatComposer } from "../chat/composer.tsx";
 import type { ComposerProps } from "../chat/composer-props.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
+import { loadedLater } from "../foundation/loaded-later.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
@@ -44,7 +45,7 @@ import { useChanges } from "./use-changes.ts";
 import { canEdit, isQuestion, useSending } from "./use-sending.ts";
 import { useSeconds } from "./work-rows.tsx";
 
-const LiveConversation = lazy(() => import("./live-conversation.tsx"));
+const LiveConversation = loadedLater(() => import("./live-conversation.tsx").then((module) => module.LiveConversation));
 
 type Props = {
   workspaceId: string;
@@ -423,15 +424,13 @@ export function ConversationPanel(props: Props) {
       />
       <AcceptAnyway changes={changes} onAskAgent={say} />
       {live && (
-        <Suspense>
-          <LiveConversation
-            messages={messages}
-            streaming={chat?.stream?.text ?? ""}
-            working={working}
-            sending={sending}
-            onClose={() => setLive(false)}
-          />
-        </Suspense>
+        <LiveConversation
+          messages={messages}
+          streaming={chat?.stream?.text ?? ""}
+          working={working}
+          sending={sending}
+          onClose={() => setLive(false)}
+        />
       )}
       <OutOfTokensDialog open={outOfTokens} onClose={() => setOutOfTokens(false)} onRetry={() => void sending.retry()} />
     </section>

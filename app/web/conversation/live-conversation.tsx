@@ -20,7 +20,7 @@ type Props = {
 };
 
 /** The chat on screen as a conversation by voice; without one, the first words begin it. */
-export default function LiveConversation({ messages, streaming, working, sending, onClose }: Props) {
+export function LiveConversation({ messages, streaming, working, sending, onClose }: Props) {
   return (
     <LiveVoiceOverlay
       replyText={liveReplyText(messages, streaming)}

@@ -1,14 +1,15 @@
 /** One file as people look at it, when it is no text to edit. */
 
-import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
 import { fromBase64 } from "../foundation/base64.ts";
+import { loadedLater } from "../foundation/loaded-later.tsx";
 import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 
-const PdfPreview = lazy(() => import("./pdf-preview.tsx"));
+const PdfPreview = loadedLater(() => import("./pdf-preview.tsx").then((module) => module.PdfPreview));
 
 type Place = { files: FilesBridge; folder: string; path: string };
 
@@ -76,9 +77,12 @@ function PreviewOfBytes({ isPdf, refreshKey, ...place }: Place & { isPdf: boolea
   if (!bytes) return <ImagePreview source={`data:${answer.mime};base64,${answer.base64}`} path={path} />;
   const tellDamaged = () => setAnswer(failed("This PDF could not be shown: the file may be damaged or protected."));
   return (
-    <Suspense fallback={<p className="p-4 text-ink-soft">Loading the preview…</p>}>
-      <PdfPreview bytes={bytes} name={baseName(path)} onFailed={tellDamaged} />
-    </Suspense>
+    <PdfPreview
+      meanwhile={<p className="p-4 text-ink-soft">Loading the preview…</p>}
+      bytes={bytes}
+      name={baseName(path)}
+      onFailed={tellDamaged}
+    />
   );
 }
 

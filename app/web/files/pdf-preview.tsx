@@ -9,7 +9,7 @@ const MOST_DENSE = 2;
 
 type Props = { bytes: Uint8Array; name: string; onFailed: () => void };
 
-export default function PdfPreview({ bytes, name, onFailed }: Props) {
+export function PdfPreview({ bytes, name, onFailed }: Props) {
   const [shown, setShown] = useState<PDFDocumentProxy | null>(null);
   useEffect(() => {
     // The library keeps the bytes that it is given.

@@ -1,6 +1,6 @@
 /** The one decision before any page: who sees it, and in which frame. */
 import { Outlet, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
-import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
+import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { AuthModalProvider } from "../account/auth-modal.tsx";
 import {
   isAgentsEmbed,
@@ -15,6 +15,7 @@ import {
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
 import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
+import { loadedLater } from "../foundation/loaded-later.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
 import { useServerConfig, useSignInSettings } from "../foundation/server-config.tsx";
 import { connection } from "../foundation/session/connection.ts";
@@ -26,28 +27,22 @@ import { AuthProvider, useSessionAuth } from "../foundation/session/session-cont
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { StudioLayout } from "../studio/studio-shell.tsx";
 
-const AuthDialog = lazy(async () => {
+const AuthDialog = loadedLater(async () => {
   // The screen that it opens on is there first.
   await nextPaint();
-  return { default: (await import("../account/auth-dialog.tsx")).AuthDialog };
+  return (await import("../account/auth-dialog.tsx")).AuthDialog;
 });
-const EmailVerificationGate = lazy(() =>
-  import("../account/email-verification-gate.tsx").then((module) => ({ default: module.EmailVerificationGate })),
+const EmailVerificationGate = loadedLater(() =>
+  import("../account/email-verification-gate.tsx").then((module) => module.EmailVerificationGate),
 );
-const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
-const BillingAccountDialog = lazy(() =>
-  import("../billing/billing-account-dialog.tsx").then((module) => ({ default: module.BillingAccountDialog })),
+const OnboardingSetup = loadedLater(() => import("../account/onboarding.tsx").then((module) => module.OnboardingSetup));
+const BillingAccountDialog = loadedLater(() =>
+  import("../billing/billing-account-dialog.tsx").then((module) => module.BillingAccountDialog),
 );
-const BrowserFrame = lazy(() =>
-  import("../browser-frame/browser-frame.tsx").then((module) => ({ default: module.BrowserFrame })),
-);
-const GuestShell = lazy(() => import("../browser-frame/guest-shell.tsx").then((module) => ({ default: module.GuestShell })));
-const EmailLinkPage = lazy(() =>
-  import("../public-pages/web-host-pages.tsx").then((module) => ({ default: module.EmailLinkPage })),
-);
-const DownloadAppPage = lazy(() =>
-  import("../public-pages/web-host-pages.tsx").then((module) => ({ default: module.DownloadAppPage })),
-);
+const BrowserFrame = loadedLater(() => import("../browser-frame/browser-frame.tsx").then((module) => module.BrowserFrame));
+const GuestShell = loadedLater(() => import("../browser-frame/guest-shell.tsx").then((module) => module.GuestShell));
+const EmailLinkPage = loadedLater(() => import("../public-pages/web-host-pages.tsx").then((module) => module.EmailLinkPage));
+const DownloadAppPage = loadedLater(() => import("../public-pages/web-host-pages.tsx").then((module) => module.DownloadAppPage));
 
 const usePath = () => useRouterState({ select: ({ location }) => location.pathname });
 
@@ -61,9 +56,9 @@ export function RootRoute() {
       {!showsDownloadPage(path) ? (
         <AuthGate path={path} />
       ) : emailLink && path === "/" ? (
-        <EmailLinkPage link={emailLink} />
+        <EmailLinkPage meanwhile={<WaitingScreen />} link={emailLink} />
       ) : (
-        <DownloadAppPage />
+        <DownloadAppPage meanwhile={<WaitingScreen />} />
       )}
     </Suspense>
   );
@@ -111,7 +106,7 @@ function AuthGate({ path }: { path: string }) {
             <Outlet />
           </StudioLayout>
         ) : guestHome && path === "/agent" && !isDesktop() ? (
-          <GuestShell>
+          <GuestShell meanwhile={<WaitingScreen />}>
             <Outlet />
           </GuestShell>
         ) : (
@@ -119,11 +114,7 @@ function AuthGate({ path }: { path: string }) {
             <Outlet />
           </main>
         )}
-        {offersSignIn && (
-          <Suspense>
-            <AuthDialog />
-          </Suspense>
-        )}
+        {offersSignIn && <AuthDialog />}
       </AuthModalProvider>
     );
   }
@@ -133,7 +124,11 @@ function AuthGate({ path }: { path: string }) {
   return (
     <AuthProvider authenticatedApi={authenticatedApi} onLogout={logout}>
       <UiFeatureFlagsProvider>
-        {emailVerificationRequired ? <EmailVerificationGate>{application}</EmailVerificationGate> : application}
+        {emailVerificationRequired ? (
+          <EmailVerificationGate meanwhile={<WaitingScreen />}>{application}</EmailVerificationGate>
+        ) : (
+          application
+        )}
       </UiFeatureFlagsProvider>
     </AuthProvider>
   );
@@ -184,22 +179,21 @@ function OnboardingGate({
 
   const embed = isAgentsEmbed(path);
   if (isSetUp === undefined && !embed) return <WaitingScreen />;
-  if (isSetUp === false) return <OnboardingSetup onComplete={() => onboarded.update([], () => true)} />;
+  if (isSetUp === false)
+    return <OnboardingSetup meanwhile={<WaitingScreen />} onComplete={() => onboarded.update([], () => true)} />;
   const alone = embed || (path === "/agent" && isDesktop() && !hasInsetChrome());
   const page: ReactNode = <Outlet />;
   const inFrame = isDesktop() ? (
     <StudioLayout>{page}</StudioLayout>
   ) : (
-    <BrowserFrame editor={isWorkspaceEditor(path)}>{page}</BrowserFrame>
+    <BrowserFrame meanwhile={<WaitingScreen />} editor={isWorkspaceEditor(path)}>
+      {page}
+    </BrowserFrame>
   );
   return (
     <>
       {connectionLost && <ConnectionLostPill />}
-      {asksWhoPays && (
-        <Suspense>
-          <BillingAccountDialog />
-        </Suspense>
-      )}
+      {asksWhoPays && <BillingAccountDialog />}
       {alone ? <main className="h-full">{page}</main> : inFrame}
     </>
   );

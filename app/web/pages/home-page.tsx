@@ -1,30 +1,27 @@
 import { useRouter, useSearch } from "@tanstack/react-router";
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { DesktopSignInScreen } from "../account/desktop-sign-in-screen.tsx";
 import { isAgentSurfacePath, isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { loadedLater } from "../foundation/loaded-later.tsx";
 import { savePendingHomePrompt } from "../foundation/pending-prompt.ts";
 import type { AuthMode } from "../foundation/search-values.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { loadSidebar } from "../studio/studio-shell.tsx";
+import { StudioSidebar } from "../studio/studio-shell.tsx";
 import { addToast } from "../ui/index.ts";
 
-const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
-const StudioHome = lazy(loadStudioHome);
-const AgentHome = lazy(() => import("../studio/agents/agent-home.tsx").then((module) => ({ default: module.AgentHome })));
-const GuestAgentHome = lazy(() =>
-  import("../studio/agents/guest-agent-home.tsx").then((module) => ({ default: module.GuestAgentHome })),
-);
-const WebHome = lazy(() => import("../studio/home/web-home.tsx").then((module) => ({ default: module.WebHome })));
-const loadLanding = () => import("../public-pages/landing/landing-page.tsx").then((module) => ({ default: module.LandingPage }));
-const LandingPage = lazy(loadLanding);
+const StudioHome = loadedLater(() => import("../studio/home/studio-home.tsx").then((module) => module.StudioHome));
+const AgentHome = loadedLater(() => import("../studio/agents/agent-home.tsx").then((module) => module.AgentHome));
+const GuestAgentHome = loadedLater(() => import("../studio/agents/guest-agent-home.tsx").then((module) => module.GuestAgentHome));
+const WebHome = loadedLater(() => import("../studio/home/web-home.tsx").then((module) => module.WebHome));
+const LandingPage = loadedLater(() => import("../public-pages/landing/landing-page.tsx").then((module) => module.LandingPage));
 /** While it is still being checked who is there, the home that they will probably see is fetched. */
 export function expectHome({ signedIn }: { signedIn: boolean }) {
-  if (!isDesktop() && !signedIn && window.location.pathname === "/") void loadLanding().catch(() => {});
+  if (!isDesktop() && !signedIn && window.location.pathname === "/") void LandingPage.fetch().catch(() => {});
   if (!isDesktop() || !signedIn) return;
-  void loadSidebar().catch(() => {});
-  if (window.location.pathname === "/") void loadStudioHome().catch(() => {});
+  void StudioSidebar.fetch().catch(() => {});
+  if (window.location.pathname === "/") void StudioHome.fetch().catch(() => {});
 }
 
 type SignInLink = { auth?: AuthMode; token?: string; u?: string; prompt?: string };
@@ -60,30 +57,9 @@ export function HomeScreen(given: { prompt?: string; format?: string }) {
   const title = agents ? "Agent" : "Home";
   const landing = !signedIn && !isDesktop() && !agents;
   useDocumentTitle(signedIn ? title : landing ? undefined : "");
-  if (landing) {
-    return (
-      <Suspense>
-        <LandingPage />
-      </Suspense>
-    );
-  }
-  if (signedIn && isDesktop() && !agents) {
-    return (
-      <Suspense>
-        <StudioHome {...given} />
-      </Suspense>
-    );
-  }
+  if (landing) return <LandingPage />;
+  if (signedIn && isDesktop() && !agents) return <StudioHome {...given} />;
   if (!signedIn && !agents) return <DesktopSignInScreen />;
-  return (
-    <Suspense>
-      {!signedIn ? (
-        <GuestAgentHome prompt={given.prompt} />
-      ) : agents ? (
-        <AgentHome prompt={given.prompt} />
-      ) : (
-        <WebHome {...given} />
-      )}
-    </Suspense>
-  );
+  if (!signedIn) return <GuestAgentHome prompt={given.prompt} />;
+  return agents ? <AgentHome prompt={given.prompt} /> : <WebHome {...given} />;
 }

@@ -1,9 +1,10 @@
 import { useRouterState } from "@tanstack/react-router";
-import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { StudioDialogHost } from "../foundation/dialogs.tsx";
 import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
+import { loadedLater } from "../foundation/loaded-later.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Drawer, PanelResizeHandle } from "../ui/index.ts";
@@ -17,10 +18,9 @@ import { useWorkbench } from "./workbench/workbench.ts";
 import { WorkbenchProvider } from "./workbench/workbench-provider.tsx";
 import { SidebarWorkspacesProvider } from "./workspaces.tsx";
 
-export const loadSidebar = () => import("./sidebar/sidebar.tsx").then((module) => ({ default: module.StudioSidebar }));
-const StudioSidebar = lazy(loadSidebar);
-const WhatsNewDialog = lazy(() => import("./sidebar/whats-new.tsx").then((module) => ({ default: module.WhatsNewDialog })));
-const SidePanel = lazy(() => import("./workbench/workbench-panel.tsx").then((module) => ({ default: module.SidePanel })));
+export const StudioSidebar = loadedLater(() => import("./sidebar/sidebar.tsx").then((module) => module.StudioSidebar));
+const WhatsNewDialog = loadedLater(() => import("./sidebar/whats-new.tsx").then((module) => module.WhatsNewDialog));
+const SidePanel = loadedLater(() => import("./workbench/workbench-panel.tsx").then((module) => module.SidePanel));
 
 /** What stands around every page of the desktop studio, also while nobody is signed in. */
 export function StudioLayout({ children }: { children: ReactNode }) {
@@ -49,8 +49,10 @@ function StudioShell({ children }: { children: ReactNode }) {
   // Somebody who has yet to sign in can do that first; the sidebar, where every row leads there, follows a moment later.
   const [withSidebar, setWithSidebar] = useState(!guest);
   useEffect(() => void nextPaint().then(() => setWithSidebar(true)), []);
-  const sidebar = <StudioSidebar width={room.sidebarWidth} onShowWhatsNew={() => setWhatsNewOpen(true)} />;
   const sidebarGround = <div className="flex-none bg-sunken" style={{ width: room.sidebarWidth }} />;
+  const sidebar = (
+    <StudioSidebar meanwhile={sidebarGround} width={room.sidebarWidth} onShowWhatsNew={() => setWhatsNewOpen(true)} />
+  );
 
   // An editor page draws its own head, which would collide with a strip above it.
   const editor = path.startsWith("/workspace/");
@@ -60,13 +62,13 @@ function StudioShell({ children }: { children: ReactNode }) {
     <div className="relative flex h-full" style={style}>
       {!sidebarCollapsed && (
         <>
-          <Suspense fallback={sidebarGround}>{withSidebar ? sidebar : sidebarGround}</Suspense>
+          {withSidebar ? sidebar : sidebarGround}
           <SidebarHandle />
         </>
       )}
       {sidebarOver && (
         <Drawer label="Sidebar" onClose={toggleSidebar}>
-          <Suspense fallback={sidebarGround}>{sidebar}</Suspense>
+          {sidebar}
           <CloseWhenDone path={path} busy={paletteOpen || whatsNewOpen} close={toggleSidebar} />
         </Drawer>
       )}
@@ -87,18 +89,10 @@ function StudioShell({ children }: { children: ReactNode }) {
         <AnnouncementBanner />
         <main className="min-h-0 flex-1 overflow-auto">{children}</main>
       </div>
-      {panelOpen && (
-        <Suspense>
-          <SidePanel over={room.panelOver} />
-        </Suspense>
-      )}
+      {panelOpen && <SidePanel over={room.panelOver} />}
       {/* Not loaded on demand: whoever opens it types on at once. */}
       {!guest && paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
-      {whatsNewOpen && (
-        <Suspense>
-          <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />
-        </Suspense>
-      )}
+      {whatsNewOpen && <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />}
       <StudioDialogHost />
     </div>
   );

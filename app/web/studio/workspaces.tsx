@@ -1,19 +1,9 @@
 import { useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
-import {
-  createContext,
-  lazy,
-  type ReactNode,
-  Suspense,
-  useCallback,
-  useContext,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from "react";
 import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { defineList } from "../foundation/list.ts";
+import { loadedLater } from "../foundation/loaded-later.tsx";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -109,8 +99,8 @@ export function useWorkspaceList(api: AccountStub) {
   return { brimlos, loading: loading && brimlos === NO_WORKSPACES, failed, reload };
 }
 
-const ShareWorkspaceDialog = lazy(() =>
-  import("../sharing/share-workspace-dialog.tsx").then((module) => ({ default: module.ShareWorkspaceDialog })),
+const ShareWorkspaceDialog = loadedLater(() =>
+  import("../sharing/share-workspace-dialog.tsx").then((module) => module.ShareWorkspaceDialog),
 );
 type Shared = { overseer: WorkspaceStub; metadata: BrimloMetadata };
 
@@ -239,16 +229,14 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
         onConfirm={() => deleting && remove(deleting)}
       />
       {shared && (
-        <Suspense>
-          <ShareWorkspaceDialog
-            open
-            onClose={endSharing}
-            overseer={shared.overseer}
-            metadata={shared.metadata}
-            currentUser={currentUser}
-            authenticatedApi={authenticatedApi}
-          />
-        </Suspense>
+        <ShareWorkspaceDialog
+          open
+          onClose={endSharing}
+          overseer={shared.overseer}
+          metadata={shared.metadata}
+          currentUser={currentUser}
+          authenticatedApi={authenticatedApi}
+        />
       )}
     </WorkspacesContext>
   );

@@ -1,4 +1,5 @@
-import { lazy, Suspense, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { loadedLater } from "../../foundation/loaded-later.tsx";
 import { Button, Download, EmptyState, Files, IconButton, Notice, TriangleAlert } from "../../ui/index.ts";
 import { CodeFileList, type CodeFileListHandle } from "./code-file-list.tsx";
 import { DiffControls } from "./diff-controls.tsx";
@@ -9,8 +10,8 @@ import { FileChanges, filesIn } from "./files.ts";
 import type { SharedCode } from "./shared-code.ts";
 import { useOpenFile } from "./use-open-file.ts";
 
-const CodeFileEditor = lazy(async () => ({ default: (await import("./code-file-editor.tsx")).CodeFileEditor }));
-const DiffView = lazy(async () => ({ default: (await import("./diff-view.tsx")).DiffView }));
+const CodeFileEditor = loadedLater(() => import("./code-file-editor.tsx").then((module) => module.CodeFileEditor));
+const DiffView = loadedLater(() => import("./diff-view.tsx").then((module) => module.DiffView));
 
 type Props = {
   code: SharedCode;
@@ -160,31 +161,27 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
                   New file
                 </Button>
               </EmptyState>
+            ) : branch ? (
+              <DiffView
+                filename={openFile}
+                originalYText={base.get(openFile) ?? null}
+                modifiedYText={branch.get(openFile) ?? null}
+                readOnly={editLocked}
+                isNew={made === openFile}
+                split={layout.split}
+                remover={remover}
+                onPutBack={putBack}
+                onModel={setModel}
+              />
             ) : (
-              <Suspense>
-                {branch ? (
-                  <DiffView
-                    filename={openFile}
-                    originalYText={base.get(openFile) ?? null}
-                    modifiedYText={branch.get(openFile) ?? null}
-                    readOnly={editLocked}
-                    isNew={made === openFile}
-                    split={layout.split}
-                    remover={remover}
-                    onPutBack={putBack}
-                    onModel={setModel}
-                  />
-                ) : (
-                  <CodeFileEditor
-                    filename={openFile}
-                    ytext={base.get(openFile) ?? null}
-                    readOnly={false}
-                    isNew={made === openFile}
-                    remover={remover}
-                    onPutBack={putBack}
-                  />
-                )}
-              </Suspense>
+              <CodeFileEditor
+                filename={openFile}
+                ytext={base.get(openFile) ?? null}
+                readOnly={false}
+                isNew={made === openFile}
+                remover={remover}
+                onPutBack={putBack}
+              />
             )}
           </div>
         </div>

@@ -28,25 +28,22 @@ export function ConnectorAppPage() {
 
 function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const [shown, setShown] = useState<{ page?: AppPage; number: number; message?: string }>({ number: 0 });
+  const [shown, setShown] = useState<{ page?: AppPage; number: number; missing?: true; failure?: string }>({ number: 0 });
   useEffect(
     () =>
       holdOpened(
         api.getGatekeeperApp(appId),
-        (page) =>
-          setShown(({ number }) =>
-            page ? { page, number: number + 1 } : { number, message: "This app isn’t available on your account." },
-          ),
+        (page) => setShown(({ number }) => (page ? { page, number: number + 1 } : { number, missing: true })),
         (error) => {
           console.error("Failed to load gatekeeper app:", error);
-          setShown(({ number }) => ({ number, message: String(error) }));
+          setShown(({ number }) => ({ number, failure: String(error) }));
         },
       ),
     [api, appId],
   );
-  const { page, number, message } = shown;
+  const { page, number, missing, failure } = shown;
   if (page) return <AppFrame key={number} appId={appId} api={api} page={page} onRestart={onRestart} />;
-  if (!message) {
+  if (!missing && !failure) {
     return (
       <p role="status" className="m-auto p-6 text-small text-ink-soft">
         Loading…
@@ -55,8 +52,15 @@ function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void 
   }
   return (
     <PageBody role="status">
-      <EmptyState gone icon={<Plug />} title={message}>
-        <Button variant="primary" asChild>
+      <EmptyState
+        gone={missing}
+        icon={<Plug />}
+        title={missing ? "This app isn’t available on your account." : "This app couldn’t be loaded."}
+        description={failure}
+        actionLabel="Try again"
+        onAction={missing ? undefined : onRestart}
+      >
+        <Button variant={missing ? "primary" : "secondary"} asChild>
           <Link to="/gatekeepers">All connectors</Link>
         </Button>
       </EmptyState>
@@ -111,9 +115,9 @@ function AppFrame({ appId, api, page, onRestart }: { appId: string; api: Account
 
   if (closed) {
     return (
-      <p role="alert" className="m-auto flex items-center gap-3 p-6 text-ink-soft">
-        This app stopped working. <Button onClick={onRestart}>Open it again</Button>
-      </p>
+      <PageBody role="alert">
+        <EmptyState icon={<Plug />} title="This app stopped working." actionLabel="Open it again" onAction={onRestart} />
+      </PageBody>
     );
   }
   return (

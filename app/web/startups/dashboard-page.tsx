@@ -4,7 +4,7 @@ import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { Card, IconButton, X } from "../ui/index.ts";
+import { Button, Card, IconButton, X } from "../ui/index.ts";
 import { StartupsAccountTab } from "./account-tab.tsx";
 import { StartupApiAccessTab, StartupApiLockedTab } from "./api-tab.tsx";
 import { clearStartupsFlash, dashboardData, takeStartupsFlash } from "./dashboard-data.ts";
@@ -38,7 +38,14 @@ function StartupsDashboard() {
   let view: ReactNode;
   if (!data) {
     const why = errorMessageOr(error, String(error));
-    view = failed ? <p className="py-20 text-center">Could not load your dashboard: {why}</p> : <Waiting />;
+    view = failed ? (
+      <div className="grid justify-items-center gap-4 py-20 text-center">
+        <p>Could not load your dashboard: {why}</p>
+        <Button onClick={reload}>Try again</Button>
+      </div>
+    ) : (
+      <Waiting />
+    );
   } else if (tab === "api")
     view = data.registration?.status === "approved" ? <StartupApiAccessTab /> : <StartupApiLockedTab data={data} />;
   else if (tab === "program") view = <StartupsProgramTab data={data} />;

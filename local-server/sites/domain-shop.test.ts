@@ -28,7 +28,7 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
     (await fetch(url!, { method: "POST", body: new URLSearchParams({ choice }) })).text();
   const order = { kind: "domain", domain: DOMAIN, years: 1, siteSlug: "bakery" } as const;
 
-  expect(await ann.searchDomains("Bakery.shop")).toContainEqual({
+  expect(await ann.searchDomains("https://www.Bakery.shop/bread")).toContainEqual({
     domain: DOMAIN,
     pricePaise: 99_900,
     availability: "available",

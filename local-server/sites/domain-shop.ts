@@ -99,7 +99,9 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
         .normalize("NFKD")
         .replace(/(?<=\p{Script=Latin})\p{M}+/gu, "")
         .normalize("NFC");
-      const typed = domainToASCII(plain.toLowerCase().replace(/\s+/g, "").slice(0, 200));
+      // People copy addresses, too.
+      const name = plain.toLowerCase().replace(/\s+|^(?:https?:\/\/)?(?:www\.)?|\/.*$/g, "");
+      const typed = domainToASCII(name.slice(0, 200));
       const label = labelOf(typed);
       if (!LABEL.test(label)) throw new Refusal("A domain has letters, digits and hyphens.");
       const offers = offersOf(label).map(

@@ -41,6 +41,8 @@ const domainShop = defineAnswer((api: AccountStub): PromiseLike<DomainShopState 
 });
 
 const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: "start" });
+/** What went wrong is said below the offers. */
+const show = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
 
 /** The registrant's form: away, open, or holding something that would be lost with it. */
 export type RegistrantForm = "away" | "open" | "typed";
@@ -220,7 +222,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
         </form>
       )}
       {error && (
-        <p role="alert" className="text-small text-bad">
+        <p ref={show} role="alert" className="text-small text-bad">
           {error}
         </p>
       )}

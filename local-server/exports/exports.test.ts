@@ -67,6 +67,17 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
   expect(heard).toEqual([]);
 });
 
+test("a sheet that is wider than paper goes on over several pages", async () => {
+  const { server, save } = await begin();
+  const { api } = await server.signUp("ada");
+  const workspace = await api.newBrimloFromBlueprint("spreadsheet");
+  const app = workspace.getBrimlo((await workspace.getMetadata()).defaultBrimloId!);
+  const row = [`https://${"long".repeat(100)}`, ...Array.from({ length: 40 }, (_, at) => `Cell ${at + 1}`)];
+  await (await app.connectToBrimlo()).writeSheet!({ rows: [row] });
+  const { stdout: text } = await run("pdftotext", [await save(await app.exportPdf(), "a.pdf"), "-"]);
+  expect(text.match(/Cell \d+/g)).toEqual(row.slice(1));
+});
+
 test("what moves in an app becomes a film in its own time", async () => {
   const { workspace, save } = await begin();
   const still = await writeApp(workspace, "Still", { "client.js": `document.body.textContent = "Still"` });

@@ -1,25 +1,53 @@
 import { COLUMN, ROW, styleOf } from "./grid.jsx";
 
-/** All sheets at once, as they lie on paper. */
+/** How wide a page can be in pixels and still be read: a browser makes wider ones smaller, and cuts off what is wider still. */
+const WIDEST_PAGE = 1_400;
+
+/** The columns in groups that fit on a page each. */
+function pagesOf({ columns, record }) {
+  const pages = [[]];
+  let room = WIDEST_PAGE;
+  for (let column = 0; column < columns; column++) {
+    const width = record.colWidths?.[column] ?? COLUMN;
+    if (width > room && pages.at(-1).length) {
+      pages.push([]);
+      room = WIDEST_PAGE;
+    }
+    pages.at(-1).push(column);
+    room -= width;
+  }
+  return pages;
+}
+
+const Part = ({ book, sheet, columns, place = "" }) => (
+  <table className={`paper ${place}`}>
+    <caption>{sheet.name}</caption>
+    <tbody>
+      {Array.from({ length: sheet.rows }, (_, row) => (
+        <tr key={row} style={{ height: sheet.record.rowHeights?.[row] ?? ROW }}>
+          {columns.map((column) => {
+            const shown = book.shown(sheet.id, column + 1, row + 1);
+            return (
+              <td key={column} dir="auto" style={{ ...styleOf(shown), minWidth: sheet.record.colWidths?.[column] ?? COLUMN }}>
+                {shown.text}
+              </td>
+            );
+          })}
+        </tr>
+      ))}
+    </tbody>
+  </table>
+);
+
+/** All sheets at once, as they lie on paper. A wide one goes on over several pages, and is whole in a picture. */
 export const Paper = ({ book }) =>
   book.sheets
     .filter(({ rows }) => rows)
-    .map((sheet) => (
-      <table key={sheet.id} className="paper">
-        <caption>{sheet.name}</caption>
-        <tbody>
-          {Array.from({ length: sheet.rows }, (_, row) => (
-            <tr key={row} style={{ height: sheet.record.rowHeights?.[row] ?? ROW }}>
-              {Array.from({ length: sheet.columns }, (_, column) => {
-                const shown = book.shown(sheet.id, column + 1, row + 1);
-                return (
-                  <td key={column} dir="auto" style={{ ...styleOf(shown), minWidth: sheet.record.colWidths?.[column] ?? COLUMN }}>
-                    {shown.text}
-                  </td>
-                );
-              })}
-            </tr>
-          ))}
-        </tbody>
-      </table>
-    ));
+    .flatMap((sheet) => {
+      const pages = pagesOf(sheet);
+      if (pages.length === 1) return <Part key={sheet.id} {...{ book, sheet }} columns={pages[0]} />;
+      return [
+        <Part key={sheet.id} {...{ book, sheet }} columns={pages.flat()} place="in-picture" />,
+        ...pages.map((columns) => <Part key={`${sheet.id} ${columns[0]}`} {...{ book, sheet, columns }} place="on-pages" />),
+      ];
+    });

@@ -123,6 +123,8 @@ function useShells(bridge: Terminals, folder: string) {
   }
   function close(id: string) {
     bridge.close(id);
+    // There may be room for another one now.
+    setError(null);
     const left = (shells ?? []).filter((shell) => shell.id !== id);
     setShells(left);
     if (selected === id) select(left.at(-1)?.id ?? null);

@@ -154,8 +154,14 @@ test("connectors and formats change for everybody, and a change that fails is ta
   await page.keyboard.press("Enter");
   const offered = page.getByRole("region", { name: "What people will see" });
   await offered.getByText("New List").waitFor();
-  await page.getByRole("button", { name: "Move up" }).last().click();
-  await until(async () => expect((await ann.account.listOutputFormats()).at(-2)?.output.noun).toBe("List"));
+  // Twice by keyboard: the button keeps the focus while it works.
+  const up = page.getByRole("listitem").filter({ hasText: "New List" }).getByRole("button", { name: "Move up" });
+  await up.focus();
+  for (const place of [-2, -3]) {
+    await page.keyboard.press("Enter");
+    await until(async () => expect((await ann.account.listOutputFormats()).at(place)?.output.noun).toBe("List"));
+    await until(async () => expect(await up.evaluate((button) => button === document.activeElement)).toBe(true));
+  }
 });
 
 test("a site is suspended with a reason, and keeps its domain when another one is refused", async () => {

@@ -341,7 +341,8 @@ function KeptField({
     if (typed === shown.trim()) return;
     // An emptied field shows what holds again, also when that is what it showed before.
     if (!typed) setText(shown);
-    onKeep(typed);
+    // The next field gets the focus first: while this one is kept, it couldn't.
+    setTimeout(() => onKeep(typed));
   }
   function press(event: KeyboardEvent<HTMLInputElement>) {
     if (event.nativeEvent.isComposing) return;

@@ -11,7 +11,7 @@ const publishedSites = defineAnswer((admin: AdminStub): PromiseLike<PublishedSit
   what: "sites",
   freshFor: 0,
 });
-/** The question that is open: why a site is suspended, or under which domains it is shown. */
+/** What is asked about a site, or changes: why it is suspended, or under which domains it is shown. */
 type Question = { site: PublishedSite; about: "reason" | "domains" };
 
 /** The apps that people publish as websites: whether they may, and which of them are shown. */
@@ -67,18 +67,18 @@ const Code = ({ children }: { children: string }) => (
 
 function PublishedSites({ admin }: { admin: AdminStub }) {
   const { value: sites, failed, reload } = useAnswer(publishedSites, admin);
-  const [changing, setChanging] = useState<string | null>(null);
+  const [changing, setChanging] = useState<Question | null>(null);
   const [question, setQuestion] = useState<Question | null>(null);
 
   /** Whatever comes of it, the list says afterwards how things stand. */
-  async function change({ slug }: PublishedSite, work: () => Promise<void>, done: string, failure: string) {
-    setChanging(slug);
+  async function change(what: Question, work: () => Promise<void>, done: string, failure: string) {
+    setChanging(what);
     try {
       await work();
       addToast({ title: done });
     } catch (error) {
       console.error(`${failure}:`, error);
-      addToast({ title: errorMessageOr(error, failure), variant: "error" });
+      addToast({ title: failure, description: errorMessageOr(error, ""), variant: "error" });
     } finally {
       await publishedSites.load(admin, []);
       setChanging(null);
@@ -86,7 +86,7 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
   }
   const suspend = (site: PublishedSite, suspended: boolean, reason?: string) =>
     change(
-      site,
+      { site, about: "reason" },
       async () => void (await admin.setSiteSuspended(site.slug, suspended, reason)),
       suspended ? "Site suspended" : "Site restored",
       "Could not change this site",
@@ -99,7 +99,7 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
       for (const domain of wanted) if (!present.includes(domain)) await admin.setSiteDomain(site.slug, domain, true);
       for (const domain of present) if (!wanted.has(domain)) await admin.setSiteDomain(site.slug, domain, false);
     }
-    return change(site, send, "Domains updated", "Could not update domains");
+    return change({ site, about: "domains" }, send, "Domains updated", "Could not update domains");
   }
 
   return (
@@ -133,7 +133,8 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
             domains.join(", "),
             reason,
           ];
-          const busy = changing === slug;
+          const change = changing?.site.slug === slug ? changing.about : null;
+          const [suspends, moves] = [change === "reason", change === "domains"];
           return (
             <li key={slug} className="border-t border-line">
               <div className="-mx-3 flex min-h-[54px] items-center gap-2 rounded-control px-3 py-2 hover:bg-sunken">
@@ -147,19 +148,32 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
                   </p>
                   <p className="text-small text-ink-soft">{about.filter(Boolean).join(" · ")}</p>
                 </div>
-                <Button variant="quiet" size="small" disabled={busy} onClick={() => setQuestion({ site, about: "domains" })}>
+                <Button
+                  variant="quiet"
+                  size="small"
+                  busy={moves}
+                  disabled={suspends}
+                  onClick={() => setQuestion({ site, about: "domains" })}
+                >
                   Domains{domains.length > 0 && ` (${domains.length})`}
                 </Button>
                 {suspended ? (
-                  <Button size="small" className="w-20" disabled={busy} onClick={() => void suspend(site, false)}>
+                  <Button
+                    size="small"
+                    className="min-w-20"
+                    busy={suspends}
+                    disabled={moves}
+                    onClick={() => void suspend(site, false)}
+                  >
                     Restore
                   </Button>
                 ) : (
                   <Button
                     variant="quiet"
                     size="small"
-                    className="w-20 hover:bg-bad-tint hover:text-bad focus-visible:text-bad"
-                    disabled={busy}
+                    className="min-w-20 hover:bg-bad-tint hover:text-bad focus-visible:text-bad"
+                    busy={suspends}
+                    disabled={moves}
                     onClick={() => setQuestion({ site, about: "reason" })}
                   >
                     Suspend

@@ -51,7 +51,7 @@ export function useChoices(reload: () => Promise<void>) {
         keepSettings(keep);
       } catch (error) {
         console.error(`${failure}:`, error);
-        addToast({ title: errorMessageOr(error, failure), variant: "error" });
+        addToast({ title: failure, description: errorMessageOr(error, ""), variant: "error" });
         await reload();
       } finally {
         setPending((now) => new Map([...now].filter(([other]) => other !== key)));

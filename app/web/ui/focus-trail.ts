@@ -10,10 +10,33 @@ export function followFocus(): () => void {
     if (target instanceof HTMLElement) noteFocus(target);
   };
   document.addEventListener("focusin", follow);
-  const stopKeeping = keepKeyboard();
+  const stops = [keepKeyboard(), keepWhileDisabled()];
   return () => {
     document.removeEventListener("focusin", follow);
-    stopKeeping();
+    for (const stop of stops) stop();
+  };
+}
+
+/** A control that is disabled while it works has the focus again afterwards, unless the person went on meanwhile. */
+function keepWhileDisabled(): () => void {
+  let waiting: Element | null = null;
+  const forget = () => {
+    waiting = null;
+  };
+  const changes = new MutationObserver(() => {
+    const active = document.activeElement;
+    // The browser takes the focus from it a moment later.
+    if (active?.matches(":disabled")) waiting = active;
+    else if (waiting instanceof HTMLElement && !waiting.matches(":disabled")) {
+      if (active === document.body) waiting.focus({ preventScroll: true });
+      forget();
+    }
+  });
+  changes.observe(document.body, { subtree: true, attributeFilter: ["disabled"] });
+  document.addEventListener("pointerdown", forget, true);
+  return () => {
+    changes.disconnect();
+    document.removeEventListener("pointerdown", forget, true);
   };
 }
 
@@ -68,7 +91,7 @@ function keepKeyboard(): () => void {
     const active = document.activeElement;
     // Another page says itself where one begins there.
     if (location.pathname !== page) return forget();
-    // One that is only disabled, as while it works, gets the focus back from whoever disabled it.
+    // One that is only disabled, as while it works, gets the focus back when it isn't any more.
     if (element.checkVisibility()) return;
     if (active !== element && active !== document.body) return forget();
     pressed.lostAt ??= performance.now();

@@ -14,8 +14,8 @@ export type FolderRefusal = Refused & {
   tooBroad?: boolean;
 };
 export type OpenedFolder = { ok: true; dir: string } | FolderRefusal;
-/** The cloud workspace that a folder was published to. */
-export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null };
+/** The cloud workspace that a folder was published to. `shared`: of files to which no page leads, whether the person put them online. */
+export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null; shared?: Record<string, boolean> };
 
 export type WorkspaceActions = {
   "folder:pick": Action<OpenedFolder | null>;
@@ -28,9 +28,12 @@ export type WorkspaceActions = {
   "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
   /** Whether the folder was changed since the site that is online was built. */
   "site:changed": Action<{ changed: boolean }, { dir?: string }>;
-  /** Makes the folder's site and lists its files, and the links, which are no part of it. `detail` says more of a build that failed. */
+  /**
+   * Makes the folder's site and lists its files, and the links, which are no part of it. To the `unlinked` files no page leads: only the
+   * person can say whether they are for everybody. `detail` says more of a build that failed.
+   */
   "site:build": Action<
-    | { ok: true; files: { path: string; bytes: number }[]; totalBytes: number; links: string[] }
+    | { ok: true; files: { path: string; bytes: number }[]; totalBytes: number; links: string[]; unlinked: string[] }
     | { ok: false; message: string; detail?: string },
     { dir?: string }
   >;

@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
 import { showsPage } from "../bridge/shows-page.ts";
 import type { ActionAnswer, ActionFields, ActionName, PublishedSite } from "../bridge/workspace-actions.ts";
+import { isRecord } from "../common/is-record.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import type { Chats } from "./chats.ts";
 import type { Folders } from "./folders.ts";
@@ -114,9 +115,15 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
 
 /** The cloud workspace that a folder was published to; null for what names none. */
 function readSite(value: unknown): PublishedSite | null {
-  const { workspaceId, brimloId, url } = (value ?? {}) as Record<string, unknown>;
+  const { workspaceId, brimloId, url, shared } = (value ?? {}) as Record<string, unknown>;
   if (typeof workspaceId !== "string" || !Number.isInteger(brimloId)) return null;
-  return { workspaceId, brimloId: brimloId as number, url: typeof url === "string" ? url : null };
+  const said = isRecord(shared) && Object.fromEntries(Object.entries(shared).map(([path, is]) => [path, is === true]));
+  return {
+    workspaceId,
+    brimloId: brimloId as number,
+    url: typeof url === "string" ? url : null,
+    ...(said && { shared: said }),
+  };
 }
 
 function chatActions({

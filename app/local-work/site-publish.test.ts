@@ -68,6 +68,7 @@ test("a plain folder's visible files are its site, and nothing else is read", as
     ],
     totalBytes: 16,
     links: ["link.txt"],
+    unlinked: ["a/b.css"],
   });
   expect(await readSiteFile(dir, "a/b.css")).toEqual({ ok: true, base64: Buffer.from("p{}").toString("base64") });
   const refused = { ok: false, message: "Not a file of the last build." };
@@ -108,6 +109,31 @@ test.each<[string, Record<string, unknown>, string]>([
   ["no page at its top", { "package.json": { scripts: { build: "node -e 0" } } }, "The build finished but made no static site"],
 ])("a folder with %s says why it can't be published", async (_name, files, message) => {
   expect(await publisher().buildSite(folderWith(files))).toEqual({ ok: false, message: expect.stringContaining(message) });
+});
+
+test("what no page leads to is told apart, in a folder that somebody fills by hand", async () => {
+  const linked = {
+    "index.html": `<link rel=stylesheet href=look/a.css><a href="Preisliste 2026.pdf">Preise</a> <a href="/about">Kunden, privat</a>
+      <img srcset="cup.jpg 1x, look/cup%20large.jpg 2x"><script src="shop.js?v=2"></script>`,
+    "about.html": '<a href="docs/">More</a><a href="https://example.com/list.csv">Other</a>',
+    "docs/index.html": '<a href="../Mike\'s terms.txt">Terms</a>',
+    "look/a.css": "@import 'b.css'",
+    "look/b.css": "p { background: url(../ground.png) }",
+    "shop.js": "fetch(`data/cups.json`)",
+    "data/cups.json": '["data/blue.jpg"]',
+    "404.html": "",
+  };
+  const others = ["Preisliste 2026.pdf", "cup.jpg", "look/cup large.jpg", "Mike's terms.txt", "ground.png", "data/blue.jpg"];
+  const beside = ["Kunden 2026.csv", "Rechnungen/cup.jpg", "list.csv", "privat.html"];
+  const dir = folderWith({ ...linked, ...Object.fromEntries([...others, ...beside].map((path) => [path, ""])) });
+  expect(await publisher().buildSite(dir)).toMatchObject({ ok: true, unlinked: beside });
+
+  const made = folderWith({
+    ...scripts({ build: "node build.js" }),
+    "build.js": `const fs = require("fs"); fs.mkdirSync("dist");
+    for (const name of ["index.html", "chunk-7.js"]) fs.writeFileSync("dist/" + name, "")`,
+  });
+  expect(await publisher().buildSite(made)).toMatchObject({ ok: true, files: [{}, {}], unlinked: [] });
 });
 
 test("a page with a package.json for its dev server is a site as it is", async () => {

@@ -10,6 +10,7 @@ import { hasKeyInFile } from "../common/private-keys.ts";
 import { runScriptArgs } from "./project/dev-command.ts";
 import { detectPackageManager } from "./project/packages.ts";
 import type { Runners } from "./project/runners.ts";
+import { findUnlinked } from "./site-links.ts";
 
 const MB = 1024 * 1024;
 /** The server holds the same ones. */
@@ -197,8 +198,12 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       const build = { at: Date.now() + 1, files: writtenIn(dir, 0).length };
       const found = await listSiteFiles(site.root);
       if ("reason" in found) return { ok: false, message: found.reason };
-      built.set(folderKey(dir), { root: site.root, paths: new Set(found.files.map(({ path }) => path)), build });
-      return { ok: true, ...found };
+      const paths = found.files.map(({ path }) => path);
+      // A build makes nothing but the site. In a folder that somebody fills by hand, anything may lie beside it.
+      const isMade = sitesIn(dir, OUTPUTS).includes(site.root);
+      const unlinked = isMade ? [] : await findUnlinked(paths, (path) => readFile(join(site.root, path), "utf8"));
+      built.set(folderKey(dir), { root: site.root, paths: new Set(paths), build });
+      return { ok: true, ...found, unlinked };
     },
     /** The last one in this run. */
     buildOf: (dir: string): SiteBuild | undefined => built.get(folderKey(dir))?.build,

@@ -17,6 +17,8 @@ test("publishing a folder", async () => {
   const text = "<p>Tea, by weight or by the cup.</p>\n".repeat(28);
   const names = ["index.html", ...Array.from({ length: 1_999 }, (_, n) => `page-${n}.html`)];
   for (const name of names) writeFileSync(join(dir, name), text);
+  // No page leads to a file by itself: publishing would ask.
+  writeFileSync(join(dir, names[0]!), names.map((name) => `<a href="${name}">Tea</a>`).join("\n"));
 
   const picked = page.evaluate(() => velmoDesktop.local.pickFolder());
   const dialog = await app.dialog("Choose a project folder");

@@ -25,6 +25,22 @@ beforeAll(async () => {
   await hers.publishSite("bakery");
 });
 
+/** Takes pictures of the screen where somebody wants to see them. */
+async function look(name: string) {
+  const folder = process.env.VELMO_LOOK;
+  if (!folder) return;
+  for (const [width, height] of [
+    [900, 600],
+    [1280, 840],
+  ] as const)
+    for (const colorScheme of ["dark", "light"] as const) {
+      await app.page.setViewportSize({ width, height });
+      await app.page.emulateMedia({ colorScheme });
+      await app.page.waitForTimeout(400);
+      await app.page.screenshot({ path: join(folder, `${name}-${width}-${colorScheme}.png`) });
+    }
+}
+
 /** A task in a new folder of this name, with its panel open. A test that is tried again has another one. */
 async function openFolder(name: string, files: Record<string, string>) {
   const dir = join(mkdtempSync(join(app.home, "projects-")), name);
@@ -60,7 +76,7 @@ async function visit(path = "/") {
 
 test("a folder goes online at an address that it keeps, and what can't be published changes nothing there", async () => {
   const { page } = app;
-  const dir = await openFolder("Tea & Co", { "index.html": "<h1>Green tea</h1>", "style.css": "h1{}" });
+  const dir = await openFolder("Tea & Co", { "index.html": "<h1>Green tea</h1>" });
   symlinkSync("/etc/hostname", join(dir, "menu.pdf"));
   await button("Publish").click();
   await page.getByText("Your site is live").waitFor();
@@ -80,6 +96,43 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   await button("Publish again").click();
   await page.getByText("No package.json or index.html found.").waitFor();
   expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" });
+});
+
+test("a file to which no page leads goes online only once the person says so, and each is asked about once", async () => {
+  const { page } = app;
+  const dir = await openFolder("Töpferei Süd", {
+    "index.html": '<link rel="stylesheet" href="style.css"><h1>Cups</h1>',
+    "style.css": "h1{}",
+    "Kunden 2026.csv": "Mia, DE02 1203",
+    "cups.json": "[]",
+  });
+  const customers = encodeURI("/Kunden 2026.csv");
+  const question = page.getByRole("dialog", { name: "Are these files for everybody?" });
+  await button("Publish").click();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+  await button("Publish").click();
+  await question.waitFor();
+  await look("question");
+  await question.getByRole("checkbox", { name: "cups.json" }).check();
+  await question.getByRole("button", { name: "Publish with this file" }).click();
+  await page.getByText("Not online: Kunden 2026.csv.").waitFor();
+  await look("live");
+  expect([await visit(), await visit(customers), await visit("/cups.json"), await visit("/style.css")]).toMatchObject([
+    { address: expect.stringContaining("//topferei-sud"), text: expect.stringContaining("Cups") },
+    { text: "Not found" },
+    { text: "[]" },
+    { text: "h1{}" },
+  ]);
+
+  writeFileSync(join(dir, "cups.json"), "[1]");
+  await button("Publish again").click();
+  await until(async () => expect((await visit("/cups.json")).text).toBe("[1]"));
+  expect((await visit(customers)).text).toBe("Not found");
+  await button("Choose files").click();
+  await question.getByRole("checkbox", { name: "All 2 files" }).check();
+  await question.getByRole("button", { name: "Publish with these 2 files" }).click();
+  await until(async () => expect((await visit(customers)).text).toContain("Mia"));
 });
 
 test("a project is built, strangers see it, and its preview works on", async () => {

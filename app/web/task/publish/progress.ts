@@ -6,11 +6,15 @@ import { errorMessageOr } from "../../foundation/errors.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { addToast } from "../../ui/index.ts";
+import type { Sharing } from "./publish-folder.ts";
 
 export type PublishProgress =
-  { stage: "preparing" | "building" | "publishing" } | { stage: "uploading"; done: number; total: number };
+  | { stage: "preparing" | "building" | "publishing" }
+  /** The person says which files are for everybody; null ends it. */
+  | { stage: "choosing"; files: Sharing; answer: (files: Sharing | null) => void }
+  | { stage: "uploading"; done: number; total: number };
 
-const LABELS = { preparing: "Preparing…", building: "Building…", publishing: "Publishing…" };
+const LABELS = { preparing: "Preparing…", building: "Building…", choosing: "Preparing…", publishing: "Publishing…" };
 export const publishStageLabel = (progress: PublishProgress) =>
   progress.stage === "uploading" ? `Uploading ${progress.done}/${progress.total}` : LABELS[progress.stage];
 
@@ -29,22 +33,35 @@ export const usePublishProgress = (folder: string): PublishProgress | null =>
   useSyncExternalStore(subscribe, () => underway.get(folder) ?? null);
 
 const MOST_NAMED = 5;
-function leftOut(links: string[]): string {
-  const more = links.length - MOST_NAMED;
-  const named = links.slice(0, MOST_NAMED).join(", ") + (more > 0 ? ` and ${more} more` : "");
-  return `These are links to other files: ${named}. Put the files themselves in their place, and publish again.`;
+function named(files: string[]): string {
+  const more = files.length - MOST_NAMED;
+  return files.slice(0, MOST_NAMED).join(", ") + (more > 0 ? ` and ${more} more` : "");
 }
+const leftOut = (links: string[]) =>
+  `These are links to other files: ${named(links)}. Put the files themselves in their place, and publish again.`;
 
-/** Publishes the folder once at a time, and tells the person how it ended. */
-export async function publish(api: AccountStub, folder: string): Promise<void> {
+/** Publishes the folder once at a time, and tells the person how it ended. `anew`: they choose again which files are for everybody. */
+export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {
   if (underway.has(folder)) return;
   show(folder, { stage: "preparing" });
   try {
     const { publishFolderAsSite } = await import("./publish-folder.ts");
-    const { url, halted, links } = await publishFolderAsSite(api, folder, (progress) => show(folder, progress));
+    const choose = (files: Sharing) =>
+      new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", files, answer }));
+    const published = await publishFolderAsSite(api, folder, { onProgress: (progress) => show(folder, progress), choose, anew });
+    if (!published) return;
+    const { url, halted, links, keptBack } = published;
     if (halted) addToast({ title: "Your site isn’t being served", description: halted, variant: "warning" });
     else if (links.length)
       addToast({ title: "Your site is live, but some files are missing", description: leftOut(links), variant: "warning" });
+    else if (keptBack.length)
+      addToast({
+        title: "Your site is live",
+        description: `Not online: ${named(keptBack)}.`,
+        variant: "success",
+        ...(url && { url }),
+        action: { label: "Choose files", onClick: () => void publish(api, folder, true) },
+      });
     else tellOnline("Your site is live", url);
   } catch (error) {
     console.error("Publishing failed:", error);

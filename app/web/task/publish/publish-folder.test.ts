@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { siteName, siteSlug } from "./publish-folder.ts";
 
 test.each([
-  ["Crème brûlée", "cre-me-bru-le-e"],
+  ["Crème brûlée", "creme-brulee"],
+  ["Töpferei Süd", "topferei-sud"],
   ["--Tea & Co. ", "tea-co"],
   ["a-shop-2026-01-05-0709-2", "a-shop"],
   ["x", "my-site"],

@@ -3,6 +3,7 @@ import { RpcStub, RpcTarget } from "capnweb";
 import * as Y from "yjs";
 import type { Brimlo, BrimloConnection, CodeUpdate, SiteState } from "../../../../server-api/index.ts";
 import type { ActionAnswer, ActionName, PublishedSite, WorkspaceAction } from "../../../bridge/records.ts";
+import { addressWords } from "../../../common/address-words.ts";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
@@ -19,8 +20,20 @@ const FILES_AT_ONCE = 64;
 const SITE_FILES = { "server.js": SITE_SERVER_SOURCE, "client.js": SITE_CLIENT_SOURCE };
 
 type Site = Pick<PublishedSite, "workspaceId" | "brimloId"> & { overseer: WorkspaceStub; brimlo: RpcStub<Brimlo> };
-/** `halted`: the site isn't served, and why. `links` in the folder are no part of the site. */
-export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & { halted?: string; links: string[] };
+/**
+ * `halted`: the site isn't served, and why. `links` in the folder are no part of the site. `keptBack` are files that the person doesn't
+ * want online.
+ */
+export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & { halted?: string; links: string[]; keptBack: string[] };
+/** Files to which no page leads, with what the person said of them before. */
+export type Sharing = Record<string, boolean>;
+type Steps = {
+  onProgress: (progress: PublishProgress) => void;
+  /** Asks which of these files are for everybody. Null: nothing is to be published. */
+  choose: (files: Sharing) => Promise<Sharing | null>;
+  /** Asks also about files of which the person has said it. */
+  anew: boolean;
+};
 
 function ask<Name extends ActionName>(action: WorkspaceAction<Name>): Promise<ActionAnswer<Name>> {
   const local = getLocalBridge();
@@ -36,12 +49,15 @@ const notRead =
     return { ok: false, message: `Could not read ${what}.` };
   };
 
-/** Builds the folder's site and puts it online, at its own address where it has one. A failure says what to do. */
+/**
+ * Builds the folder's site and puts it online, at its own address where it has one. Null where the person thought better of it. A failure
+ * says what to do.
+ */
 export async function publishFolderAsSite(
   api: AccountStub,
   dir: string,
-  onProgress: (progress: PublishProgress) => void,
-): Promise<Publication> {
+  { onProgress, choose, anew }: Steps,
+): Promise<Publication | null> {
   onProgress({ stage: "preparing" });
   const name = siteName(dir);
   const remember = (site: PublishedSite) => ask({ type: "site:remember", dir, site });
@@ -52,8 +68,16 @@ export async function publishFolderAsSite(
     onProgress({ stage: "building" });
     const built = await ask({ type: "site:build", dir }).catch(notRead("this folder"));
     if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
+    const said = remembered?.shared ?? {};
+    const isNew = built.unlinked.some((path) => !Object.hasOwn(said, path));
+    const asked = Object.fromEntries(built.unlinked.map((path) => [path, Object.hasOwn(said, path) && said[path]!]));
+    const shared = isNew || (anew && built.unlinked.length) ? await choose(asked) : asked;
+    if (!shared) return null;
+    const keptBack = built.unlinked.filter((path) => !shared[path]);
+    const isKeptBack = new Set(keptBack);
+    const files = built.files.filter(({ path }) => !isKeptBack.has(path));
     // Only now: a folder without a site leaves no empty website behind.
-    site ??= await makeSite(api, `${name} website`, remember);
+    site ??= await makeSite(api, `${name} website`, (made) => remember({ ...made, shared }));
     const { overseer, brimlo, workspaceId, brimloId } = site;
     const before = await brimlo.getSite();
     if (!before.available) {
@@ -63,12 +87,12 @@ export async function publishFolderAsSite(
     const isNewCode = await writeSiteAppCode(overseer, String(brimloId), SITE_FILES);
     // At once: where the upload fails, the next one finds no new code any more.
     const online = isNewCode && before.published ? await brimlo.publishSite(before.published.slug) : before;
-    await upload(brimlo, dir, built.files, onProgress);
+    await upload(brimlo, dir, files, onProgress);
     const { published } = online.published ? online : await publishUnderFreeSlug(brimlo, before.lastSlug ?? siteSlug(name));
     const url = published?.url ?? null;
-    await remember({ workspaceId, brimloId, url });
+    await remember({ workspaceId, brimloId, url, shared });
     const halted = published?.suspended ? published.reason || "An administrator has suspended this site." : undefined;
-    return { url, workspaceId, links: built.links, ...(halted && { halted }) };
+    return { url, workspaceId, links: built.links, keptBack, ...(halted && { halted }) };
   } finally {
     site?.brimlo[Symbol.dispose]();
     site?.overseer[Symbol.dispose]();
@@ -203,12 +227,6 @@ export const siteName = (dir: string) => baseName(dir).replace(/-\d{4}-\d\d-\d\d
 
 /** The first part of a site's address, made from its name. */
 export function siteSlug(name: string): string {
-  const slug = name
-    .normalize("NFKD")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-/, "")
-    .slice(0, 40)
-    .replace(/-$/, "");
+  const slug = addressWords(name).slice(0, 40).replace(/-$/, "");
   return slug.length > 1 ? slug : "my-site";
 }

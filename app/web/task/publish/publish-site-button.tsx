@@ -5,6 +5,7 @@ import { ArrowUpRight, Button, Tooltip, Upload } from "../../ui/index.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { liveAddress } from "./live-address.ts";
 import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
+import { SharedFilesQuestion } from "./shared-files-question.tsx";
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
 
@@ -83,6 +84,7 @@ export function PublishSiteButton({ site: { url, progress, isWindows, publish } 
           <span className="hidden max-w-40 truncate tabular-nums @min-[640px]:inline">{label}</span>
         </Button>
       </Tooltip>
+      {progress?.stage === "choosing" && <SharedFilesQuestion {...progress} />}
     </>
   );
 }

@@ -4,7 +4,7 @@ import { describeDomain, describeDomainPurchase, dnsRecordFor, suggestSiteSlug }
 
 test.each([
   ["My Cool App!", "my-cool-app"],
-  ["Café", "caf"],
+  ["Café Weißbrot", "cafe-weissbrot"],
   ["!!!", ""],
   ["x".repeat(70), "x".repeat(63)],
 ])("the title %j suggests %j", (title, slug) => expect(suggestSiteSlug(title)).toBe(slug));

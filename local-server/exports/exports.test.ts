@@ -48,7 +48,9 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
       location.href = "${address}/page";
       const visits = await brimlo.visit();
       document.querySelector("p").textContent = "Visit " + visits;
-      document.querySelector("main").insertAdjacentHTML("beforeend", "<div style='height: 3000px'></div><p>The end</p>");`,
+      document.querySelector("main").insertAdjacentHTML("beforeend", "<div style='height: 3000px'></div><p>The end</p>");
+      const cells = Array.from({ length: 25 }, (_, at) => "<td style='min-width: 90px'>Cell " + (at + 1));
+      document.querySelector("p").insertAdjacentHTML("afterend", "<div style='overflow: auto'><table><tr>" + cells.join("") + "</table></div>");`,
   });
   // So can somebody who may only use the app.
   const guest = await server.signUp("ben");
@@ -57,11 +59,12 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
   const [pdf, png] = await Promise.all([app.exportPdf(), shared.exportPng()]);
   const file = await save(pdf, "a.pdf");
   const { stdout: text } = await run("pdftotext", [file, "-"]);
-  expect(text.match(/\w.*/g)).toEqual(["Visit 1", "The end"]);
+  const cells = Array.from({ length: 25 }, (_, at) => `Cell ${at + 1}`);
+  expect(text.match(/\w.*/g)!.sort()).toEqual([...cells, "Visit 1", "The end"].sort());
   expect((await run("pdfinfo", [file])).stdout).toMatch(/Title: +Visits & more.*Page size: +59[\d.]+ x 84/s);
   const picture = await readFile(await save(png, "a.png"));
-  // As wide as a window, and twice as sharp.
-  expect(picture.readUInt32BE(16)).toBe(2560);
+  // As wide as the table, and twice as sharp.
+  expect(picture.readUInt32BE(16)).toBeGreaterThan(2 * 25 * 90);
   expect(picture.readUInt32BE(20)).toBeGreaterThan(6_000);
   expect(await (await app.connectToBrimlo()).visit!()).toBe(1);
   expect(heard).toEqual([]);

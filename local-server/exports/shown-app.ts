@@ -28,27 +28,34 @@ const LOOK = `(() => {
   const isThere = body && (body.innerText.trim() || body.querySelector("canvas,img,svg,input,textarea,select,button,video"));
   return isThere ? body.innerHTML.length + " " + [...images].every(({ complete }) => complete) : "";
 })()`;
-/** What lies between the margins of a sheet. */
-const PAPER = "658px";
+/** What lies between the margins of a sheet, in pixels, and how much more a browser makes fit there by itself. */
+const PAPER = 658;
+const SQUEEZED = 1.5;
 /** A part of the page that scrolls by itself is its main one when it takes up so much of the window. */
 const MAIN_PART = 0.25;
 const ENDLESS = 50_000;
 /**
  * Paper can't be scrolled: the main parts of an app's page take all the room that they need, and a bar that always stays in view has
- * one place, where it covers nothing.
+ * one place, where it covers nothing. Tables have all of their columns: it answers how wide a page of `width` is with them, unless the
+ * app has chosen its own paper.
  */
 const unroll = (width: string) => `(() => {
   const root = document.documentElement;
   const all = [...document.querySelectorAll("body, body *")];
   const own = root.style.cssText;
   // Whether something scrolls depends on how wide the page will be.
-  root.style.cssText += ";width:${width};height:100vh;transform:translate(0)";
+  const narrow = ";width:${width};height:100vh;transform:translate(0)";
+  root.style.cssText += narrow;
   const parts = all.filter((element) => {
     const { clientWidth, clientHeight, scrollHeight } = element;
     const isMain = clientWidth * clientHeight >= root.clientWidth * innerHeight * ${MAIN_PART};
     const scrolls = scrollHeight > clientHeight + 1 && scrollHeight < ${ENDLESS};
     return isMain && scrolls && /auto|scroll/.test(getComputedStyle(element).overflowY);
   });
+  const tables = all.filter(
+    (element) =>
+      element.scrollWidth > element.clientWidth + 1 && /auto|scroll/.test(getComputedStyle(element).overflowX) && element.querySelector("table"),
+  );
   root.style.cssText = own;
   const change = (element, looks) => {
     for (const name in looks) element.style.setProperty(name, looks[name], "important");
@@ -58,6 +65,14 @@ const unroll = (width: string) => `(() => {
   for (const element of fixed) change(element, { position: "absolute" });
   const room = { height: "auto", "max-height": "none", bottom: "auto", overflow: "visible", "field-sizing": "content" };
   for (const part of parts) for (let element = part; element; element = element.parentElement) change(element, room);
+  for (const table of tables) for (let element = table; element; element = element.parentElement) change(element, { overflow: "visible" });
+  const [, ...sheets] = document.styleSheets;
+  if (sheets.some(({ cssRules }) => [...cssRules].some((rule) => rule instanceof CSSPageRule))) return 0;
+  const last = root.style.cssText;
+  root.style.cssText += narrow;
+  const needed = Math.max(0, ...[...document.querySelectorAll("table")].map((table) => table.getBoundingClientRect().right));
+  root.style.cssText = last;
+  return needed;
 })()`;
 
 type Shown = {
@@ -192,11 +207,12 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
       /** It shows nothing at all. */
       isEmpty: !looks,
       async pdf(): Promise<Uint8Array> {
-        await evaluate(unroll(PAPER));
+        const needed = Number(await evaluate(unroll(`${PAPER}px`)));
         const { data } = await send("Page.printToPDF", {
           printBackground: true,
           preferCSSPageSize: true,
           generateTaggedPDF: true,
+          scale: needed > PAPER * SQUEEZED ? Math.max(0.1, PAPER / needed) : 1,
         });
         return Buffer.from(data, "base64");
       },

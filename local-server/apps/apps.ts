@@ -12,6 +12,7 @@ import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { type Files, filesOf, filesOfApp } from "./document.ts";
+import { FOR_VISITORS } from "./formats.ts";
 import { callable, type Lending, lendApp } from "./lending.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
@@ -220,7 +221,12 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      return lendApp(lending, branch, async () => branch, signal, "visitor", pageVersion, hear);
+      const allowed = FOR_VISITORS[brimlos.get(workspaceId, brimloId).output?.id ?? ""];
+      const call: Lending["call"] = async (branch, name, ...rest) => {
+        if (allowed && !allowed.includes(name)) throw new Refusal("Visitors can only read this.");
+        return lending.call(branch, name, ...rest);
+      };
+      return lendApp({ ...lending, call }, branch, async () => branch, signal, "visitor", pageVersion, hear);
     },
 
     /** Has the accepted app answer a visitor's request by itself. Its process stays until the work with it is over. */

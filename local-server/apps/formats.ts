@@ -53,6 +53,13 @@ const app = (files: Files): { files: Files } => ({
   ),
 });
 
+/** What visitors of a website may do in such an app: they read it, whatever its code would let them do. */
+export const FOR_VISITORS: Partial<Record<string, string[]>> = {
+  document: ["look", "getDocument"],
+  spreadsheet: ["look", "getDocument"],
+  presentation: ["look", "getDeck"],
+};
+
 /** The apps for kinds of content, by the ids of the output formats. */
 export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
   document: app({

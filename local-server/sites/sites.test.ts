@@ -61,6 +61,24 @@ async function begin(settings = {}) {
   };
 }
 
+test("visitors of a sheet only read it, whatever they send", async () => {
+  const { api, get, visit } = await begin();
+  const workspace = (await api.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
+  const sheet = workspace.getBrimlo((await workspace.getMetadata()).defaultBrimloId!);
+  const own = (await sheet.connectToBrimlo()) as unknown as Calls;
+  await own.change!({ "cell/1/A1": { value: "Rye" } }, 0);
+  await sheet.publishSite("prices");
+  const visitor = visit("prices.localhost");
+  expect(await visitor.look!(0)).toMatchObject({ records: { "cell/1/A1": { value: "Rye" } } });
+  for (const [name, ...values] of [
+    ["change", { "cell/1/A1": null }, 0],
+    ["removeSheet", "Sheet1"],
+  ] as const)
+    await expect(visitor[name]!(...values)).rejects.toThrow("Visitors can only read this.");
+  expect(await own.look!(0)).toMatchObject({ records: { "cell/1/A1": { value: "Rye" } } });
+  expect((await get("prices.localhost")).text).toContain("<html data-read-only>");
+});
+
 test("a published app is reached under its own name alone, and that name leads to nothing else", async () => {
   const { server, workspace, app, get, visit } = await begin({ domainPrices: { "shop.localhost": 99_900 } });
   expect((await app.getSite()).published).toBeUndefined();

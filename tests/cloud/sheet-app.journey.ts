@@ -1,21 +1,23 @@
 import type { RpcStub } from "capnweb";
-import type { FrameLocator, Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
-import type { BrimloConnection, Workspace } from "../../server-api/index.ts";
+import { chromium, type FrameLocator, type Page } from "playwright-core";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import type { Brimlo, BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, until } from "../launch.ts";
 
 let page: Page;
 let sheet: FrameLocator;
+let app: RpcStub<Brimlo>;
 let kept: BrimloConnection;
 beforeAll(async () => {
-  const app = await launch();
-  const ada = await newPerson(app, "ada");
+  const studio = await launch();
+  const ada = await newPerson(studio, "ada");
   const workspace = (await ada.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
   const { id, defaultBrimloId } = await workspace.getMetadata();
-  kept = (await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo()) as unknown as BrimloConnection;
-  page = app.page;
-  await signIn(app, ada.token);
+  app = (await workspace.getBrimlo(defaultBrimloId!)) as unknown as RpcStub<Brimlo>;
+  kept = (await app.connectToBrimlo()) as unknown as BrimloConnection;
+  page = studio.page;
+  await signIn(studio, ada.token);
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
   sheet = page.frameLocator('iframe[title="App UI"]');
 });
@@ -153,4 +155,21 @@ test("what is typed is kept without Enter, and never again over what others wrot
   await page.keyboard.type("Thing");
   await page.getByRole("link", { name: "Library" }).click();
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
+});
+
+test("visitors of the published sheet see it without its tools, and what they press changes nothing", async () => {
+  await kept.writeSheet!({ rows: [["Rye loaf"]] });
+  const { published } = await app.publishSite("prices");
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const visitor = await browser.newPage({ viewport: { width: 900, height: 600 } });
+  await visitor.goto(published!.url);
+  await visitor.getByRole("cell", { name: "Rye loaf" }).click();
+  if (process.env.VELMO_LOOK) await visitor.screenshot({ path: `${process.env.VELMO_LOOK}/visitor-sheet.png` });
+  expect(await visitor.getByRole("toolbar").count()).toBe(0);
+  const before = await typed();
+  for (const key of ["Control+a", "Delete", "x", "Enter"]) await visitor.keyboard.press(key);
+  await visitor.reload();
+  await visitor.getByRole("cell", { name: "Rye loaf" }).waitFor();
+  expect(await typed()).toEqual(before);
 });

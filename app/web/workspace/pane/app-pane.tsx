@@ -163,7 +163,7 @@ export function AppPane(props: Props) {
               onSite={setSite}
               isDraft={selected.chatId !== undefined}
               isPreview={showsChats === true}
-              isFolder={selected.output?.id === "site"}
+              kind={selected.output?.id}
             />
           )}
           <ExportMenu

@@ -29,12 +29,19 @@ type Props = {
   brimloTitle: string;
   site: SiteState;
   onSite: (site: SiteState) => void;
-  /** The app holds the files of a folder that was published, which visitors only read. */
-  isFolder: boolean;
+  /** What the app is, by the id of its output. */
+  kind: string | undefined;
   /** The app exists only in a chat's proposed changes. */
   isDraft: boolean;
   /** What the person sees has changes that visitors won't, as nobody accepted them yet. */
   isPreview: boolean;
+};
+
+/** What visitors only read, and how that is said. */
+const ONLY_READ: Partial<Record<string, string>> = {
+  site: "Visitors read the files of your folder and change nothing.",
+  spreadsheet: "Visitors read this sheet and change nothing.",
+  presentation: "Visitors read these slides and change nothing.",
 };
 
 /** An app as a website, as the server told it last: null until then, and where no app can become one. */
@@ -58,7 +65,7 @@ export function useSite(brimlo: RpcStub<Brimlo>, id: number) {
 }
 
 /** The button by which an app becomes a public website, and the dialog behind it. Give it a key for each app. */
-export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, isFolder, isDraft, isPreview }: Props) {
+export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = "", isDraft, isPreview }: Props) {
   const [open, setOpen] = useState(false);
   const [address, setAddress] = useState("");
   const { running, error, setError, run } = useWork();
@@ -173,9 +180,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, isFolder,
               <span>
                 A published app runs with <strong className="font-medium text-ink">no access to your connected accounts</strong>.
                 It can only serve what it already holds in its own storage.{" "}
-                {isFolder ? (
-                  "Visitors read the files of your folder and change nothing."
-                ) : (
+                {ONLY_READ[kind] ?? (
                   <>
                     Visitors can do all that the app offers, also{" "}
                     <strong className="font-medium text-ink">change and delete what it holds</strong>.

@@ -137,13 +137,13 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWrit
         <div className="scaled" style={{ scale }}>
           <Drawing slide={slide} drawn={shown} theme={theme} onRead={onRead} />
         </div>
-        {!drawn.length && <p className="hint">Add a title with “+”, or ask Velmo to write the slides.</p>}
-        <button type="button" className="ground" aria-label="The slide" onClick={() => choose(null)} />
+        {!drawn.length && <p className="hint edits">Add a title with “+”, or ask Velmo to write the slides.</p>}
+        <button type="button" className="ground edits" aria-label="The slide" onClick={() => choose(null)} />
         {shown.map((block) => (
           <button
             key={block.id}
             type="button"
-            className="hit"
+            className="hit edits"
             aria-pressed={block.id === chosen}
             aria-label={`${block.type}: ${fieldsOf(block)
               .map(([name]) => block.props?.[name])
@@ -250,7 +250,7 @@ function App() {
   }
   if (!current)
     return (
-      <button type="button" onClick={() => addSlide()}>
+      <button type="button" className="edits" onClick={() => addSlide()}>
         Add a slide
       </button>
     );
@@ -391,7 +391,7 @@ function App() {
               </span>
             </button>
           ))}
-          <button type="button" className="more" onClick={() => addSlide()}>
+          <button type="button" className="more edits" onClick={() => addSlide()}>
             <Icon path="M12 5v14M5 12h14" />
             Slide
           </button>

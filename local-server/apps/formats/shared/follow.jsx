@@ -5,6 +5,9 @@ const AGAIN_MS = 3_000;
 const STEP_MS = 1_000;
 const MOST_STEPS = 200;
 
+/** Whether this page is for visitors of a website, who change nothing. */
+export const isReadOnly = document.documentElement.hasAttribute("data-read-only");
+
 const same = (one, other) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 
 /**
@@ -106,6 +109,7 @@ function createFollower() {
      * kind is an object, they may take their time.
      */
     change(records, kind = "") {
+      if (isReadOnly) return;
       const changed = Object.entries(records).filter(([name, value]) => !same(now.get(name), value));
       if (!changed.length) return;
       const after = Object.fromEntries(changed);

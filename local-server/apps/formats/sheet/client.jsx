@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
+import { isReadOnly, records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
 import "../shared/look.css";
 import "../shared/menu.css";
 import { lettersOf } from "../../../../app/common/cells/calculate.ts";
@@ -90,6 +90,7 @@ function App() {
     records.change({ [key]: withText(records.get(key), text) }, editing.opened);
   }
   function type(text, isOpened = editing?.isOpened) {
+    if (isReadOnly) return;
     // Where others wrote meanwhile, it begins anew with theirs.
     const begun = editing?.kept === there ? editing : { opened: { text: there }, kept: there };
     setEditing({ ...begun, text, isOpened });
@@ -316,7 +317,7 @@ function App() {
           {move("Delete column", "column", area.left, -chosen.column)}
         </Menu>
       </div>
-      <div className="bar formula">
+      <div className="bar formula edits">
         <span>
           {lettersOf(selection.column)}
           {selection.row}
@@ -353,17 +354,22 @@ function App() {
               type="button"
               role="tab"
               aria-selected={id === sheet.id}
-              title={id === sheet.id ? "Press twice to rename" : undefined}
+              title={id === sheet.id && !isReadOnly ? "Press twice to rename" : undefined}
               onClick={() => id !== sheet.id && choose(id)}
-              onDoubleClick={() => setRenaming(true)}
+              onDoubleClick={() => setRenaming(!isReadOnly)}
             >
               {name}
             </button>
           ),
         )}
-        <Tool label="Add a sheet" path="M12 5v14M5 12h14" onPress={addSheet} />
+        <Tool label="Add a sheet" className="edits" path="M12 5v14M5 12h14" onPress={addSheet} />
         {book.sheets.length > 1 && (
-          <Tool label={`Delete “${sheet.name}”`} path="M5 7h14M9 7V4h6v3M7 7l1 13h8l1-13" onPress={removeSheet} />
+          <Tool
+            label={`Delete “${sheet.name}”`}
+            className="edits"
+            path="M5 7h14M9 7V4h6v3M7 7l1 13h8l1-13"
+            onPress={removeSheet}
+          />
         )}
         <Status />
       </div>

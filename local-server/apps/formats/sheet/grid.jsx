@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { lettersOf } from "../../../../app/common/cells/calculate.ts";
-import { records } from "../shared/follow.jsx";
+import { isReadOnly, records } from "../shared/follow.jsx";
 import { changeSheet, typedIn } from "./book.js";
 
 const [HEAD, SIDE] = [24, 46];
@@ -193,7 +193,7 @@ export function Grid({ book, sheet, selection, setSelection, text, type, keep, c
       style={boxOf(column)}
     >
       {lettersOf(column)}
-      <span className="handle" onPointerDown={(event) => resize(event, column)} />
+      <span className="handle edits" onPointerDown={(event) => resize(event, column)} />
     </th>
   );
   const rowOf = (row) => {
@@ -276,6 +276,7 @@ export function Grid({ book, sheet, selection, setSelection, text, type, keep, c
           className={classesOf("editor", text === null && "idle")}
           aria-label={`${lettersOf(column)}${row} ${text === null ? book.shown(sheet.id, column, row).text : ""}`.trim()}
           spellCheck={false}
+          readOnly={isReadOnly}
           rows={1}
           value={text ?? ""}
           onChange={(event) => type(event.target.value)}

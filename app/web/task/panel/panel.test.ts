@@ -1,10 +1,16 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import type { ActivityEntry } from "../../../bridge/records.ts";
+import type { ActivityEntry, LiveSite } from "../../../bridge/records.ts";
 import { createFollower, followDecision, type Standing } from "./follow.ts";
 import { createPanelOpener } from "./panel-opener.ts";
 import { clampTaskPanelWidth } from "./panel-width.ts";
 import { formatPickPrompt } from "./preview/use-element-picker.ts";
-import { forgetTaskPreview, previewRestorePlan, rememberTaskPreview, savedTaskPreview } from "./preview-restore.ts";
+import {
+  followTaskPreview,
+  forgetTaskPreview,
+  previewRestorePlan,
+  rememberTaskPreview,
+  savedTaskPreview,
+} from "./preview-restore.ts";
 import { signOf } from "./signs.ts";
 
 const NOW = 1_000_000;
@@ -114,6 +120,36 @@ describe("the server page of each task", () => {
       window.localStorage.setItem("velmo:preview-by-task", text);
       expect(savedTaskPreview("t3")).toBe(null);
     }
+  });
+
+  test("whoever goes back at once sees that task's page, though the other one's comes late", async () => {
+    let shown: typeof a | null = a;
+    const answers: Promise<unknown>[] = [];
+    rememberTaskPreview("other", b);
+    rememberTaskPreview("mine", a);
+    const show = async (hostId: string, url: string) => {
+      await new Promise((resolve) => setTimeout(resolve, url === b.url ? 30 : 0));
+      shown = { hostId, url };
+      return { ok: true as const };
+    };
+    const remote = {
+      previewState: async () => shown as LiveSite | null,
+      previewAction() {
+        shown = null;
+      },
+      showSite(hostId: string, url: string) {
+        const answer = show(hostId, url);
+        answers.push(answer);
+        return answer;
+      },
+    };
+    const other = followTaskPreview("other", remote);
+    await other.opened;
+    other.leave();
+    await followTaskPreview("mine", remote).opened;
+    await Promise.all(answers);
+    expect(shown).toEqual(a);
+    expect(savedTaskPreview("mine")).toEqual(a);
   });
 });
 

@@ -1,6 +1,7 @@
 /** Which page of a person's own server each task last showed in the Preview, and its return with the task. */
 
 import { useEffect, useRef } from "react";
+import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { LiveSite } from "../../../bridge/records.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { getRemoteBridge } from "../../foundation/remote-bridge.ts";
@@ -46,62 +47,77 @@ export function previewRestorePlan({ taskId, live, owner, saved }: Known): { clo
   return live && owner === taskId ? { close: false, reopen: null } : { close: live !== null, reopen: saved };
 }
 
+type Remote = Pick<VelmoDesktop["remote"], "previewState" | "previewAction" | "showSite">;
+/** The page that the task before brings back may still be on its way. */
+let returning: Promise<unknown> = Promise.resolve();
+
+/** Brings the task's own page back, then keeps what is shown with the task until it is left. */
+export function followTaskPreview(taskId: string, remote: Remote | null) {
+  let current = true;
+  let closing: string | null = null;
+  let shown = false;
+  // What was shown before the task's own page was decided on belongs to another task.
+  let records = false;
+
+  async function open() {
+    if (!remote) return;
+    await returning;
+    if (!current) return;
+    const page = await remote.previewState();
+    if (!current) return;
+    const plan = previewRestorePlan({ taskId, live: page, owner: localStore.get(OWNER_KEY), saved: savedTaskPreview(taskId) });
+    shown = page !== null && !plan.close;
+    if (page && plan.close) {
+      closing = page.url;
+      remote.previewAction("close");
+    }
+    if (!plan.reopen) return;
+    localStore.set(OWNER_KEY, taskId);
+    returning = remote.showSite(plan.reopen.hostId, plan.reopen.url).then(
+      (answer) => {
+        shown ||= answer.ok;
+        if (!answer.ok) forgetTaskPreview(taskId);
+      },
+      () => {},
+    );
+  }
+  const opened = open()
+    // Nobody knows what is shown: it is left alone.
+    .catch(() => {})
+    .then(() => {
+      records = true;
+    });
+
+  return {
+    opened,
+    record(page: Place | null) {
+      if (!current || !records || (page && page.url === closing)) return;
+      if (page) {
+        closing = null;
+        shown = true;
+        rememberTaskPreview(taskId, page);
+      } else if (shown) {
+        shown = false;
+        forgetTaskPreview(taskId);
+      }
+    },
+    leave() {
+      current = false;
+    },
+  };
+}
+
 /** Keeps the Preview's server page with the task that showed it. `live` is the page shown now. */
 export function usePreviewRestore(taskId: string, live: LiveSite | null) {
-  const record = useRef<((page: Place | null) => void) | null>(null);
-
+  const task = useRef<ReturnType<typeof followTaskPreview>>(null);
   useEffect(() => {
-    let current = true;
-    let closing: string | null = null;
-    let shown = false;
-    // What was shown before the task's own page was decided on belongs to another task.
-    const begin = () => {
-      record.current = (page) => {
-        if (page && page.url === closing) return;
-        if (page) {
-          closing = null;
-          shown = true;
-          rememberTaskPreview(taskId, page);
-        } else if (shown) {
-          shown = false;
-          forgetTaskPreview(taskId);
-        }
-      };
-    };
-    async function open() {
-      const remote = getRemoteBridge();
-      if (!remote) return;
-      const page = await remote.previewState();
-      if (!current) return;
-      const plan = previewRestorePlan({ taskId, live: page, owner: localStore.get(OWNER_KEY), saved: savedTaskPreview(taskId) });
-      shown = page !== null && !plan.close;
-      if (page && plan.close) {
-        closing = page.url;
-        remote.previewAction("close");
-      }
-      if (!plan.reopen || typeof remote.showSite !== "function") return;
-      const { hostId, url } = plan.reopen;
-      remote.showSite(hostId, url).then(
-        (answer) => {
-          if (!answer.ok) forgetTaskPreview(taskId);
-        },
-        () => {},
-      );
-    }
-    open()
-      // Nobody knows what is shown: it is left alone.
-      .catch(() => {})
-      .then(() => {
-        if (current) begin();
-      });
-    return () => {
-      current = false;
-      record.current = null;
-    };
+    const followed = followTaskPreview(taskId, getRemoteBridge());
+    task.current = followed;
+    return followed.leave;
   }, [taskId]);
 
   const { hostId, url } = live ?? {};
   useEffect(() => {
-    record.current?.(hostId !== undefined && url !== undefined ? { hostId, url } : null);
+    task.current?.record(hostId !== undefined && url !== undefined ? { hostId, url } : null);
   }, [hostId, url]);
 }

@@ -1,6 +1,6 @@
 /** Where the pages that people browse keep their cookies and sign-ins. */
-import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { namesIn } from "../common/on-disk.ts";
 
 export const BROWSER_PARTITION = "persist:velmo-browser";
 const SERVER_SITES = "velmo-remote-preview";
@@ -10,11 +10,6 @@ export const serverSitePartition = (hostId: string) => `persist:${SERVER_SITES}-
 
 /** All that were ever used, also for servers that are gone from the list. */
 export function browsingPartitions(userData: string): string[] {
-  let used: string[] = [];
-  try {
-    used = readdirSync(join(userData, "Partitions"));
-  } catch {
-    // No page was opened yet.
-  }
+  const used = namesIn(join(userData, "Partitions"));
   return [BROWSER_PARTITION, ...used.filter((name) => name.startsWith(SERVER_SITES)).map((name) => `persist:${name}`)];
 }

@@ -2,7 +2,7 @@
 import { folderKey } from "../common/folders.ts";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
 import { within } from "../common/within.ts";
-import { DIRECTORY_INPUT, type ResolveToolDir } from "../local-work/tools/tool-folder.ts";
+import { folderTool, type ResolveToolDir } from "../local-work/tools/tool-folder.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal, stopWithCall } from "../tools/call-context.ts";
 import type { ToolArguments, ToolContent, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
@@ -19,22 +19,8 @@ const ANSWER_WITHIN = 480_000;
 const DEFAULT_LINES = 120;
 const MAX_LINES = 600;
 
-const tool = (
-  name: string,
-  title: string,
-  description: string,
-  inputs: Record<string, object>,
-  annotations: Record<string, boolean>,
-) => ({
-  name,
-  title,
-  description,
-  annotations,
-  inputSchema: { type: "object", properties: { ...DIRECTORY_INPUT, ...inputs }, additionalProperties: true },
-});
-
 export const BUILD_TOOLS: readonly ToolDescriptor[] = [
-  tool(
+  folderTool(
     "start",
     "Build installable files",
     "Build the project in `directory` into what people install or ship, the same way every time: an APK (to install on a phone) and an AAB (for Google Play), signed with the project's upload key (made once in .velmo/keys, kept out of Git), for Expo, React Native, Capacitor, Flutter or Gradle Android projects; a Godot game exported for the web and for computers; an Electron app packaged for this computer. Missing toolchains are installed after asking the person. Results are checked and lie in dist/; an APK is tried on the agent's own emulator phone when that runs. Call it only when the person asked for a build: creating an app is not building it. The person is shown the plan first, and nothing is built unless they approve. Runs in the background and answers when done, or after 8 minutes with \"still building\"; then call velmo_build_status.",
@@ -57,21 +43,27 @@ export const BUILD_TOOLS: readonly ToolDescriptor[] = [
     },
     { readOnlyHint: false, destructiveHint: false, openWorldHint: true },
   ),
-  tool(
+  folderTool(
     "status",
     "Build status",
     "The state of the build in `directory`: running step, or the files built, the checks and any failure with its output.",
     {},
     { readOnlyHint: true },
   ),
-  tool(
+  folderTool(
     "logs",
     "Build output",
     "The last lines of the build output for `directory` (secrets masked).",
     { lines: { type: "integer", description: "How many lines (default 120, max 600)." } },
     { readOnlyHint: true },
   ),
-  tool("stop", "Stop the build", "Stop the build running in `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),
+  folderTool(
+    "stop",
+    "Stop the build",
+    "Stop the build running in `directory`.",
+    {},
+    { readOnlyHint: false, destructiveHint: false },
+  ),
 ];
 
 type Collaborators = {

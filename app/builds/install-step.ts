@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { modifiedAt } from "../common/modified-at.ts";
+import { modifiedAt } from "../common/on-disk.ts";
 import { detectPackageManager, installEnv } from "../local-work/project/packages.ts";
 import type { RecipeStep } from "./types.ts";
 

@@ -1,8 +1,7 @@
 /** What a build leaves for people, in the project's `dist/`. */
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
-import { modifiedAt } from "../common/modified-at.ts";
-import { isFolder } from "../common/on-disk.ts";
+import { isFolder, modifiedAt } from "../common/on-disk.ts";
 import { plainFs } from "../common/plain-fs.ts";
 import { readJson } from "../common/read-json.ts";
 

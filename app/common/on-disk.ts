@@ -1,12 +1,23 @@
-import { statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 
-function kindOf(path: string) {
+/** What a path leads to, links followed; null where nothing can be found. */
+export function itemAt(path: string) {
   try {
     return statSync(path);
   } catch {
     return null;
   }
 }
-/** Whether a path leads to a folder, links followed; false also for one that can't be looked at. */
-export const isFolder = (path: string): boolean => kindOf(path)?.isDirectory() ?? false;
-export const isFile = (path: string): boolean => kindOf(path)?.isFile() ?? false;
+export const isFolder = (path: string): boolean => itemAt(path)?.isDirectory() ?? false;
+export const isFile = (path: string): boolean => itemAt(path)?.isFile() ?? false;
+/** When it was changed, in milliseconds since 1970; 0 where nothing is. */
+export const modifiedAt = (path: string): number => itemAt(path)?.mtimeMs ?? 0;
+
+/** The names in a folder; none where it can't be read. */
+export function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}

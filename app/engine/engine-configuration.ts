@@ -2,7 +2,6 @@ import type { Config } from "@opencode-ai/sdk";
 import { startToolServer } from "../tools/tool-server.ts";
 import { type LentTools, MCP_KEYS, type McpEntries, type McpEntry, type ToolSet } from "./engine.ts";
 import type { CodeModels } from "./model-catalog.ts";
-import { codePermissions } from "./permissions.ts";
 
 type Settings = {
   model: string;
@@ -23,7 +22,8 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
     model,
     ...(lent.length && { mcp: Object.fromEntries(lent) }),
     instructions: [instructions],
-    permission: codePermissions(),
+    // The engine decides nothing by itself: it asks about every call, and Velmo judges it.
+    permission: { "*": "ask" },
     // Its prompt takes the place of the engine's own, which speaks for another product.
     agent: {
       build: { prompt: AGENT_VOICE },

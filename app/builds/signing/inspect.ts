@@ -1,6 +1,6 @@
 /** Who signed a built Android file, and what it says of itself. */
-import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { namesIn } from "../../common/on-disk.ts";
 import { type RunOptions, run, ToolFailure } from "./run.ts";
 
 type Inspecting = { env: NodeJS.ProcessEnv };
@@ -22,15 +22,10 @@ export function buildTools(env: NodeJS.ProcessEnv, platform = process.platform) 
   return { apksigner: join(folder, newest, `apksigner${script}`), aapt2: join(folder, newest, `aapt2${program}`) };
 }
 
-function versionsIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-      .filter((name) => /^\d/.test(name))
-      .sort(new Intl.Collator("en", { numeric: true }).compare);
-  } catch {
-    return [];
-  }
-}
+const versionsIn = (folder: string): string[] =>
+  namesIn(folder)
+    .filter((name) => /^\d/.test(name))
+    .sort(new Intl.Collator("en", { numeric: true }).compare);
 
 /** What aapt2 lists of an APK. */
 export function parseBadging(text: string) {

@@ -1,8 +1,8 @@
 /** What a command line does to files, as far as its own words tell: only then it may run unasked. */
 import { readdirSync } from "node:fs";
 import { dirname, resolve } from "node:path";
+import { matchesRule } from "../../common/command-pattern.ts";
 import { isFolder } from "../../common/on-disk.ts";
-import { wildcardMatch } from "../permissions.ts";
 import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
 import { gitOnlyLooks } from "./git-rules.ts";
 import { exists, type Places } from "./places.ts";
@@ -131,7 +131,7 @@ function expand({ text }: Word, from: string): string[] | null {
   const hidden = last.startsWith(".");
   try {
     const entries = [...readdirSync(resolve(from, folder)), ...(hidden ? [".", ".."] : [])];
-    const found = entries.filter((entry) => wildcardMatch(entry, last) && (hidden || !entry.startsWith(".")));
+    const found = entries.filter((entry) => matchesRule(entry, last) && (hidden || !entry.startsWith(".")));
     const prefix = text.slice(0, text.length - last.length);
     return found.length ? found.map((entry) => prefix + entry) : [text];
   } catch {

@@ -3,7 +3,7 @@
  * an option, that doesn't stand here is asked about.
  */
 
-import { wildcardMatch } from "../permissions.ts";
+import { matchesRule } from "../../common/command-pattern.ts";
 
 /**
  * "new": written, and nothing may be there yet. "touch": written, while what it holds stays. "search": read with everything
@@ -195,5 +195,5 @@ export function namesSearched(patterns: string | undefined): ((name: string) => 
     return (choice ?? "").split(",").map((one) => `${before}${one}${after}`.replace(/^.*\//s, ""));
   });
   if (!names.length || names.some((name) => !name || /[{}[\]\\]/.test(name))) return undefined;
-  return (name) => names.some((pattern) => wildcardMatch(name.toLowerCase(), pattern));
+  return (name) => names.some((pattern) => matchesRule(name.toLowerCase(), pattern));
 }

@@ -1,6 +1,6 @@
 /** What a command may replace outside the task's folder, where nobody keeps copies. */
-import { statSync } from "node:fs";
 import { resolve } from "node:path";
+import { itemAt } from "../../common/on-disk.ts";
 import { filesUsedBy, isWriting } from "./command-rules.ts";
 import type { Places } from "./places.ts";
 import { readShellLine } from "./shell-reader.ts";
@@ -14,14 +14,6 @@ function withValues(line: string): string {
   const values = line.matchAll(/(?:^|[\s;&|])(\w+)=("[^"$`]*"|'[^']*'|[^\s"'`$;&|<>()]+)/g);
   const known = new Map([...values].map(([, name, value]) => [name!, value!.replace(/^["']|["']$/g, "")]));
   return line.replace(/\$(?:(\w+)|\{(\w+)\})/g, (whole, name, braced) => known.get(name ?? braced) ?? whole);
-}
-
-function itemAt(path: string) {
-  try {
-    return statSync(path);
-  } catch {
-    return null;
-  }
 }
 
 /** The files and folders there that the command names, unless it is known to only read them. */

@@ -1,10 +1,10 @@
 /** What a tool is about to write, as far as that can be told before. */
 import { readdir, realpath, stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";
+import { matchesRule } from "../../common/command-pattern.ts";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { commandsIn, readScript, type ShellCommand } from "../../engine/judge/shell-reader.ts";
-import { wildcardMatch } from "../../engine/permissions.ts";
 import { slashed } from "../files/place.ts";
 import { isMadeByTools, mayHoldWork, walkFolder } from "../files/walk.ts";
 import type { FolderSnapshot } from "./snapshot.ts";
@@ -63,7 +63,7 @@ export async function pathsNamedBy(
       if (/[*?]/.test(word)) {
         const [above, pattern] = [resolve(path, ".."), path.slice(path.lastIndexOf("/") + 1)];
         const names = await readdir(above).catch(() => []);
-        for (const name of names) if (wildcardMatch(name, pattern)) add(`${above}/${name}`);
+        for (const name of names) if (matchesRule(name, pattern)) add(`${above}/${name}`);
       } else if (paths === undefined && (await isFolder(path))) {
         const files = await walkFolder(path, LONGEST_WALK_MS).next(MOST_NAMED - named.size);
         for (const file of files) add(`${path}/${file}`);

@@ -2,7 +2,7 @@ import { existsSync, utimesSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PackageManager } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { modifiedAt } from "../../common/modified-at.ts";
+import { modifiedAt } from "../../common/on-disk.ts";
 import { readJson } from "../../common/read-json.ts";
 
 export type Manifest = Record<string, unknown>;

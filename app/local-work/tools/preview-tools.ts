@@ -9,7 +9,7 @@ import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
 import type { ProjectRunner } from "../project/runner.ts";
-import { DIRECTORY_INPUT, type ResolveToolDir } from "./tool-folder.ts";
+import { folderTool, type ResolveToolDir } from "./tool-folder.ts";
 
 /** A run is answered for before the engine gives the call up; the run itself goes on. */
 const ANSWER_WITHIN = 480_000;
@@ -17,16 +17,8 @@ const DEFAULT_LINES = 80;
 const MAX_LINES = 400;
 
 type Described = ToolDescriptor & { title: string; annotations: Record<string, boolean> };
-const tool = (name: string, title: string, description: string, inputs: object, annotations: Described["annotations"]) => ({
-  name,
-  title,
-  description,
-  annotations,
-  inputSchema: { type: "object", properties: { ...DIRECTORY_INPUT, ...inputs }, additionalProperties: true },
-});
-
 export const PREVIEW_TOOLS: readonly Described[] = [
-  tool(
+  folderTool(
     "run",
     "Run and verify the app",
     "Run the project in `directory` locally the way the user will see it: installs dependencies if needed, starts its dev command, waits for the local URL, loads the page in a browser and reports errors. Restarts it if already running. Call after every change; the live preview only appears for the user when this succeeds. (Each new user request must already have its own todowrite plan before you edit; if you skipped it, write it now.)",
@@ -39,21 +31,21 @@ export const PREVIEW_TOOLS: readonly Described[] = [
     },
     { readOnlyHint: false, destructiveHint: false, openWorldHint: true },
   ),
-  tool(
+  folderTool(
     "status",
     "Check the running app",
     "Re-check the running app in `directory` (loads the page again) and report its status, URL and any errors. Use after hot-reloadable edits instead of restarting.",
     {},
     { readOnlyHint: true },
   ),
-  tool(
+  folderTool(
     "logs",
     "Dev server output",
     "The last lines of install and dev server output for `directory` (secrets masked).",
     { lines: { type: "integer", description: "How many lines (default 80, max 400)." } },
     { readOnlyHint: true },
   ),
-  tool("stop", "Stop the app", "Stop the dev server for `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),
+  folderTool("stop", "Stop the app", "Stop the dev server for `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),
 ];
 
 type Collaborators = {

@@ -18,6 +18,21 @@ export const DIRECTORY_INPUT = {
   },
 };
 
+/** A tool that works in a project. */
+export const folderTool = (
+  name: string,
+  title: string,
+  description: string,
+  inputs: object,
+  annotations: Record<string, boolean>,
+) => ({
+  name,
+  title,
+  description,
+  annotations,
+  inputSchema: { type: "object", properties: { ...DIRECTORY_INPUT, ...inputs }, additionalProperties: true },
+});
+
 type Collaborators = {
   store: WorkspaceStore;
   turns: Pick<Turns, "working" | "folders">;

@@ -3,11 +3,12 @@
  * server's address, so a server that is renamed or added again finds its key, and no key is offered to another server.
  */
 
-import { readdirSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, resolve } from "node:path";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
+import { namesIn } from "../../common/on-disk.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { type ConfigBlock, readSshConfig, resolveSshConfig } from "../ssh/ssh-config.ts";
 import { sshDir } from "../ssh/ssh-home.ts";
@@ -32,17 +33,13 @@ export const isSavedKeyName = (name: string) => /^velmo_/i.test(name) && !/\.(?:
 
 /** The files of the saved keys, oldest first. */
 export function savedKeyFiles(home = homedir()): string[] {
-  let names: string[];
-  try {
-    names = readdirSync(sshDir(home));
-  } catch {
-    return [];
-  }
-  const files = names.filter(isSavedKeyName).flatMap((name) => {
-    const path = resolve(sshDir(home), name);
-    const file = statSync(path, { throwIfNoEntry: false });
-    return file?.isFile() && file.size >= 80 && file.size <= 20_000 ? [{ path, changed: file.mtimeMs }] : [];
-  });
+  const files = namesIn(sshDir(home))
+    .filter(isSavedKeyName)
+    .flatMap((name) => {
+      const path = resolve(sshDir(home), name);
+      const file = statSync(path, { throwIfNoEntry: false });
+      return file?.isFile() && file.size >= 80 && file.size <= 20_000 ? [{ path, changed: file.mtimeMs }] : [];
+    });
   return files.sort((a, b) => a.changed - b.changed).map(({ path }) => path);
 }
 

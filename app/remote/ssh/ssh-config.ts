@@ -1,8 +1,9 @@
 /** The person's own `~/.ssh/config`: the servers that they gave a short name to. Read only, and afresh each time. */
-import { readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join } from "node:path";
 import { matchesPattern } from "../../common/command-pattern.ts";
+import { namesIn } from "../../common/on-disk.ts";
 import { sshDir } from "./ssh-home.ts";
 
 /** The words of a `Host` line, and what is set beneath it. */
@@ -37,12 +38,8 @@ function includedFiles(value: string, home: string): string[] {
   return value.split(/\s+/).flatMap((word) => {
     const path = word.startsWith("~") ? join(home, word.slice(1)) : isAbsolute(word) ? word : join(sshDir(home), word);
     if (!basename(path).includes("*")) return [path];
-    try {
-      const names = readdirSync(dirname(path)).filter((name) => globMatch(basename(path), name));
-      return names.sort().map((name) => join(dirname(path), name));
-    } catch {
-      return [];
-    }
+    const names = namesIn(dirname(path)).filter((name) => globMatch(basename(path), name));
+    return names.sort().map((name) => join(dirname(path), name));
   });
 }
 

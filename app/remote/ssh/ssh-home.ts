@@ -1,7 +1,8 @@
 /** The keys that the person keeps in their own SSH folder. Only looked at: nothing here is created, changed or removed. */
-import { closeSync, openSync, readdirSync, readSync, statSync } from "node:fs";
+import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { namesIn } from "../../common/on-disk.ts";
 
 export type KeyFile = { path: string };
 
@@ -35,13 +36,7 @@ function beginsLikeKey(path: string): boolean {
 
 /** A few private keys under other names, newest first: each one offered costs a server an attempt. */
 export function extraKeyFiles({ home = homedir(), limit = 3 } = {}): KeyFile[] {
-  let names: string[];
-  try {
-    names = readdirSync(sshDir(home));
-  } catch {
-    return [];
-  }
-  const found = names.flatMap((name) => {
+  const found = namesIn(sshDir(home)).flatMap((name) => {
     if (DEFAULT_KEY_NAMES.includes(name) || NO_KEY.test(name)) return [];
     const path = join(sshDir(home), name);
     try {

@@ -4,28 +4,10 @@ import { changedFileKey, dropNoOpChanges, type EditedFile } from "../../edited-f
 import { relativeToFolder } from "../../tool-calls.ts";
 
 /** One file of the Changes tab. */
-export type ChangeRow = {
-  path: string;
+export type ChangeRow = Omit<FileChange, "status"> & {
   status: string;
-  additions: number;
-  deletions: number;
-  patch: string;
-  /** The person changed it after the task wrote it, or the other task that `editedBy` names. */
-  edited: boolean;
-  editedBy?: string;
   /** The shell keeps what it was before, so it can be put back. */
   managed: boolean;
-  /** What it was called before. */
-  from?: string;
-  /** It may be somebody else's change. */
-  shared?: boolean;
-  /**
-   * It changed after the task's turn, while a program that the task had started was still running. With `shared`, it changed only
-   * then.
-   */
-  whileRunning?: boolean;
-  /** An undo left it as somebody had saved it. */
-  kept?: boolean;
 };
 
 type Reported = { file: string; status?: string; additions: number; deletions: number; patch?: string };

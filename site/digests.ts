@@ -19,10 +19,15 @@ const INPUT_LIMITS = `Files of up to ${UPLOAD_LIMIT} each. Audio and PDF aren’
 
 const modelLine = ({ name, blurb, params, specs }: (typeof MODEL_CARDS)[number]) =>
   `- **${name}.** ${blurb} ${params!.total}, ${params!.active}. ${specs.map(({ label, value }) => `${label}: ${value}`).join(". ")}.`;
-const plans = [
+const MODELS = ["## Models", "", ...MODEL_CARDS.map(modelLine), ""];
+const PLANS = [
+  "## Plans",
+  "",
   ...OWN_PLANS.map(({ name, price, grant }) => `- **${name}.** ${price} a month, ${grant}`),
   `- **Top-up.** ${formatTokenCount(TOP_UP.credits)} tokens for ${formatRupees(TOP_UP.pricePaise)}`,
+  "",
 ];
+const INPUT = ["## Input", "", ...bullets(INPUTS), `- ${INPUT_LIMITS}`, ""];
 
 /** The public pages, with what each is for. */
 const pages = ({ home }: Deployment) => ({
@@ -63,19 +68,9 @@ export function llmsText(site: Deployment, { mirror = false } = {}): string {
     mirror ? [] : list("help"),
     list("mac", "windows"),
     "",
-    "## Models",
-    "",
-    MODEL_CARDS.map(modelLine),
-    "",
-    "## Plans",
-    "",
-    plans,
-    "",
-    "## Input",
-    "",
-    bullets(INPUTS),
-    `- ${INPUT_LIMITS}`,
-    "",
+    MODELS,
+    PLANS,
+    INPUT,
     "## Legal",
     "",
     list("privacy", "terms"),
@@ -123,21 +118,11 @@ export function fullBrief(site: Deployment): string {
     "",
     bullets(CAPABILITIES),
     "",
-    "## Models",
-    "",
-    MODEL_CARDS.map(modelLine),
-    "",
+    MODELS,
     TARGETS,
     "",
-    "## Plans",
-    "",
-    plans,
-    "",
-    "## Input",
-    "",
-    bullets(INPUTS),
-    `- ${INPUT_LIMITS}`,
-    "",
+    PLANS,
+    INPUT,
     "## Public pages (prefer these over guessing)",
     "",
     "| Address | Purpose |",
@@ -178,16 +163,10 @@ export const homeText = (site: Deployment) =>
       ...specs.map(({ label, value }) => `- ${label}: ${value}`),
       "",
     ]),
-    "## Models",
-    "",
-    MODEL_CARDS.map(modelLine),
-    "",
+    MODELS,
     TARGETS,
     "",
-    "## Plans",
-    "",
-    plans,
-    "",
+    PLANS,
     NOT_INVENTED,
   );
 

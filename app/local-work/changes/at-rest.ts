@@ -64,7 +64,7 @@ function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
   return there;
 }
 
-/** The change that takes this one back. `from`: where the file goes that is here. */
+/** The change that takes this one back. `from`: the new path of the file, if the change moved it. */
 export const wayBack = (
   { before, after, mode, newMode, savedBetween, doubtful, moreInTrash, others }: Change,
   from: string | undefined,
@@ -80,7 +80,7 @@ export const wayBack = (
   ...(from !== undefined && { from }),
 });
 
-/** Brings what rests in one list to the other one, as the way back. */
+/** Moves changes that rest from one list to the other, each turned round. */
 function turn(changes: TaskChanges, list: "entries" | "undone", resting: ChangesByPath, away: Found["away"] = []) {
   const targets = targetsIn(resting);
   const place = (path: string) => away.reduce(movedPath, path);
@@ -93,7 +93,7 @@ function turn(changes: TaskChanges, list: "entries" | "undone", resting: Changes
   }
 }
 
-/** Git may have brought another one of the texts that the task made of a file: the change is of that now. */
+/** Where Git brought back another text that the task had written into a file, the change is about that text from now on. */
 function followTexts(changes: TaskChanges, states: Found["states"]) {
   for (const [list, own] of [["entries", "after"] as const, ["undone", "before"] as const]) {
     for (const [path, change] of changes[list]) {
@@ -132,7 +132,7 @@ export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: Und
   return new Map([...resting].filter(([path]) => putBack.has(path)));
 }
 
-/** What an undo did that was cut off, and could not note. */
+/** Finds out what an undo had done when it was cut off before it could note that. */
 export async function noteUndone(changes: TaskChanges, copies: Copies) {
   const found = await findNow(changes.dir, changes.entries, copies);
   turn(changes, "entries", restingIn(changes.entries, found), found.away);
@@ -173,7 +173,7 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
   const isPutBack = (path: string, { before, after }: Change) =>
     !renamed.has(path) && holds(states.get(path)!.content, after, before);
   turn(changes, "undone", new Map([...undone].filter(([path, change]) => again.has(path) || isPutBack(path, change))));
-  // What was put back and has been written anew since has no way back; everything else keeps it.
+  // Once the task writes a file anew, an earlier undo of it can't be undone any more.
   for (const path of undone.keys()) changes.undone.delete(path);
 
   const entries = touchedIn(changes.entries);
@@ -196,7 +196,7 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
 /** Both names of each file or folder that got another one. */
 const renamedIn = (changes: ChangesByPath) => new Set([...targetsIn(changes)].flat());
 
-/** Nothing of this change is there, and the task changes the file anew: what it had made of it before may yet come again. */
+/** The task changes a file again whose earlier change is gone. What it had written is remembered: Git may bring it back. */
 function beginAnew({ after, others = [], ...change }: Change, { content, mode }: State): Change {
   const last = sameContent(after, content) ? [] : [after];
   return { ...change, before: content, after: content, mode, newMode: mode, others: [...last, ...others] };

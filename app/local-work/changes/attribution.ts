@@ -101,7 +101,7 @@ function markSaves(
     );
   });
   const isSave = new Set(saves);
-  // What got another name is of the same hand under both.
+  // A renamed file is one change with two paths: it counts as a save only if both do.
   const marked = saves.filter((path) => [...withPartners(entries, [path])].every((other) => isSave.has(other)));
   const fresh = marked.filter((path) => entries.get(path)?.shared === undefined && entries.has(path));
   for (const path of fresh) entries.set(path, { ...entries.get(path)!, shared: true });
@@ -109,7 +109,7 @@ function markSaves(
 }
 
 export function createAttribution({ records, keep }: Collaborators) {
-  /** The folder is like this now: what differs from before is to be settled. */
+  /** Notes how the folder looks now, and keeps what changed until it is known whose work it was. */
   function note(watch: Watch, now: FolderSnapshot) {
     const { dir, seen } = watch;
     if (!seen) watch.seen = now;
@@ -125,7 +125,7 @@ export function createAttribution({ records, keep }: Collaborators) {
         watch.open.push({ kind: "folder", isNewFolder: isMade(folder), ...looks, ...nothing, ...folder });
       }
       for (const difference of differences) watch.open.push({ kind: "file", ...looks, ...difference });
-      // What can't be seen for now is taken to be as it was.
+      // Whatever could not be looked at this time counts as unchanged.
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
       watch.seen = now;
     }
@@ -168,7 +168,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     /** What changed after a task's turn, while a program that this had left still ran. */
     const afterwards = new Map<string, Happening[]>();
     const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
-    // Whoever gave a file its new name took the old one away.
+    // A renamed file shows as two changes, one for each name: both are the same person's or task's work.
     const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
     const found = watch.open.map((change) => {
       const { path, at } = change;
@@ -179,7 +179,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addChange(watch, writers[0]!, change);
     watch.open = [];
     for (const { change, writers } of found) {
-      // The tool that did it may yet be heard of.
+      // News of the tool that did it may still be on its way.
       const isUnsure = writers.every(({ isLeft }) => isLeft) && !isLate(change.at) && watch.tasks.size > 0;
       if (isUnsure) watch.open.push(change);
       if (isUnsure || writers.length === 0) continue;
@@ -192,7 +192,7 @@ export function createAttribution({ records, keep }: Collaborators) {
         if (task === null || !sameFolder(writing.dir, dir)) continue;
         if (writing.isLeft) {
           const { from, ...inPlace } = change;
-          // What only has another name is as it was, unless that was another file's.
+          // A file that was only renamed has not changed, unless it replaced another one.
           const isRenamed = change.after === null ? moves.has(change.path) : from !== undefined && change.before === null;
           if (change.kind === "file" && !isRenamed) afterwards.set(task, [...(afterwards.get(task) ?? []), inPlace]);
           continue;
@@ -208,7 +208,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       for (const change of afterwards.get(task) ?? []) {
         const entry = entries.get(change.path);
         keepReplaced(changes, change);
-        // What the task itself had done there stays as it is known.
+        // The task had changed this file before: that change stays as it is, with a mark.
         if (entry && !(entry.shared && entry.whileRunning)) entries.set(change.path, { ...entry, whileRunning: true });
         else own.push({ ...change, shared: true, whileRunning: true });
       }
@@ -232,7 +232,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       const isOver = ({ end }: Writing) => end <= lookedAt;
       const hasSaves = markSaves(watch, task, changes, isOver);
       if (own.length > 0 || afterwards.has(task) || hasSaves || changes.truncated !== wasTruncated) {
-        // A run that is cut off now leaves what is in doubt by now.
+        // If Velmo is cut off here, the next start finds marked what may be somebody's save.
         const known = { ...changes, entries: new Map(changes.entries) };
         markSaves(watch, task, known, () => true);
         await keep(task, known, { soon: true });
@@ -275,7 +275,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     }
   }
 
-  /** What one task wrote over another's work is not the person's. */
+  /** Tells other tasks that this one wrote over their work, so that it isn't taken for the person's. */
   async function tellOthers(by: string, dir: string, happenings: readonly Claimed[]) {
     const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
     for (const { task, changes } of records.inFolder(dir)) {

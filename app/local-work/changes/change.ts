@@ -27,7 +27,7 @@ export type Change = {
   readonly moreInTrash?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;
-  /** What else the task made of `before`, which lay here again: Git may bring it with another branch. */
+  /** Other texts that the task had written here before, and that went away again: Git may bring them back with another branch. */
   readonly others?: readonly (Content | null)[];
   /** Of what was put back: when that was, the same for all that was put back at once. */
   readonly undoneAt?: number;

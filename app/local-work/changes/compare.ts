@@ -30,7 +30,7 @@ export type Step = { from: string; to: string };
 type IsTaken = (name: string, steps: readonly Step[]) => boolean;
 export type FolderChanges = {
   moved: MovedFolder[];
-  /** What leads from the earlier names to the present ones: folders may have taken each other's. */
+  /** The renames in their order, since folders may have taken each other's names. */
   steps: readonly Step[];
   folders: (Moment & FolderChange & { path: string })[];
   /** By path, each with its folder's new name where that was moved. */
@@ -97,13 +97,13 @@ function sameItem(a: Item, b: Item): boolean {
   return sameContent(contentOf(a), contentOf(b));
 }
 
-/** Another file has its name now, so that it may lie under another one itself. */
+/** Whether another file has this one's name now. This one may then still exist under a new name. */
 function isReplaced(item: Item, next: Item): boolean {
   const [id, nextId] = [identityOf(item), identityOf(next)];
   return id !== null && nextId !== null && id !== nextId;
 }
 
-/** Whether something was made, written or renamed after a snapshot. What just was by then is in there, with the same time. */
+/** Whether something was made, written or renamed after a snapshot: the snapshot doesn't hold the same file with the same time. */
 function isTouchedSince({ at, items }: FolderSnapshot, item: Item | undefined): boolean {
   if (!item || item.ctimeMs < at - CLOCK_LAG_MS) return false;
   const isSame = (other: Item) => other.ctimeMs === item.ctimeMs && other.ino === item.ino;
@@ -125,7 +125,7 @@ function removedAt(path: string, before: FolderSnapshot, now: FolderSnapshot): M
   do folder = folderOf(folder);
   while (folder && !isFolder(now.items.get(folder)));
   const { mtimeMs = now.at, ctimeMs = now.at } = now.items.get(folder) ?? {};
-  // The first of these can be set to any time.
+  // Programs can set the first of these to any time, so the later one counts.
   return { since: before.at, at: Math.max(mtimeMs, ctimeMs) };
 }
 
@@ -205,7 +205,7 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
       take(next);
       continue;
     }
-    // Where something else was removed to make room, only the files are followed.
+    // Something else was removed to make room for this folder: then only its files are followed.
     const isStuck = (step: Step) => step === next || (isReady(step) && !left.some(({ from }) => from === step.to));
     if (left.some(isStuck)) left = left.filter((step) => !isStuck(step));
     else {

@@ -67,7 +67,7 @@ export function createCopies(folder: string, sealing: Sealing | null) {
       await mkdir(folder, { recursive: true, mode: 0o700 });
       if (isSecret) await writeFile(copy + UNFINISHED, await sealing!.seal(await readFile(file)), { mode: 0o600 });
       else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
-      // It can be told by its time that it is what the file was.
+      // The copy has the file's own time: that tells later which state of the file it holds.
       await utimes(copy + UNFINISHED, atime, mtimeMs / 1_000);
       await rename(copy + UNFINISHED, isSecret ? copy + SEALED : copy);
       return true;

@@ -82,7 +82,7 @@ export const originalsIn = (list: ChangesByPath): Original[] =>
   ]);
 const allOriginals = ({ entries, accepted, undone }: TaskChanges): Original[] => [
   ...[entries, ...accepted.map((decision) => decision.entries)].flatMap(originalsIn),
-  // It is turned round: the earlier content lies in the folder.
+  // An undone change is turned round: what was there before the task is its `after`.
   ...[...undone].flatMap(([path, { before, after, doubtful }]) => [
     { path, content: after },
     ...(doubtful ? [{ path, content: before }] : []),
@@ -125,7 +125,7 @@ function keepMeanwhile(changes: TaskChanges, { path, content }: Dropped) {
   if (tooMany.length > 0) changes.dropped = changes.dropped.filter((item) => !tooMany.includes(item));
 }
 
-/** After the task's turn a text was replaced in a file that it has a change of: it is kept, but for the task's own and what only grew. */
+/** Keeps a text that was replaced after the task's turn, unless the task itself wrote it or the new text only adds to it. */
 export function keepReplaced(changes: TaskChanges, { path, before, after }: { path: string } & Pick<Change, "before" | "after">) {
   const entry = changes.entries.get(path);
   if (!entry || typeof before !== "string" || before === "" || entry.before === before) return;
@@ -158,7 +158,7 @@ export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "
   for (let left = undone; left.size > 0; ) {
     const last = lastUndone(left);
     const at = Math.max(...[...last.values()].map(({ undoneAt = 0 }) => undoneAt));
-    // It is turned round: what stands before is the task's work.
+    // An undone change is turned round: its `before` is the task's work.
     const files = filesOf(last, ({ before, after }) => (after === null ? "added" : before === null ? "deleted" : "modified"));
     found.push({ kind: "undone", at, files });
     left = new Map([...left].filter(([path]) => !last.has(path)));

@@ -37,7 +37,7 @@ export const asideOf = (path: string) =>
 
 type Known = Pick<Options, "hasCopy" | "isRedo" | "renamedTexts">;
 
-/** The name alone may decide whether a text is read or, as a secret, only known by its facts. Another file may have its size. */
+/** Texts that the task only renamed, to a name by which they count as secrets and are not read, such as `.env`. */
 export async function findRenamedTexts(dir: string, changes: ChangesByPath): Promise<Set<string>> {
   const found = new Set<string>();
   for (const [name, path] of targetsIn(changes)) {
@@ -61,7 +61,7 @@ export function renamedTogether(changes: ChangesByPath, options: Known): string[
     if (seen.has(start)) continue;
     const group = [start];
     seen.add(start);
-    // It grows while it is gone through.
+    // The loop adds to the group that it goes through.
     for (const path of group) {
       for (const next of [changes.get(path)!.from, targets.get(path), ...(inTheWay.get(path) ?? [])]) {
         if (next === undefined || seen.has(next) || !changes.has(next)) continue;
@@ -74,7 +74,7 @@ export function renamedTogether(changes: ChangesByPath, options: Known): string[
   return groups;
 }
 
-/** A file may have the name of a folder that another one has to go back into, or comes from: each with those that it meets so. */
+/** Files in the way of folders: one may have the name of a folder that another file has to go back into, or comes from. */
 function filesForFolders(names: ReadonlyMap<string, string>): Map<string, string[]> {
   const met = new Map<string, string[]>();
   const sources = new Map([...names].map(([path, name]) => [name, path]));
@@ -142,7 +142,7 @@ export async function giveNamesBack(
     return now.mark === then.mark || (!known.has(fileIn(now)) && asGoodAs(now, then));
   };
   const isBack = (path: string) => isIt(contentOf(path), group.get(path)!.before);
-  // Where something was done already, only the change still knows.
+  // If a file is back already, only the change still knows which permissions it had until then.
   const modes = new Map(
     paths.map((path) => [path, (isBack(path) ? group.get(path)!.newMode : undefined) ?? found.get(path)!.mode]),
   );

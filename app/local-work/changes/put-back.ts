@@ -81,7 +81,7 @@ export async function putBack(
   const all = [...given.keys()].filter((path) => !shared.has(path) && !lost.has(path));
   const wanted = withPartners(given, asked ?? all);
   const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
-  // Where a folder lies that has to go elsewhere first, there is no room for a file yet.
+  // A file can't go where a folder still lies: that has to be moved first.
   const taken = isSecondTry ? new Set<string>() : foldersAbove(folders);
   const late = withPartners(
     given,
@@ -130,7 +130,7 @@ export async function putBack(
     const known = { remove, copies, hasCopy, isRedo, renamedTexts };
     const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
     for (const [path, change] of group) settle(path, change, { failed: failures.get(path) ?? null, mode: modes.get(path) });
-    // What is only half back has no way to where it was.
+    // If only some of them are back, an undo can't be undone.
     if (failures.size > 0 && failures.size < group.size) for (const path of paths) changes[to].delete(path);
     for (const path of emptied) {
       const { before, mode } = group.get(path)!;
@@ -144,7 +144,7 @@ export async function putBack(
     // Inner ones first: they are found by their outer folder's present name.
     let left = [...paths].sort((a, b) => b.length - a.length).map((path) => ({ path, home: path, now: path }));
     const nameOf = ({ now }: (typeof left)[number]) => changes[from].get(now)!.from!;
-    /** `home` is where it is but for making room. */
+    /** `home` is the path that a folder has, unless it was only moved aside to make room. */
     async function move(item: (typeof left)[number], name: string): Promise<Failure> {
       const step = { from: item.now, to: name };
       const failed = folderWork.isRemoved(step.from) ? null : await renameItem(dir, step.from, name);
@@ -172,7 +172,7 @@ export async function putBack(
       const outer = [item.now, name!].find((place, at, both) => both[1 - at]!.startsWith(`${place}/`));
       const aside = outer && asideOf(outer);
       if (aside && !(await move(item, aside))) {
-        // The folder that it goes into is not itself.
+        // Moving it aside changed where it comes from, but not where it goes.
         changes[from].set(aside, { ...changes[from].get(aside)!, from: name! });
         await folderWork.remove();
         continue;
@@ -205,7 +205,7 @@ export async function putBack(
   for (const [work, step, atOnce] of order) {
     if (step === renameFolders && !isEnding()) {
       for (const [path, failed] of await folderWork.make()) report(path, failed);
-      // An empty one may have the name that another has to get back.
+      // An empty folder may stand in the way of one that gets its old name back.
       await folderWork.remove();
     }
     for (let at = 0; at < work.length; at += atOnce) {
@@ -213,7 +213,7 @@ export async function putBack(
       if (isEnding()) for (const path of batch.flat()) results.set(path, { ok: false, error: LEFT });
       else await Promise.all(batch.map(step));
     }
-    // What lay in a folder is gone, and a file may have its name.
+    // Folders are empty by now, and may stand in the way of a file.
     if (step === alone && !isEnding()) await folderWork.remove();
   }
   for (const other of inFolder()) if (other !== changes) followFiles(other, (path) => namesBack.get(path));
@@ -231,7 +231,7 @@ export async function putBack(
     for (const { path, ...result } of more) results.set(path, result);
   }
   const inOrder = [...new Set([...given.keys(), ...results.keys()])].filter((path) => results.has(path));
-  // What is left lies under its folder's old name by now.
+  // The folders have their old names back, and so the paths of what is left changed.
   const nameNow = (path: string) => (asked ? path : steps.reduce(followFile, path));
   return (asked ?? inOrder).map((path) => ({ path: nameNow(path), ...(results.get(path) ?? gone) }));
 }
@@ -240,7 +240,7 @@ function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: 
   const isOverlaid = changes[isRedo ? "undone" : "entries"].get(step.from)?.by !== undefined;
   if (!isRedo) setAside(changes, step.to);
   for (const other of inFolder()) {
-    // The name that another task gave it later is gone with this one.
+    // If another task had renamed it after this one, that name is gone, too.
     if (isOverlaid && other !== changes && isFolderMark(other.entries.get(step.from)?.after ?? null))
       other.entries.delete(step.from);
     followFolder(other, step);

@@ -25,7 +25,7 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
   const outerFirst = ours.sort(([a], [b]) => a.length - b.length);
 
   const toMake: { path: string; mode: number }[] = [];
-  /** Another folder has to give up their names first. */
+  /** They can be made only once another folder has given up their names. */
   const late = new Set<FolderChange>();
   for (const [path, change] of outerFirst) {
     const mode = change[then];
@@ -44,7 +44,7 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
     async make(): Promise<Map<string, Failure>> {
       const failures = new Map<string, Failure>();
       for (const { path } of toMake) failures.set(path, await makeFolder(dir, path));
-      // One that nothing may be written into any more has its folders by now.
+      // Only now, since nothing can be made in a folder that is read-only.
       for (const { path, mode } of [...toMake].reverse()) {
         if (!failures.get(path)) failures.set(path, await setMode(dir, path, mode));
       }
@@ -54,7 +54,7 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
 
     /** `isLast`: nothing is left to be put back after this. */
     async makeLate() {
-      // By now they may have other names.
+      // Their paths may have changed since they were noted.
       for (const [path, change] of changes.folders) {
         if (late.has(change) && !(await makeFolder(dir, path))) await setMode(dir, path, change[then]!);
       }
@@ -70,7 +70,7 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
           () => true,
           () => false,
         );
-        // The next one of this name is another folder.
+        // If a folder of this name appears again, it is another one.
         if (isGone) removed.add(change);
         if (isGone) toRemove.delete(change);
       }

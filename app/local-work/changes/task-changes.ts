@@ -59,7 +59,7 @@ export const noChanges = (dir: string): TaskChanges => ({
   undoing: false,
 });
 
-/** Where what lay at a path was before the task touched it; undefined for what the task made itself. */
+/** The path at which the task found what now lies at this one; undefined for what the task made itself. */
 function originOf(
   entries: ChangesByPath,
   moved: ReadonlySet<string | undefined>,
@@ -67,13 +67,13 @@ function originOf(
   content: Content | null,
 ): string | undefined {
   const entry = entries.get(path);
-  // With what somebody else wrote into it since, it has to come back here.
+  // Somebody else has written into it since: an undo brings it back to this path, with their text.
   if (entry && !sameContent(entry.after, content)) return path;
-  // Where the first file has another name already, the one that took its place is the task's own.
+  // If the file that was here first was renamed, the task made the one that is here now.
   return entry?.from ?? (entry?.before === null || moved.has(path) ? undefined : path);
 }
 
-/** What has the first name of a moved file now is somebody else's, and goes back to it: the moved one stays under its new name. */
+/** The task moved a file, and somebody else put another one in its old place: theirs stays there, the moved one where it is. */
 function leaveMoved(entries: ChangesByPath, differences: readonly Difference[]) {
   const targets = targetsIn(entries);
   for (const { path, before, after } of differences) {
@@ -113,7 +113,7 @@ export function addDifferences(
     const known =
       entry && (!entry.shared || (entry.whileRunning && whileRunning)) && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
-    // Whatever was moved takes nothing of its earlier name along.
+    // A moved file does not take along what the task did to others under its earlier name.
     const last = movedOn.has(path) || from !== undefined ? null : known;
     const origin = from === undefined ? last?.from : origins.get(path);
     const next: Change = {
@@ -137,7 +137,7 @@ export function addDifferences(
   joinLateMoves(entries);
 }
 
-/** A picture that was elsewhere for a while before it got its new name is still the only one there is. */
+/** Finds pictures that were moved in two steps: gone at one look, and back under a new name at a later one. */
 function joinLateMoves(entries: ChangesByPath) {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   const gone = new Map<string, string>();
@@ -161,7 +161,7 @@ function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => Changes
   for (const decision of changes.accepted) decision.entries = follow(decision.entries);
 }
 
-/** What had the folder's own name before is something else, and has yet to get it back. */
+/** Moves along what lies in the folder. A change of the folder's own path is about something else, which had that name before. */
 export const followFile = (path: string, move: Step) => (path === move.from ? path : movedPath(path, move));
 
 /**
@@ -212,7 +212,7 @@ export function followFolder(changes: TaskChanges, move: Step) {
   }
 }
 
-/** Before it is followed: somebody gave a folder the name again that the task had given it, and an undo had taken. */
+/** An undo took back the name that the task gave a folder, and somebody now gives it that name again: the change counts again. */
 export function takeUpFolder({ entries, undone }: TaskChanges, { from, to }: Step) {
   const change = undone.get(from);
   if (!change || !isFolderMark(change.after) || change.from !== to) return;
@@ -234,7 +234,7 @@ export function addFolderChange({ entries, folders }: TaskChanges, path: string,
   else folders.set(path, { mode: first, newMode, ...(wasEmpty && { isEmpty }) });
 }
 
-/** No path has it. */
+/** Marks the name of what is set aside: no real path holds it. */
 const ASIDE = "\0";
 
 /**

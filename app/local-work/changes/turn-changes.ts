@@ -74,7 +74,7 @@ export class ChangeTracker {
   readonly #turns = new Map<string, Watch>();
   readonly #calls = new Map<string, Writing>();
   #writings: Writing[] = [];
-  /** By folder: when it was last as it had been before a task's latest work. */
+  /** By folder: the last moment before a task's latest work there. */
   readonly #workedAfter = new Map<string, number>();
   #ending = false;
   #queue: Promise<unknown>;
@@ -248,7 +248,7 @@ export class ChangeTracker {
       const changed = await this.#look(watch);
       watch.tasks.delete(task);
       const changes = await this.#records.of(task, watch.dir);
-      // What a command removed again is in no list.
+      // A file that a command made and removed again is in no list of changes.
       const isGone = (path: string) => !changes.entries.has(path) && !watch.seen?.items.has(path);
       await this.#records.trashSaved(task, changes, isGone);
       await this.#tidy(task, changes);

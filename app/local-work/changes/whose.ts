@@ -7,9 +7,9 @@ import { areNested, contains } from "../files/place.ts";
 const SLACK_MS = 30;
 /** What changes this soon after a command's beginning, before its end, or after its last work of that kind, is its work. */
 const NEXT_STEP_MS = 700;
-/** Changes this close to each other are of one hand, whatever their kind. */
+/** Changes that follow each other this closely are one program's or person's work, whatever their kind. */
 const BURST_MS = 150;
-/** In a hand that works for longer there is time for somebody else's save. */
+/** A series that lasts longer than this leaves time for somebody else to save in the middle of it. */
 const BRIEF_MS = 1_500;
 /** Nobody saves so many files in a row by themselves. */
 const MANY = 10;
@@ -82,7 +82,7 @@ export type TimedChange = {
   isText: boolean;
 };
 
-/** Git writes it together with the files of another branch or commit. */
+/** Stands for a step of Git: it writes there whenever it brings the files of another branch or commit. */
 export const GIT_STEP = ".git";
 
 /** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
@@ -121,7 +121,7 @@ const isNear = ({ since, at }: TimedChange, { start, end, inBackground }: Times)
 export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick<Writing, "command">): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
   const own = new Set(changes.filter(({ path }) => path === GIT_STEP));
-  // Whoever copies pictures in does that by the dozen, while a command writes nothing at all.
+  // People copy pictures by the dozen, so many new files that hold no text don't point to the command.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);
   const take = (hand: readonly TimedChange[]) => {
     if ((hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing)))
@@ -138,7 +138,7 @@ export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick
   const last = new Map<string, TimedChange>();
   for (const change of inOrder) {
     const isAgain = last.has(change.path);
-    // Of a text that it names it is the first change: the next one may be somebody's who mends that.
+    // If the command names a text, the first change of it is the command's. The next may be somebody who corrects that.
     if (isAgain ? !change.isText : isToChange(change.path, writing.command)) own.add(change);
     if (printsInto(change.path, writing.command)) own.add(change);
     last.set(change.path, change);

@@ -9,6 +9,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { answer, launch, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
+import { openNewTask } from "../new-task.ts";
 import { lab, startLab, stopLab } from "../staged-site.ts";
 
 beforeAll(startLab);
@@ -72,13 +73,7 @@ test.runIf(HERE)("who owns a website sees each change before visitors do, puts i
   ] as const) {
     const before = readFileSync(file, "utf8");
     model.say(step, { text: "It is ready to review." });
-    const task = await page.evaluate(async () => {
-      const directory = (await velmoDesktop.local.newTaskFolder("Flowers")) as string;
-      await velmoDesktop.local.start();
-      return ((await velmoDesktop.local.call("POST", "/session", { directory }, {})).data as { id: string }).id;
-    });
-    await page.goto(`http://velmo-app.localhost/local/${task}`);
-    const box = page.getByRole("textbox", { name: "Message" });
+    const box = await openNewTask(page, "Flowers");
     await box.fill(asked);
     await box.press("Enter");
     await page.getByText("It is ready to review.").first().waitFor({ timeout: 60_000 });

@@ -22,6 +22,7 @@ import { stagingPaths } from "../../app/remote/staging/site-folders.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { agentOn } from "../agent-on-servers.ts";
 import { launch, until } from "../launch.ts";
+import { openNewTask } from "../new-task.ts";
 import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
 
 beforeAll(startLab);
@@ -244,19 +245,15 @@ test.runIf(HERE)(
     const person = await newPerson(app, "ada");
     await signIn(app, person.token);
     person.end();
-    const task = await page.evaluate(
+    const saved = await page.evaluate(
       async ([previewUrl, port, defaultDir]) => {
         const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
-        const saved = await velmoDesktop.remote.save(null, { ...server, previewUrl, defaultDir });
-        const directory = (await velmoDesktop.local.newTaskFolder("Shop")) as string;
-        await velmoDesktop.local.start();
-        const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-        return saved.ok ? (made.data as { id: string }).id : saved.error;
+        return velmoDesktop.remote.save(null, { ...server, previewUrl, defaultDir });
       },
       [url, lab.port, root] as const,
     );
-    await page.goto(`http://velmo-app.localhost/local/${task}`);
-    const box = page.getByRole("textbox", { name: "Message" });
+    expect(saved).toMatchObject({ ok: true });
+    const box = await openNewTask(page, "Shop");
     await box.fill("Show me my website");
     await box.press("Enter");
     await page.getByText(/^“Show me my website”: opened \S+ in the Preview\.$/).waitFor();

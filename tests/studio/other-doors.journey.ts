@@ -5,6 +5,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda, type newPerson, signIn } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { newNamedTask } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -28,14 +29,7 @@ async function report(about: Record<string, unknown>) {
 }
 
 test("Activity lists what agents did in the cloud, here and on another computer, follows it while it is seen, and opens what is here", async () => {
-  const taskId = await page.evaluate(async () => {
-    await velmoDesktop.local.start();
-    const directory = await velmoDesktop.local.newTaskFolder("Roses");
-    const { data } = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    const { id } = data as { id: string };
-    await velmoDesktop.local.call("PATCH", `/session/${id}`, { directory }, { title: "Roses" });
-    return id;
-  });
+  const taskId = await newNamedTask(page, "Roses");
   const run = { phase: "start", agentName: "Velmo Code" };
   await report({ ...run, runId: "elsewhere", contextId: "ses_elsewhere", startedAt: Date.now() - 600_000 });
   await report({ ...run, runId: "here", contextId: taskId, startedAt: Date.now() });

@@ -7,6 +7,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda, type newPerson } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { openNewTask } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -78,15 +79,7 @@ test("a key in the home's message stays on this computer, and the server hears o
 
 test("a task's message asks which server its key is for, until the answer will do", async () => {
   const { page } = app;
-  const id = await page.evaluate(async () => {
-    const directory = await velmoDesktop.local.newTaskFolder("Blog");
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return (made.data as { id: string }).id;
-  });
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
-  const box = page.getByRole("textbox", { name: "Message" });
-  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  const box = await openNewTask(page, "Blog");
   const key = newKey();
   const written = `Here is the key of my blog:\n${key}`;
   await box.fill(written);

@@ -3,6 +3,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, launch, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { newNamedTask } from "../new-task.ts";
 import { enginesOf } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -16,14 +17,7 @@ beforeEach(() => model.reset());
 
 /** A task that the list shows by this name. */
 async function newTask(title: string) {
-  const id = await app.page.evaluate(async (title) => {
-    await velmoDesktop.local.start();
-    const directory = await velmoDesktop.local.newTaskFolder(title);
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    const { id } = made.data as { id: string };
-    await velmoDesktop.local.call("PATCH", `/session/${id}`, { directory }, { title });
-    return id;
-  }, title);
+  const id = await newNamedTask(app.page, title);
   await row(title).waitFor();
   return id;
 }

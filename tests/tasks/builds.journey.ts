@@ -9,6 +9,7 @@ import { lanAddresses } from "../../app/builds/lan-address.ts";
 import { launchForAda } from "../accounts.ts";
 import { atEnd } from "../at-end.ts";
 import { answer, until } from "../launch.ts";
+import { newTask } from "../new-task.ts";
 import { startToolchainLab } from "../toolchain-lab.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -24,12 +25,7 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   const env = { ...process.env, GRADLE_USER_HOME: join(data, "toolchains/gradle-home") };
   atEnd(() => execFileSync("gradle", ["--stop"], { env, stdio: "ignore" }));
 
-  const { id, folder } = await page.evaluate(async () => {
-    const directory = (await velmoDesktop.local.newTaskFolder("Notes")) as string;
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return { id: (made.data as { id: string }).id, folder: directory };
-  });
+  const { id, folder } = await newTask(page, "Notes");
   const { gradlew: _none, ...files } = androidFiles();
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });

@@ -4,12 +4,10 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { freePort } from "../../app/programs/ports.ts";
 import { launchForAda } from "../accounts.ts";
 import { until } from "../launch.ts";
-
-declare const velmoDesktop: VelmoDesktop;
+import { newTask } from "../new-task.ts";
 
 test("a new project is committed, connected and pushed, and what can't be done says why", async () => {
   const remote = mkdtempSync(join(tmpdir(), "velmo-remote-"));
@@ -19,12 +17,7 @@ test("a new project is committed, connected and pushed, and what can't be done s
   vi.stubEnv("GIT_CONFIG_GLOBAL", settings);
   const { app } = await launchForAda();
   const { page } = app;
-  const { id, folder } = await page.evaluate(async () => {
-    const directory = (await velmoDesktop.local.newTaskFolder("Tide clock")) as string;
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return { id: (made.data as { id: string }).id, folder: directory };
-  });
+  const { id, folder } = await newTask(page, "Tide clock");
   writeFileSync(join(folder, "clock.txt"), "high water\n");
   await page.goto(`http://velmo-app.localhost/local/${id}`);
   await page.getByRole("button", { name: "Show the panel" }).click();

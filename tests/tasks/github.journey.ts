@@ -8,6 +8,7 @@ import { launchForAda } from "../accounts.ts";
 import { startGitHub } from "../git-hub.ts";
 import { makeGh, startCodePages, TOKEN } from "../github-sign-in.ts";
 import { answer, until } from "../launch.ts";
+import { newTask } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -29,16 +30,12 @@ beforeAll(async () => {
   vi.stubEnv("VELMO_TEST_GITHUB_BASE", github.base);
   vi.stubEnv("VELMO_GITHUB_CLIENT_ID", "client-1234");
   ({ app, model } = await launchForAda());
-  folder = (await app.page.evaluate(() => velmoDesktop.local.newTaskFolder("Tea shop"))) as string;
-  const id = await app.page.evaluate(async (directory) => {
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return (made.data as { id: string }).id;
-  }, folder);
+  const task = await newTask(app.page, "Tea shop");
+  folder = task.folder;
   run("init", "-q", "-b", "main");
   run("remote", "add", "origin", "https://github.com/acme/private.git");
   run("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "--allow-empty", "-m", "Tea");
-  await app.page.goto(`http://velmo-app.localhost/local/${id}`);
+  await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
 });
 
 const run = (...args: string[]) => execFileSync("git", ["-C", folder, ...args], { stdio: "pipe" });

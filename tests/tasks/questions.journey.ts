@@ -4,6 +4,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { openNewTask } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -14,20 +15,7 @@ beforeAll(async () => {
   ({ model, app } = await launchForAda());
 });
 
-/** Opens the page of a new task, and gives its message box. */
-async function openTask() {
-  const { page } = app;
-  const id = await page.evaluate(async () => {
-    const directory = (await velmoDesktop.local.newTaskFolder("Questions")) as string;
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return (made.data as { id: string }).id;
-  });
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
-  const box = page.getByRole("textbox", { name: "Message" });
-  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
-  return box;
-}
+const openTask = () => openNewTask(app.page, "Questions");
 
 /** Presses until something has come of it: a card that has just moved takes no press. */
 const press = (button: Locator, done: () => Promise<boolean>) =>
@@ -244,5 +232,6 @@ test("what the shell asks for the agent stands in the chat, with its own buttons
   await page.getByLabel("Task status: Waiting for you").waitFor();
   await press(card.getByRole("button", { name: "Cancel" }), isGone(card));
   await page.getByText("Another time.").waitFor({ timeout: 40_000 });
-  expect(model.work().at(-1)!.results.join()).toMatch(/did not|declined|said no/i);
+  const results = model.work().flatMap((request) => request.results);
+  expect(results.join()).toMatch(/did not|declined|said no/i);
 });

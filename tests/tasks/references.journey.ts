@@ -1,12 +1,10 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { startGitHub } from "../git-hub.ts";
 import { answer, until } from "../launch.ts";
-
-declare const velmoDesktop: VelmoDesktop;
+import { newTask } from "../new-task.ts";
 
 test("the agent learns from another repository, once the person lets it be fetched", async () => {
   const github = await startGitHub();
@@ -15,12 +13,7 @@ test("the agent learns from another repository, once the person lets it be fetch
   const { model, app } = await launchForAda();
   const { page, home } = app;
 
-  const { id, folder } = await page.evaluate(async () => {
-    const directory = (await velmoDesktop.local.newTaskFolder("Notes")) as string;
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return { id: (made.data as { id: string }).id, folder: directory };
-  });
+  const { id, folder } = await newTask(page, "Notes");
   const call = (tool: string, args: object) => ({ name: `velmo_reference_${tool}`, args: { directory: folder, ...args } });
   model.say(
     { calls: [call("read", { directory: "/usr" }), call("read", { directory: home })] },

@@ -157,7 +157,13 @@ test("a message written while the server is away is sent once when it is back", 
   const { page } = app;
   await page.context().setOffline(false);
   model.say({ text: "Eight places are left." });
+  await box().fill("The password is Rosebud7!");
   killServer(app);
+  // What waits lies on the disk, where no password may be.
+  await box().press("Enter");
+  await page.getByText(/Send this again once/).waitFor();
+  expect(await box().inputValue()).toBe("The password is Rosebud7!");
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Rosebud7");
   await box().fill("How many places are left?");
   await box().press("Enter");
   await page.getByText("Eight places are left.").waitFor({ timeout: 60_000 });

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
+import { mayBeKept } from "../../common/may-be-kept.ts";
 import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
@@ -139,6 +140,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       addToast({ title });
       throw new Error(title);
     };
+    /** What waits is kept on this computer, where no secret may lie. */
+    const canWait = mayBeKept(wordsOf({ message }));
     const waits = (id: number): QueuedMessage => ({
       chatId: id,
       message,
@@ -150,7 +153,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     });
     if (connectionLost) {
       if (queued) hold("A message is already waiting to send.");
-      if (chatId === null || editing !== null || files || capsules?.length) {
+      if (chatId === null || editing !== null || files || capsules?.length || !canWait) {
         hold("Reconnecting… Send this again once the connection is back.");
       } else {
         writtenOn.current = overseer;
@@ -190,7 +193,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         throw error;
       }
       // What it replaces may still stand there: it is sent as a replacement again, and not behind it.
-      if (rewinding && isConnectionError(error)) hold("The connection was lost. Send this again once it is back.");
+      if ((rewinding || !canWait) && isConnectionError(error)) hold("The connection was lost. Send this again once it is back.");
       // It may have arrived all the same: the next session looks before it sends it again.
       if (isConnectionError(error) && chatId !== null && !queued) {
         writtenOn.current = overseer;

@@ -9,11 +9,13 @@ export function PageHead({ title, children }: { title: string; children?: ReactN
   const name = <h1 className="truncate text-[15px] font-semibold">{title}</h1>;
   if (inStudio) return <StudioTopBar left={name} right={children ?? <span />} />;
   return (
-    <header className="flex min-h-14 flex-none flex-wrap items-center gap-2 px-6 py-3">
-      {name}
-      <span className="flex-1" />
-      {children}
-    </header>
+    <div className="@container flex-none">
+      <header className="page-head flex min-h-14 flex-wrap items-center gap-2 px-6 py-3">
+        {name}
+        <span className="flex-1" />
+        {children}
+      </header>
+    </div>
   );
 }
 
@@ -34,10 +36,10 @@ export function PageBody({ about, className = "", children, ...props }: Componen
 
 type SearchProps = { label: string; placeholder: string; value: string; onChange: (text: string) => void };
 
-/** Finds what the page shows. It stands in the page's head; on a phone it has a line of its own there. */
+/** Finds what the page shows. It stands in the page's head, and has a line of its own there where the page is narrow. */
 export function PageSearch({ onChange, label, ...props }: SearchProps) {
   return (
-    <span className="relative w-[min(220px,26vw)] max-sm:order-last max-sm:w-full">
+    <span className="page-search">
       <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
       <TextInput
         {...props}

@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { type ReactNode, useEffect } from "react";
+import { type CSSProperties, type ReactNode, useEffect } from "react";
 import { formatCredits, planLabel } from "../billing/plan.ts";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { Button, ChevronDown, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
@@ -16,16 +16,18 @@ export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactN
   const inset = useTrafficLightInset();
   useEffect(registerTopBar, [registerTopBar]);
   return (
-    <header
-      className="window-drag flex min-h-12 flex-none items-center gap-2 pr-3 max-sm:flex-wrap max-sm:py-2"
-      style={{ paddingLeft: !sidebarCollapsed ? 24 : inset ? 78 : 12 }}
-    >
-      {sidebarCollapsed && <OpenSidebarButton />}
-      {left ?? <StudioModelPicker />}
-      <span className="flex-1" />
-      {right ?? <StudioPlanChip />}
-      <OpenSidePanelButton />
-    </header>
+    <div className="@container flex-none">
+      <header
+        className="page-head window-drag flex min-h-12 items-center gap-2 pr-3 pl-(--head-left) max-sm:flex-wrap max-sm:py-2"
+        style={{ "--head-left": !sidebarCollapsed ? "24px" : inset ? "78px" : "12px", "--head-right": "12px" } as CSSProperties}
+      >
+        {sidebarCollapsed && <OpenSidebarButton />}
+        {left ?? <StudioModelPicker />}
+        <span className="flex-1" />
+        {right ?? <StudioPlanChip />}
+        <OpenSidePanelButton />
+      </header>
+    </div>
   );
 }
 

@@ -60,6 +60,17 @@ test("a report reads in a Word program as it does in the app", async () => {
   ]);
 });
 
+test("words in a table stay whole, however many columns it has", async () => {
+  const months = Array.from({ length: 14 }, (_, at) => `Month${at + 1}`);
+  const file = await word(
+    `<table><tr>${months.map((month) => `<th>${month}</th>`).join("")}</tr></table>`,
+    `<table><tr><td>${"What was sold. ".repeat(20)}</td>${"<td>12,345.60</td>".repeat(4)}</tr></table>`,
+  );
+  const [first, second] = await file.lines();
+  expect(first).toBe(months.join(" "));
+  expect(second).toMatch(/^What .*(12,345.60 ?){4}$/);
+});
+
 test("lists count as written, tasks say whether they are done, pages begin where they should, and what is hidden stays so", async () => {
   const file = await word(
     '<ol type="A"><li>first</li><li value="5">fifth<ol><li>inner</li></ol></li><li>sixth</li></ol>',

@@ -4,8 +4,17 @@ import type { Build } from "./build-docx.ts";
 const TEXT_TWIPS = 9360;
 const TWIPS_PER_PIXEL = 15;
 const CELL_MARGIN = 120;
-/** A column is at least as wide as a short word, and a long text doesn't take the others' room. */
+/** In half points. */
+const USUAL_SIZE = 24;
+/** Of that size, few letters are wider on average. */
+const LETTER = 160;
+/** The longest word for which the text of a whole table is made smaller, and the smallest text. */
+const LONGEST_WORD = 20;
+const SMALLEST_SIZE = 4;
+/** A long text doesn't take the others' room. */
 const [SHORTEST, LONGEST] = [6, 40];
+/** Between these no space is needed for a new line. */
+const WORDS = /\s+|(?=[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])/u;
 const BORDERS = ["top", "left", "bottom", "right", "insideH", "insideV"]
   .map((side) => `<w:${side} w:val="single" w:sz="4" w:space="0" w:color="D4D4D0"/>`)
   .join("");
@@ -36,15 +45,27 @@ function gridOf(rows: readonly HTMLTableRowElement[]): Cell[][] {
   });
 }
 
-/** How wide each column is, by the longest text in it. One that no cell begins in is none. */
-function widthsOf(grid: readonly Cell[][], room: number): number[] {
+/**
+ * How wide each column is: its longest word fits, and what is left goes by the length of its text. Where there is no room for that, all
+ * of it is smaller by `scale`. A column that no cell begins in is none.
+ */
+function layOut(grid: readonly Cell[][], room: number, size: number): { widths: number[]; scale: number } {
   const count = grid.flat().reduce((most, { column }) => Math.max(most, column + 1), 0);
-  const wanted = new Array<number>(count).fill(SHORTEST);
+  const lengths = new Array<number>(count).fill(SHORTEST);
+  const words = new Array<number>(count).fill(1);
   for (const { element, column, span } of grid.flat()) {
-    if (span === 1) wanted[column] = Math.max(wanted[column]!, Math.min(LONGEST, element.textContent.trim().length));
+    if (span !== 1) continue;
+    const text = element.textContent.trim();
+    lengths[column] = Math.max(lengths[column]!, Math.min(LONGEST, text.length));
+    for (const word of text.split(WORDS)) words[column] = Math.max(words[column]!, Math.min(LONGEST_WORD, word.length));
   }
-  const all = wanted.reduce((sum, width) => sum + width, 0);
-  return wanted.map((width) => Math.floor((width / all) * room));
+  const needed = words.map((length) => (length * LETTER * size) / USUAL_SIZE + 2 * CELL_MARGIN);
+  const sum = (all: number[]) => all.reduce((total, one) => total + one, 0);
+  const scale = Math.max(SMALLEST_SIZE / size, Math.min(1, room / sum(needed)));
+  const left = Math.max(0, room - sum(needed));
+  const share = Math.min(1, room / sum(needed));
+  const widths = needed.map((width, column) => Math.floor(width * share + (left * lengths[column]!) / sum(lengths)));
+  return { widths, scale };
 }
 
 const INSIDE: Pick<Place, "indent" | "lists" | "isInTable" | "spacing" | "style" | "marker" | "shade"> = {
@@ -60,13 +81,18 @@ const INSIDE: Pick<Place, "indent" | "lists" | "isInTable" | "spacing" | "style"
 const cellXml = (width: number, properties: (string | false | null)[], content: string) =>
   `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/>${properties.filter(Boolean).join("")}</w:tcPr>${content}</w:tc>`;
 
-async function convertCell({ element, span, isContinued }: Cell, width: number, row: Place, build: Build): Promise<string> {
+async function convertCell(
+  { element, span, isContinued }: Cell,
+  { width, margin }: { width: number; margin: number },
+  row: Place,
+  build: Build,
+): Promise<string> {
   const place = within(element, row);
   const isHeader = element.localName === "th";
   const inner = {
     ...place,
     ...INSIDE,
-    width: (width - 2 * CELL_MARGIN) / TWIPS_PER_PIXEL,
+    width: (width - 2 * margin) / TWIPS_PER_PIXEL,
     formatting: isHeader ? { bold: true, ...place.formatting } : place.formatting,
   };
   const content = isContinued ? "" : await convertBlocks(element, inner, build);
@@ -86,20 +112,23 @@ export async function convertTable(table: HTMLTableElement, place: Place, build:
   const grid = gridOf([...table.rows]);
   if (!grid.flat().length) return title;
   const room = place.isInTable ? place.width * TWIPS_PER_PIXEL : TEXT_TWIPS - place.indent * STEP;
-  const widths = widthsOf(grid, room);
+  const size = place.formatting.halfPoints ?? USUAL_SIZE;
+  const { widths, scale } = layOut(grid, room, size);
+  const margin = Math.round(CELL_MARGIN * scale);
+  const fitting = scale < 1 ? { ...place, formatting: { ...place.formatting, halfPoints: Math.floor(size * scale) } } : place;
   const missing = (from: number, to: number) =>
     widths.slice(from, to).map((width) => cellXml(width, [], paragraph([], { ...place, ...INSIDE }, build)));
   let rows = "";
   for (const [index, line] of grid.entries()) {
     const row = table.rows[index]!;
-    const inRow = within(row, row.parentElement === table ? place : within(row.parentElement!, place));
+    const inRow = within(row, row.parentElement === table ? fitting : within(row.parentElement!, fitting));
     const cells: string[] = [];
     let column = 0;
     for (const cell of line) {
       cells.push(...missing(column, cell.column));
       column = Math.min(cell.column + cell.span, widths.length);
       const width = widths.slice(cell.column, column).reduce((sum, one) => sum + one, 0);
-      cells.push(await convertCell({ ...cell, span: column - cell.column }, width, inRow, build));
+      cells.push(await convertCell({ ...cell, span: column - cell.column }, { width, margin }, inRow, build));
     }
     cells.push(...missing(column, widths.length));
     const isHead = row.parentElement?.localName === "thead";
@@ -109,9 +138,9 @@ export async function convertTable(table: HTMLTableElement, place: Place, build:
     place.isRightToLeft && "<w:bidiVisual/>",
     `<w:tblW w:w="${room}" w:type="dxa"/>`,
     // The line stands where text begins, and not the text within it.
-    !place.isInTable && `<w:tblInd w:w="${place.indent * STEP + CELL_MARGIN}" w:type="dxa"/>`,
+    !place.isInTable && `<w:tblInd w:w="${place.indent * STEP + margin}" w:type="dxa"/>`,
     `<w:tblBorders>${BORDERS}</w:tblBorders>`,
-    `<w:tblCellMar><w:top w:w="80" w:type="dxa"/><w:left w:w="${CELL_MARGIN}" w:type="dxa"/><w:bottom w:w="80" w:type="dxa"/><w:right w:w="${CELL_MARGIN}" w:type="dxa"/></w:tblCellMar>`,
+    `<w:tblCellMar><w:top w:w="80" w:type="dxa"/><w:left w:w="${margin}" w:type="dxa"/><w:bottom w:w="80" w:type="dxa"/><w:right w:w="${margin}" w:type="dxa"/></w:tblCellMar>`,
   ];
   const columns = widths.map((width) => `<w:gridCol w:w="${width}"/>`).join("");
   // Without a paragraph after them, two tables become one, and a cell that ends with one is damaged.

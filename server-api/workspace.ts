@@ -109,6 +109,8 @@ export type OutputEntry = {
   owner?: { name: string };
   role?: WorkspaceRole;
   output?: OutputKind;
+  /** Where visitors find it, while they do. */
+  address?: string;
 };
 
 /** Release it when it is no longer needed; the workspace itself stays. */
@@ -194,6 +196,8 @@ export interface Workspace extends RpcTarget {
    * since, unless the person agreed.
    */
   restoreCode(fromVersion: number, toVersion: number, agreed?: AcceptedLoss): MaybePromise<void>;
+  /** Where visitors find the apps that became another version with that one of the workspace's code. */
+  listChangedSites(version: number): MaybePromise<string[]>;
   /** Saves the draft that people wrote in a chat as proposed changes. */
   finalizeChatDraft(chatId: number): MaybePromise<void>;
   discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss): MaybePromise<void>;

@@ -225,7 +225,8 @@ export class AccountTarget extends PageTarget implements AccountApi {
         const shared = owner && { owner, role: builds ? ("build" as const) : ("use" as const) };
         const accepted = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined);
         return accepted.map(({ id: workpieceId, title, output = sites.has(workpieceId) ? website : undefined }): OutputEntry => {
-          return { workspaceId, workpieceId, title, workspaceTitle, lastActive, ...shared, output };
+          const address = sites.liveAddress(workpieceId);
+          return { workspaceId, workpieceId, title, workspaceTitle, lastActive, ...shared, output, ...(address && { address }) };
         });
       });
     return { outputs, catchingUp: this.#gathered < all.length };

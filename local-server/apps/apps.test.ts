@@ -92,6 +92,8 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   expect((await api.listOutputs()).outputs).toMatchObject([{ title: "Bakery", output: { id: "website", plural: "Sites" } }]);
   const { defaultBrimloId: app = 0 } = await workspace.getMetadata();
   await (await workspace.getBrimlo(app)).publishSite("bakery");
+  const [site] = (await api.listOutputs()).outputs;
+  expect(site!.address).toContain("http://bakery.localhost");
   // One whose maker named no kind is a website as soon as visitors open it, and the agent knows where.
   const cakes = await writeApp(workspace, "Cakes", { "client.js": "" });
   expect((await api.listOutputs()).outputs.at(-1)).toMatchObject({ title: "Cakes", output: undefined });
@@ -101,6 +103,16 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   await workspace.newChat("Where are my cakes?", "velmo/pro");
   await idle(workspace);
   expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toContain("live at http://cakes.localhost");
+  // Of the two, the chat's changes were about the first.
+  const accepted = (await workspace.getChatHistory(chat)).messages.find(({ type }) => type === "merge") as { version: number };
+  expect(await workspace.listChangedSites(accepted.version)).toEqual([site!.address]);
+
+  // What is changed here reaches no visitor of a folder's site.
+  await writeApp(workspace, "Rolls website", { "client.js": "" }, "SITE");
+  model.say({ text: "In its folder." });
+  await workspace.newChat("Rolls cost 0.60 now", "velmo/pro");
+  await idle(workspace);
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toContain("visitors see that folder’s files");
   const { port } = new URL(server.url);
   const get = (path: string) => ({ port, path, host: "127.0.0.1", headers: { host: `bakery.localhost:${port}` } });
   const script = await new Promise<string>((resolve, reject) => {

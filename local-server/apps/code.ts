@@ -448,6 +448,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       return apps;
     },
 
+    appsChangedBy: (workspaceId: string, version: number) =>
+      appsOf(codeStore.steps(workspaceId, version - 1).find((step) => step.version === version)?.files ?? []),
+
     /**
      * Takes back what accepting a chat's changes brought, keeps what came after it, and proposes the changes in their chat again.
      * Refuses where the same files were changed since then, or are being changed in any chat.

@@ -27,6 +27,7 @@ import type {
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { BrimloTarget } from "../apps/brimlo-api.ts";
+import { isFolderSite } from "../apps/brimlos.ts";
 import { type ChatContent, titleOf } from "../chats/chats.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
 import { PageTarget } from "../page-target.ts";
@@ -228,6 +229,12 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   restoreCode(fromVersion: number, toVersion: number, agreed?: AcceptedLoss) {
     return this.#open.proposedChanges.restore(this.#id, this.#me, fromVersion, toVersion, agreed);
+  }
+  listChangedSites(version: number) {
+    const { brimlos, code, sites } = this.#open;
+    const changed = code.appsChangedBy(this.#id, Number(version));
+    const shown = brimlos.list(this.#id).filter((app) => changed.has(app.id) && !isFolderSite(app));
+    return shown.flatMap(({ id }) => sites.liveAddress(id) ?? []);
   }
   finalizeChatDraft(chatId: number) {
     const { chats, code } = this.#open;

@@ -106,8 +106,12 @@ test("a website that the agent made goes live once it is accepted, says where, a
   await accept.click();
   await page.getByText("Everyone here uses it, as does your website").waitFor();
   await look("7-accepted");
+  await page.getByRole("button", { name: "Undo" }).last().click();
+  await page.getByText("Until then, visitors of crumb.localhost see what was there before.").waitFor();
+  await look("7-undo");
+  await page.keyboard.press("Escape");
   await page.goto("http://velmo-app.localhost/creations");
-  await page.getByText("Crumb & Co").waitFor();
+  await page.getByRole("link", { name: /^crumb\.localhost/ }).waitFor();
   await look("8-websites");
 });
 

@@ -196,7 +196,13 @@ test("a folder without a site leaves nothing online, and its one site is found a
   const workspace = (await person.account.openBrimlo(first!.id)) as unknown as RpcStub<Workspace>;
   const { defaultBrimloId: site = 0 } = await workspace.getMetadata();
   const { published } = await workspace.getBrimlo(site).publishSite("sourdough");
-  await page.reload();
+  // What is changed in its workspace reaches nobody: that leads back here.
+  const here = page.url();
+  await page.goto(`http://velmo-app.localhost/workspace/${first!.id}`);
+  await page.getByText("is published from a folder.").waitFor();
+  await look("folder-workspace");
+  await page.getByRole("link", { name: "open its task" }).click();
+  await page.waitForURL(here);
   await button("Show the panel").click();
   await page.getByRole("link", { name: "Open sourdough.localhost" }).waitFor();
   await workspace.deleteSelf();

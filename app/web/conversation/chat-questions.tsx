@@ -1,8 +1,9 @@
 /** What a person is asked before something goes that a chat holds. Each question stands open while it has a subject. */
 import type { ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
+import { inWords } from "../../common/in-words.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { SitesGoBack } from "../studio/goes-along.tsx";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { askBeforeLoss, useLoss } from "./entries-lost.ts";
 import type { ChatChanges } from "./use-changes.ts";
@@ -80,14 +81,22 @@ export function AnswerAgain({ overseer, chatId, messages, apps, onAnswer, onClos
 }
 
 type UndoProps = {
-  workspaceId: string;
+  overseer: WorkspaceStub;
+  messages: readonly ChatMessage[];
   /** Where in the chat the changes were accepted. */
   sequence: number | null;
   onUndo: ChatChanges["undo"];
   onClose: () => void;
 };
 
-export function UndoAccepted({ workspaceId, sequence, onUndo, onClose }: UndoProps) {
+const changedSites = defineAnswer(
+  async (workspace: WorkspaceStub, version: number | null) => (version === null ? [] : workspace.listChangedSites(version)),
+  { what: "the websites that a change concerns", freshFor: 0 },
+);
+
+export function UndoAccepted({ overseer, messages, sequence, onUndo, onClose }: UndoProps) {
+  const accepted = messages.find((entry) => entry.sequence === sequence);
+  const { value: sites = [] } = useAnswer(changedSites, overseer, accepted?.type === "merge" ? accepted.version : null);
   return (
     <ConfirmDialog
       open={sequence !== null}
@@ -97,7 +106,8 @@ export function UndoAccepted({ workspaceId, sequence, onUndo, onClose }: UndoPro
         <>
           The app's code and entries go back to how they were before these changes were accepted. The changes wait in this chat,
           with everything that was entered since: accepting them again brings both back.
-          <SitesGoBack workspaceId={workspaceId} />
+          {sites.length > 0 &&
+            ` Until then, visitors of ${inWords(sites.map((address) => new URL(address).hostname))} see what was there before.`}
         </>
       }
       confirmLabel="Undo"

@@ -413,7 +413,13 @@ export function ConversationPanel(props: Props) {
         }}
         onClose={() => setDeleting(null)}
       />
-      <UndoAccepted workspaceId={workspaceId} sequence={undoing} onUndo={changes.undo} onClose={() => setUndoing(null)} />
+      <UndoAccepted
+        overseer={overseer}
+        messages={messages}
+        sequence={undoing}
+        onUndo={changes.undo}
+        onClose={() => setUndoing(null)}
+      />
       <AnswerAgain
         overseer={overseer}
         chatId={chatId}

@@ -13,7 +13,6 @@ import { outputKey, useOutputs } from "../studio/outputs.ts";
 import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { Button, EmptyState, Globe, IconButton, LongList, nameHue, Plus, Skeleton, Star } from "../ui/index.ts";
-import { DEFAULT_OUTPUT_FORMAT } from "./output-kinds.ts";
 
 type Website = OutputEntry & { favorite: boolean };
 
@@ -96,11 +95,11 @@ function Websites() {
 }
 
 const WebsiteCard = memo(function WebsiteCard({ website }: { website: Website }) {
-  const { workspaceId, title, workspaceTitle, lastActive } = website;
+  const { workspaceId, title, workspaceTitle, lastActive, address } = website;
   const name = title || workspaceTitle || "Untitled";
   return (
     <li className="output-card">
-      <OutputFormatThumbnail icon={DEFAULT_OUTPUT_FORMAT.icon} hue={nameHue(name)} />
+      <OutputFormatThumbnail icon="globe" hue={nameHue(name)} />
       <Link to="/workspace/$id" params={{ id: workspaceId }} className="mt-2.5 flex items-center gap-2 px-0.5">
         <Globe className="text-ink-soft" />
         <strong className="min-w-0 flex-1 truncate" dir="auto">
@@ -108,6 +107,20 @@ const WebsiteCard = memo(function WebsiteCard({ website }: { website: Website })
         </strong>
         <span className="text-small text-ink-soft">{formatTimeAgo(lastActive)}</span>
       </Link>
+      <p className="mt-0.5 flex items-center gap-2 px-0.5 text-small text-ink-soft">
+        <span
+          className={`mx-[5px] size-1.5 flex-none rounded-pill ${address ? "bg-good" : "bg-line-strong"}`}
+          aria-hidden="true"
+        />
+        {address ? (
+          // Above the card's own link.
+          <a href={address} target="_blank" rel="noopener noreferrer" className="relative truncate text-link hover:underline">
+            {new URL(address).host}
+          </a>
+        ) : (
+          "Not online"
+        )}
+      </p>
     </li>
   );
 });

@@ -71,11 +71,3 @@ export function GoesAlong({ workspaceId }: { workspaceId: string }) {
     </>
   );
 }
-
-/** What visitors of a workspace's sites see when accepted changes are undone. Nothing where it has no site. */
-export function SitesGoBack({ workspaceId }: { workspaceId: string }) {
-  const { authenticatedApi } = useAuthenticatedApi();
-  const sites = useAnswer(reach, authenticatedApi, workspaceId).value?.sites ?? [];
-  if (!sites.length) return null;
-  return ` So does what visitors of ${sites.join(", ")} see: an app that these changes made shows them nothing until you accept it again.`;
-}

@@ -3,9 +3,10 @@ import type { Icon } from "../ui/index.ts";
 import "./studio.css";
 
 /** How things of one kind are drawn. */
-export type Drawing = "window" | "page" | "table" | "slides" | "picture" | "board" | "list" | "chart" | "building";
+export type Drawing = "window" | "site" | "page" | "table" | "slides" | "picture" | "board" | "list" | "chart" | "building";
 const HUES: Record<Drawing, number> = {
   window: 290,
+  site: 235,
   page: 255,
   table: 160,
   slides: 70,
@@ -16,6 +17,7 @@ const HUES: Record<Drawing, number> = {
   building: 25,
 };
 const DRAWINGS: Record<string, Drawing> = {
+  globe: "site",
   fileText: "page",
   notebook: "page",
   gridNine: "table",

@@ -35,6 +35,16 @@ const SHEETS: Record<Drawing, ReactNode> = {
       />
     </>
   ),
+  site: (
+    <>
+      <path d={boxes("46 15 122 7 3.5", ...lines(14, 104, [66, 58]), "14 134 46 34 3", "68 134 46 34 3", "122 134 46 34 3")} />
+      <path className="pale" d={boxes("14 32 154 58 4")} />
+      <path
+        className="shade"
+        d={boxes("14 16 5 5 2.5", "24 16 5 5 2.5", "34 16 5 5 2.5", "52 50 78 8 2", "66 65 50 10 5", "128 103 40 12 6")}
+      />
+    </>
+  ),
   page: (
     <>
       <path

@@ -26,6 +26,7 @@ import { SitePublishDialog, useSite } from "../publish/site-publish-dialog.tsx";
 import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
 import { EarlierEntries } from "./earlier-entries.tsx";
+import { FolderSiteLine } from "./folder-site-line.tsx";
 import type { AppChoice } from "./use-app-choice.ts";
 import { openInNewWindow, useFullScreen } from "./use-full-screen.ts";
 import type { PaneTab } from "./view-mode.ts";
@@ -63,6 +64,7 @@ export function AppPane(props: Props) {
   const [showsChats, setShowsChats] = useState<boolean | null>(null);
   const { activeFile, agentActive } = props.chats;
   const [site, setSite] = useSite(app, selected.id);
+  const isFolder = selected.output?.id === "site";
   const noun = selected.output?.noun ?? "App";
   const views: { tab: PaneTab; label: string; view: (shown: boolean) => ReactNode }[] = [
     {
@@ -70,7 +72,8 @@ export function AppPane(props: Props) {
       label: noun,
       view: (shown) => (
         <div className="flex h-full flex-col">
-          {showsChats !== null && (
+          {isFolder && <FolderSiteLine workspaceId={workspaceId} site={site} />}
+          {!isFolder && showsChats !== null && (
             <VersionLine app={app} isChats={showsChats} isNew={selected.chatId !== undefined} site={site} />
           )}
           <div className="min-h-0 flex-1">
@@ -162,7 +165,7 @@ export function AppPane(props: Props) {
               site={site}
               onSite={setSite}
               isDraft={selected.chatId !== undefined}
-              isPreview={showsChats === true}
+              isPreview={showsChats === true && !isFolder}
               kind={selected.output?.id}
             />
           )}

@@ -68,7 +68,7 @@ export function StudioDialogHost() {
   };
   // Made anew for each question: it never inherits what was typed for the one before.
   return question.kind === "name" ? (
-    <NamePromptDialog key={number} {...question} close={close} />
+    <NameDialog key={number} {...question.request} save={question.settle} onClose={close} />
   ) : (
     <ConfirmDialog key={number} {...question} close={close} />
   );
@@ -76,29 +76,50 @@ export function StudioDialogHost() {
 
 const NAME_ICONS: Record<string, ReactNode> = { project: <Folder />, rename: <Pencil /> };
 
-function NamePromptDialog({ request, settle, close }: Extract<Question, { kind: "name" }> & { close: () => void }) {
+type NameDialogProps = NameRequest & {
+  description?: string;
+  /** Stands on the button while the name is being saved. */
+  savingLabel?: string;
+  maxLength?: number;
+  /** Rejects when it didn't work, and tells the person why: the name then stays. */
+  save: (name: string) => unknown;
+  onClose: () => void;
+};
+
+/** Asks for a name, and stays until that is saved. */
+export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameDialogProps) {
   const [text, setText] = useState(request.initial ?? "");
+  const [busy, setBusy] = useState(false);
   const form = useId();
   const field = useFocusOnceMore<HTMLInputElement>();
   const name = text.trim();
-  function submit(event: FormEvent) {
+  async function submit(event: FormEvent) {
     event.preventDefault();
-    if (!name) return;
-    settle(name);
-    close();
+    if (!name || busy) return;
+    setBusy(true);
+    try {
+      await save(name);
+      onClose();
+    } catch {
+      setBusy(false);
+    }
   }
   return (
     <Dialog
       open
-      onOpenChange={close}
+      onOpenChange={onClose}
+      dismissable={!busy}
       size="small"
       title={request.title}
+      description={request.description}
       icon={(request.icon && NAME_ICONS[request.icon]) ?? null}
       footer={
         <>
-          <Button onClick={close}>Cancel</Button>
-          <Button variant="primary" type="submit" form={form} disabled={!name}>
-            {request.confirmLabel}
+          <Button disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button variant="primary" type="submit" form={form} busy={busy} disabled={!name}>
+            {(busy && request.savingLabel) || request.confirmLabel}
           </Button>
         </>
       }
@@ -111,8 +132,9 @@ function NamePromptDialog({ request, settle, close }: Extract<Question, { kind: 
           ref={field}
           id="studio-name-input"
           value={text}
+          readOnly={busy}
           placeholder={request.placeholder}
-          maxLength={120}
+          maxLength={maxLength}
           autoComplete="off"
           onChange={(event) => setText(event.target.value)}
         />

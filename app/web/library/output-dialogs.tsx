@@ -1,7 +1,8 @@
-import { type FormEvent, useEffect, useId, useState } from "react";
+import { useEffect, useState } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
+import { NameDialog } from "../foundation/dialogs.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { addToast, Button, ConfirmDialog, Dialog, Field, TextInput } from "../ui/index.ts";
+import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { publicNames, removeOutput, renameOutput } from "./change-output.ts";
 
 type Props = { entry: OutputEntry; onClose: () => void };
@@ -9,55 +10,27 @@ const workspaceOf = ({ workspaceTitle }: OutputEntry) => `“${workspaceTitle ||
 
 export function RenameOutputDialog({ entry, onClose }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const [name, setName] = useState(entry.title);
-  const [busy, setBusy] = useState(false);
-  const form = useId();
-  const title = name.trim();
-  async function save(event: FormEvent) {
-    event.preventDefault();
-    if (!title || busy) return;
-    setBusy(true);
+  async function save(title: string) {
     try {
       await renameOutput(api, entry, title);
-      onClose();
     } catch (error) {
       console.error("Failed to rename output:", error);
       addToast({ title: "Couldn't rename this output", variant: "error" });
-      setBusy(false);
+      throw error;
     }
   }
   return (
-    <Dialog
-      open
-      onOpenChange={onClose}
-      dismissable={!busy}
-      size="small"
+    <NameDialog
       title="Rename output"
       description={`Renames the output for everyone with access to ${workspaceOf(entry)}.`}
-      footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button variant="primary" type="submit" form={form} disabled={busy || !title}>
-            {busy ? "Saving…" : "Save"}
-          </Button>
-        </>
-      }
-    >
-      <form id={form} onSubmit={save}>
-        <Field label="Name">
-          <TextInput
-            autoFocus
-            value={name}
-            disabled={busy}
-            maxLength={200}
-            onFocus={(event) => event.target.select()}
-            onChange={(event) => setName(event.target.value)}
-          />
-        </Field>
-      </form>
-    </Dialog>
+      label="Name"
+      initial={entry.title}
+      maxLength={200}
+      confirmLabel="Save"
+      savingLabel="Saving…"
+      save={save}
+      onClose={onClose}
+    />
   );
 }
 

@@ -62,7 +62,12 @@ const unroll = (width: string) => `(() => {
   };
   const fixed = all.filter((element) => getComputedStyle(element).position === "fixed");
   if (fixed.length) change(root, { position: "relative", "min-height": "100vh" });
-  for (const element of fixed) change(element, { position: "absolute" });
+  for (const element of fixed) {
+    const { left, top } = element.getBoundingClientRect();
+    // Beyond the window's edge, menus and messages wait to come in: the page would grow by them.
+    const isAway = left >= innerWidth || top >= innerHeight;
+    change(element, isAway ? { display: "none" } : { position: "absolute" });
+  }
   const room = { height: "auto", "max-height": "none", bottom: "auto", overflow: "visible", "field-sizing": "content" };
   for (const part of parts) for (let element = part; element; element = element.parentElement) change(element, room);
   for (const table of tables) for (let element = table; element; element = element.parentElement) change(element, { overflow: "visible" });

@@ -111,6 +111,8 @@ function Template({ blueprint }: { blueprint: Blueprint }) {
   const { title, description, author, version, lastUpdated } = metadata;
   const { authenticatedApi: api, isLoading } = useSessionAuth();
   const modal = useMaybeAuthModal();
+  // The studio's strip names the page.
+  const Heading = useMaybeStudio() ? "h2" : "h1";
   const signIn = () => modal?.openAuth("login");
   const state = useTemplateState(api, id);
   const feature = useFeatured(api, id);
@@ -157,7 +159,7 @@ function Template({ blueprint }: { blueprint: Blueprint }) {
               Featured
             </Pill>
           )}
-          <h1 className="text-title [overflow-wrap:anywhere]">{title}</h1>
+          <Heading className="text-title [overflow-wrap:anywhere]">{title}</Heading>
           {description && <p className="whitespace-pre-line text-read text-ink-soft">{description}</p>}
           <p className="text-small text-ink-soft">
             By {author.name} • v{version} • Updated {lastUpdated.toLocaleDateString()}

@@ -20,4 +20,17 @@ export function isPlainAbsoluteFolder(dir: unknown): dir is string {
   return typeof dir === "string" && !dir.includes("\0") && isAbsolute(dir) && !dir.split(/[\\/]/).includes("..");
 }
 
+/**
+ * What the coding engine would read as other characters in a path, such as "%20", and so work in another folder; null when it
+ * takes the path as it stands.
+ */
+export function misreadPart(dir: string): string | null {
+  try {
+    if (decodeURIComponent(dir) === dir) return null;
+  } catch {
+    return null;
+  }
+  return /(?:%[\da-f]{2})+/i.exec(dir)?.[0] ?? null;
+}
+
 export const folderName = (dir: string) => basename(dir) || dir;

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -6,6 +6,8 @@ import { checkFolder } from "./check-folder.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "velmo-check-"));
 writeFileSync(join(folder, "file"), "");
+const odd = mkdtempSync(join(tmpdir(), "velmo-check-"));
+for (const name of ["my%20shop", "a%2Fb", "100% & #1"]) mkdirSync(join(odd, name));
 
 test.runIf(process.platform === "linux").each([
   ["", "No folder selected."],
@@ -13,6 +15,8 @@ test.runIf(process.platform === "linux").each([
   [join(folder, "gone"), "The folder no longer exists (deleted or moved)."],
   ["/proc", "Velmo can read this folder but cannot write to it ("],
   ["/", "Pick a project folder, not a whole drive or your home folder."],
+  [join(odd, "my%20shop"), "a folder whose path has “%20” in it."],
+  [join(odd, "a%2Fb"), "a folder whose path has “%2F” in it."],
   [homedir(), "Pick a project folder, not a whole drive or your home folder."],
 ])("%s is refused with its own sentence", async (dir, message) => {
   const check = await checkFolder(dir);
@@ -23,4 +27,5 @@ test.runIf(process.platform === "linux").each([
 test("a usable folder is left as it was", async () => {
   expect(await checkFolder(folder)).toEqual({ ok: true, exists: true, readable: true, writable: true });
   expect(readdirSync(folder)).toEqual(["file"]);
+  expect(await checkFolder(join(odd, "100% & #1"))).toMatchObject({ ok: true });
 });

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { join, parse } from "node:path";
 import { promisify } from "node:util";
 import { isSystemFolder } from "../common/folder-pin.ts";
-import { folderKey } from "../common/folders.ts";
+import { folderKey, misreadPart } from "../common/folders.ts";
 
 export const WRITE_CHECK = ".velmo-write-check-";
 
@@ -54,6 +54,11 @@ export async function checkFolder(dir: string | null | undefined): Promise<Folde
   if (isSystemFolder(folder)) {
     const message =
       "This folder belongs to the system, so Velmo can’t work in it. Move the project to a folder of your own, such as one in your home folder.";
+    return { ok: false, ...usable, message };
+  }
+  const misread = misreadPart(dir);
+  if (misread !== null) {
+    const message = `Velmo can’t work in a folder whose path has “${misread}” in it. Give that folder another name first.`;
     return { ok: false, ...usable, message };
   }
   return { ok: true, ...usable };

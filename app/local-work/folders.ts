@@ -5,7 +5,7 @@ import { mkdir, readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { BaseWindow, MessageBoxOptions } from "electron";
 import type { FolderRefusal, OpenedFolder } from "../bridge/workspace-actions.ts";
-import { folderKey, isPlainAbsoluteFolder } from "../common/folders.ts";
+import { folderKey, isPlainAbsoluteFolder, misreadPart } from "../common/folders.ts";
 import { howMany } from "../common/how-many.ts";
 import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Turns } from "../engine/events/turns.ts";
@@ -46,7 +46,9 @@ const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
 export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, changes, drafts }: Collaborators) {
   const isAllowedDirectory = (dir: unknown): dir is string =>
-    store.isApprovedFolder(dir) || (isPlainAbsoluteFolder(dir) && folderKey(dir) === folderKey(defaultFolder));
+    isPlainAbsoluteFolder(dir) &&
+    misreadPart(dir) === null &&
+    (store.isApprovedFolder(dir) || folderKey(dir) === folderKey(defaultFolder));
 
   /** Asks with "Cancel" as both the default and the way out; true for the other button. */
   const allows = async (window: BaseWindow | null, message: string, detail: string, button: string) =>

@@ -15,6 +15,8 @@ function plain(text: string, depth = 3): string {
     return "";
   }
 }
+/** Where in the engine it happened says nothing to a person. */
+const withoutStack = (text: string) => text.replace(/\n\s+at \S[\s\S]*$/, "");
 const saysNothing = (text: string) => !text || /^(error|unknown(error)?)$/i.test(text);
 
 /** What the model's provider said in the answer's body. */
@@ -34,7 +36,7 @@ export function engineErrorText(error: unknown): string | null {
   if (!isRecord(error) || error.name === "MessageAbortedError") return null;
   const data = isRecord(error.data) ? error.data : {};
   const status = typeof data.statusCode === "number" ? data.statusCode : 0;
-  const message = plain(providerMessage(data.responseBody) || trimmed(data.message));
+  const message = plain(providerMessage(data.responseBody) || withoutStack(trimmed(data.message)));
   if (status === 401 || status === 403) {
     // The server's own word on a key that it uses says which one, and where to change it.
     if (/\bkey\b/i.test(message)) return message;

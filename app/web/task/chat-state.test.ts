@@ -104,6 +104,7 @@ test.each<[unknown, string | null]>([
     { name: "UnknownError", data: { message: "Error" } },
     "The model did not answer: the connection to Velmo was cut or timed out. Press Try again.",
   ],
+  [{ data: { message: "No such folder: /a\n    at run (/b.js:1:2) {\n  [cause]: Error\n}" } }, "No such folder: /a"],
   [{ name: "ContextOverflow" }, "The model stopped with an error (ContextOverflow). Press Try again."],
 ])("the failure %j reads as a sentence", (error, sentence) => expect(engineErrorText(error)).toBe(sentence));
 

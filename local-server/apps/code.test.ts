@@ -7,7 +7,7 @@ import type { Workpiece } from "../../server-api/index.ts";
 import type { ToolCall } from "../../tests/model-server.ts";
 import { accept, begin, type Copy, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle } from "../testing.ts";
-import { documentOf } from "./document.ts";
+import { changeOf, documentOf } from "./document.ts";
 
 // Each app starts a program of its own, which takes its time on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
@@ -340,6 +340,26 @@ test("whoever writes in a file that somebody else renames sees it with their las
   }
   await vi.waitFor(() => expect(seen).toContainEqual({ "b.md": "Plan. More." }));
   expect(seen.filter((files) => !JSON.stringify(files).includes("Plan. More."))).toEqual([]);
+});
+
+test("a word that is written anew while somebody else renames its file keeps the order of its letters", async () => {
+  const { workspace } = await begin();
+  const app = String(await (await workspace.createBrimlo("Notes")).getId());
+  await write(workspace, Number(app), { "a.md": "bread" });
+  // Whoever is writing hears of the new name only later.
+  const [writer, other] = [documentOf([Y.encodeStateAsUpdate((await copyOf(workspace)).document)]), new Y.Doc()];
+  const edit = async (document: Y.Doc, how: Editing) => {
+    const update = changeOf(document, () => how(document.getMap<Y.Text>(app)))!;
+    await workspace.updateCode(update);
+  };
+  const text = writer.getMap<Y.Text>(app).get("a.md")!;
+  await edit(writer, () => text.delete(0, 5));
+  for (const [at, letter] of [..."bread"].entries()) {
+    if (at === 2) Y.applyUpdate(other, Y.encodeStateAsUpdate(writer));
+    await edit(writer, () => text.insert(at, letter));
+    if (at === 2) await edit(other, rename("a.md", "b.md"));
+  }
+  expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual({ "b.md": "bread" });
 });
 
 test("words that come to a large file after somebody else renamed it are found in it", async () => {

@@ -346,7 +346,8 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
         followIn(successor, stretches, work.isAdded, work.isRemoved);
         taken.push(successor.text);
       } else if (work.left.some(({ id }) => work.isAdded(id))) placeText(history, file, lettersOf(work.left));
-      handled.push(deletionOf(file, stretches));
+      // What was deleted there before has no copy, even where the same words were written again.
+      handled.push(deletionOf(file, work.left));
     }
   });
   if (!change) return null;

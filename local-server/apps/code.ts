@@ -241,9 +241,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           .map((step) => step.update);
       };
       store.together(() => {
-        chats.draft(workspaceId, chatId, author, written);
-        const kept = giveBackLost(document, { update: written, before, earlier });
-        if (kept) chats.draft(workspaceId, chatId, author, kept);
+        const follow = () => giveBackLost(document, { update: written, before, earlier });
+        chats.draft(workspaceId, chatId, author, written, undefined, follow);
       });
     },
     finalizeDraft,

@@ -461,10 +461,19 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       author: ChatAuthor,
       update: Uint8Array,
       base = code.accepted(workspaceId).version,
+      /** What the update makes necessary: both are told as one. */
+      follow: () => Uint8Array | null = () => null,
     ) {
-      const time = new Date(tick());
-      code.keepDraft(workspaceId, chatId, { time, author, update, base });
-      tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, update)));
+      const keep = (update: Uint8Array) => {
+        const time = new Date(tick());
+        code.keepDraft(workspaceId, chatId, { time, author, update, base });
+        return time;
+      };
+      const first = keep(update);
+      const more = follow();
+      const time = more ? keep(more) : first;
+      const told = more ? mergeUpdates([update, more]) : update;
+      tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, told)));
     },
     dropDraft(workspaceId: string, chatId: number) {
       if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId)));

@@ -4,6 +4,7 @@ import type { CodeUpdate } from "../../../../server-api/index.ts";
 import { createListeners } from "../../../common/listeners.ts";
 import { fileId, keepFileId } from "../../../common/shared-code.ts";
 import { type ChatCode, NO_CHAT_CODE } from "../../conversation/chat-code.ts";
+import { oncePerFrame } from "../../foundation/next-frame.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { addToast } from "../../ui/index.ts";
 import { applyAll, type Branch, branchWith, SERVER } from "./branch.ts";
@@ -72,6 +73,9 @@ export class SharedCode {
   #enders = new WeakMap<Y.Text, string>();
   /** What others did, for as long as it waits. */
   #late = new Map<Y.Doc, CodeStep[]>();
+  #calm = oncePerFrame(() => {
+    for (const document of [...this.#late.keys()]) this.#take(document, []);
+  });
   #listeners = createListeners();
   #state: CodeState = {
     phase: "loading",
@@ -142,8 +146,8 @@ export class SharedCode {
     this.#outbox.connect(
       (update, chatId) => overseer.updateCode(update, ...(chatId === null ? [] : [chatId])) as unknown as Promise<void>,
       () => this.#show({}),
-      // By then everything is heard that the server said before its answer.
-      () => setTimeout(() => [...this.#late.keys()].forEach((document) => void this.#take(document, []))),
+      // Everything that the server said before its answer is heard by then: of chats, that is at the next frame.
+      () => this.#calm.ask(),
     );
     takeOver(this.#workspaceId);
     const isFirst = this.#version === 0;

@@ -19,7 +19,15 @@ export function PanelTabButton({
   onChoose: () => void;
 }) {
   return (
-    <Tab value={tab} aria-label={label} title={label} count={count} className="group/tab" onClick={onChoose}>
+    <Tab
+      value={tab}
+      aria-label={label}
+      title={label}
+      count={count}
+      // In the window as it opens, five names with a number and a mark just fit.
+      className="group/tab @min-[440px]:@max-[560px]:px-[7px]!"
+      onClick={onChoose}
+    >
       <Icon className="group-aria-selected/tab:hidden @min-[440px]:hidden" />
       <span className="hidden group-aria-selected/tab:inline @min-[440px]:inline">{label}</span>
       {working && <span role="img" aria-label="working" className="size-1.5 rounded-full bg-live" />}

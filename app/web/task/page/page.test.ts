@@ -60,6 +60,9 @@ test.each([
   ["gradle --version", true],
   ["sudo ls /root", true],
   ["npm install", false],
+  ["env CI=1 npm run migrate", false],
+  ["LANG=C ls", true],
+  ['echo "$(npm run migrate)"', false],
   ["ls\nnpm install", false],
   ["  ", false],
 ])("%j only reads: %s", (line, reads) => expect(isReadOnlyCommand(line)).toBe(reads));

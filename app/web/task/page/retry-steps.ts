@@ -16,6 +16,8 @@ const READ_ONLY_GIT = new Set("status diff log show rev-parse describe ls-files 
 const LISTING_GIT = new Set("branch tag remote config".split(" "));
 
 const WRITES_FILE = /(?<![\d&>])>>?(?!>)\s*(?!&|\/dev\/null)\S/;
+/** A command inside of another one. */
+const RUNS_INSIDE = /`|\$\(/;
 const ASKS_VERSION = /^\S+\s+(?:-v|-V|--version|version)$/;
 const FIND_ACTS = /\s-(?:delete|exec|fprint|ok)/;
 
@@ -26,9 +28,11 @@ export function isReadOnlyCommand(line: string): boolean {
 }
 
 function onlyReads(part: string): boolean {
-  if (WRITES_FILE.test(part)) return false;
+  if (WRITES_FILE.test(part) || RUNS_INSIDE.test(part)) return false;
   if (ASKS_VERSION.test(part)) return true;
-  const [command = "", ...args] = (part.startsWith("(") ? part.replace(/^\(+/, "") : part.replace(/^sudo\s+/, ""))
+  const [command = "", ...args] = (
+    part.startsWith("(") ? part.replace(/^\(+/, "") : part.replace(/^(?:(?:sudo|env|\w+=\S*)\s+)+/, "")
+  )
     .trim()
     .split(/\s+/);
   const program = command.split(/[\\/]/).at(-1)!.toLowerCase();

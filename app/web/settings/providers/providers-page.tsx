@@ -107,7 +107,7 @@ export function ProvidersPage() {
 }
 
 function Mode({ config, models, quick }: { config: AiConfig; models: readonly Model[]; quick: string | null }) {
-  const style = "mb-3 text-ink-soft";
+  const style = "mb-3 wrap-anywhere text-ink-soft";
   if (isGateway(config)) {
     return (
       <p className={style}>

@@ -274,11 +274,12 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   await button("GPT 5.6 Luna").waitFor();
 
   await page.goto(`${HOME}providers`);
-  await luna.hover();
-  await button("Provider actions").click();
-  await page.getByRole("menuitem", { name: "Delete provider" }).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await button("Provider actions").press("Enter");
+  await page.getByRole("menuitem", { name: "Delete provider" }).press("Enter");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).press("Enter");
   await page.getByText("No AI providers yet").waitFor();
+  // Whoever uses the keyboard goes on from there.
+  await until(async () => expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BUTTON"));
 
   setUpServer({});
   await page.reload();

@@ -97,7 +97,9 @@ test("a file of a message is saved where the person wants it, and cancelling is 
   await dialog.getByRole("textbox").fill(target);
   await dialog.getByRole("button", { name: "Save" }).click();
   await until(() => expect(readFileSync(target, "utf8")).toBe("Flour, water, salt"));
-  expect(await page.getByRole("region", { name: "Notifications" }).getByRole("listitem").count()).toBe(0);
+  // Only what was saved is told.
+  const told = page.getByRole("region", { name: "Notifications" }).getByRole("listitem");
+  await until(async () => expect(await told.allTextContents()).toEqual([expect.stringContaining("Saved")]));
 });
 
 test("an ordinary browser has its own frame, which folds and gives way in a narrow window", async () => {

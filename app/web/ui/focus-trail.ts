@@ -59,9 +59,18 @@ function distance(a: DOMRect, b: DOMRect): number {
   return -shared / (a.width * a.height + b.width * b.height - shared);
 }
 
+type Pressed = { element: HTMLElement; place: DOMRect; around: HTMLElement[]; page: string; lostAt?: number };
+/** What the latest key was for, until the mouse is used. */
+let pressed: Pressed | null = null;
+function placeOf(element: HTMLElement): Pressed {
+  const around: HTMLElement[] = [];
+  const overlay = element.closest(OVERLAYS);
+  for (let item = element.parentElement; item; item = item === overlay ? null : item.parentElement) around.push(item);
+  return { element, place: element.getBoundingClientRect(), around, page: location.pathname };
+}
+
 /** When a key makes its own control go, what takes that control's place gets the keyboard. */
 function keepKeyboard(): () => void {
-  let pressed: { element: HTMLElement; place: DOMRect; around: HTMLElement[]; page: string; lostAt?: number } | null = null;
   let given: Element | null = null;
   let asked = 0;
 
@@ -78,10 +87,7 @@ function keepKeyboard(): () => void {
     if (!(element instanceof HTMLElement) || element === document.body || element.matches("a[href]")) return;
     const types = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
     if (types && element.matches("input, textarea, [contenteditable]")) return;
-    const around: HTMLElement[] = [];
-    const overlay = element.closest(OVERLAYS);
-    for (let item = element.parentElement; item; item = item === overlay ? null : item.parentElement) around.push(item);
-    pressed = { element, place: element.getBoundingClientRect(), around, page: location.pathname };
+    pressed = placeOf(element);
   }
 
   function look() {
@@ -145,8 +151,13 @@ export function returnFocus(event: Event): void {
   // Whatever opened meanwhile, such as another page, has taken it already.
   if (document.activeElement !== document.body) return;
   for (const element of trail.toReversed()) {
+    if (!element.isConnected) continue;
     element.focus({ preventScroll: true });
-    if (document.activeElement === element) return;
+    // A row that is being deleted is still there, and can't have the focus any more.
+    if (document.activeElement !== element && !element.closest("[inert]")) continue;
+    // What was agreed to by key may yet take it away.
+    if (pressed) pressed = placeOf(element);
+    return;
   }
 }
 

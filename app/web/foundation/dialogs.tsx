@@ -1,5 +1,5 @@
 import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
-import { Button, CreditCard, Dialog, Folder, Pencil, TextInput, Trash2, Undo2 } from "../ui/index.ts";
+import { Button, ConfirmDialog, CreditCard, Dialog, Folder, Pencil, TextInput, Trash2, Undo2 } from "../ui/index.ts";
 
 export type NameRequest = {
   title: string;
@@ -70,9 +70,24 @@ export function StudioDialogHost() {
   return question.kind === "name" ? (
     <NameDialog key={number} {...question.request} save={question.settle} onClose={close} />
   ) : (
-    <ConfirmDialog key={number} {...question} close={close} />
+    <ConfirmDialog
+      key={number}
+      {...confirmation(question.request)}
+      open
+      onOpenChange={close}
+      onConfirm={() => question.settle(true)}
+    />
   );
 }
+
+const confirmation = ({ title, message, confirmLabel, pays, comesBack }: ConfirmRequest) => ({
+  role: "alertdialog" as const,
+  title,
+  description: message,
+  icon: pays ? <CreditCard /> : comesBack ? <Undo2 /> : <Trash2 className="text-bad" />,
+  danger: !pays && !comesBack,
+  confirmLabel,
+});
 
 const NAME_ICONS: Record<string, ReactNode> = { project: <Folder />, rename: <Pencil /> };
 
@@ -91,7 +106,7 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
   const [text, setText] = useState(request.initial ?? "");
   const [busy, setBusy] = useState(false);
   const form = useId();
-  const field = useFocusOnceMore<HTMLInputElement>();
+  const field = useFocusOnceMore();
   const name = text.trim();
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -143,48 +158,17 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
   );
 }
 
-function ConfirmDialog({ request, settle, close }: Extract<Question, { kind: "confirm" }> & { close: () => void }) {
-  const cancelButton = useFocusOnceMore<HTMLButtonElement>();
-  return (
-    <Dialog
-      open
-      role="alertdialog"
-      onOpenChange={close}
-      size="small"
-      title={request.title}
-      description={request.message}
-      icon={request.pays ? <CreditCard /> : request.comesBack ? <Undo2 /> : <Trash2 className="text-bad" />}
-      footer={
-        <>
-          <Button ref={cancelButton} onClick={close}>
-            Cancel
-          </Button>
-          <Button
-            variant={request.pays || request.comesBack ? "primary" : "danger"}
-            onClick={() => {
-              settle(true);
-              close();
-            }}
-          >
-            {request.confirmLabel}
-          </Button>
-        </>
-      }
-    />
-  );
-}
-
 /** A menu that closes in the same moment would otherwise take the focus back to its button. */
-function useFocusOnceMore<Element extends HTMLElement>() {
-  const element = useRef<Element>(null);
+function useFocusOnceMore() {
+  const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     const focus = () => {
-      element.current?.focus();
-      if (element.current instanceof HTMLInputElement) element.current.select();
+      field.current?.focus();
+      field.current?.select();
     };
     focus();
     const frame = requestAnimationFrame(focus);
     return () => cancelAnimationFrame(frame);
   }, []);
-  return element;
+  return field;
 }

@@ -106,7 +106,6 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
   const [text, setText] = useState(request.initial ?? "");
   const [busy, setBusy] = useState(false);
   const form = useId();
-  const field = useFocusOnceMore();
   const name = text.trim();
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -144,7 +143,6 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
           {request.label}
         </label>
         <TextInput
-          ref={field}
           id="studio-name-input"
           value={text}
           readOnly={busy}
@@ -156,19 +154,4 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
       </form>
     </Dialog>
   );
-}
-
-/** A menu that closes in the same moment would otherwise take the focus back to its button. */
-function useFocusOnceMore() {
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    const focus = () => {
-      field.current?.focus();
-      field.current?.select();
-    };
-    focus();
-    const frame = requestAnimationFrame(focus);
-    return () => cancelAnimationFrame(frame);
-  }, []);
-  return field;
 }

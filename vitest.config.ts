@@ -6,9 +6,9 @@ import { defineConfig } from "vitest/config";
 const PATIENT = {
   testTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } },
-  // Measured on 8 cores: with twice as many at once a run takes longer, and what is tight fails. Units and journeys run together,
-  // so this holds for both.
-  maxWorkers: Math.ceil(availableParallelism() * 0.75),
+  // A file of journeys keeps three quarters of a core busy, so one for each core leaves some room. With half as many again a run
+  // takes longer, and what is tight fails. Units and journeys run together, so this holds for both.
+  maxWorkers: availableParallelism(),
 };
 
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };

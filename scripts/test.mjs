@@ -67,12 +67,14 @@ const steps = {
     return (await Promise.all([...types, ...others])).every(Boolean);
   },
   unit: () => vitest("unit"),
-  journeys: () => vitest("journeys"),
+  journeys: async () => {
+    await build();
+    return vitest("journeys");
+  },
 };
 
 /** Together they fill the machine to the end: when the last journeys wait, units still run. */
 async function vitest(/** @type {string[]} */ ...projects) {
-  if (projects.includes("journeys")) await build();
   const named = projects.flatMap((project) => ["--project", project]);
   const label = projects.join(" and ");
   const attempt = (/** @type {string[]} */ files) => run(label, bin("vitest"), ["run", ...named, ...files], true);
@@ -135,6 +137,11 @@ if (only && !(only in steps)) {
 }
 const chosen = only ? [only] : Object.keys(steps);
 if (process.platform === "linux") installPrograms([...new Set(chosen.flatMap((name) => PROGRAMS[name] ?? []))]);
-const fine = only ? await steps[only]() : [await steps.check(), await vitest("unit", "journeys")].every(Boolean);
+
+async function everything() {
+  const [checked] = await Promise.all([steps.check(), build()]);
+  return [checked, await vitest("unit", "journeys")].every(Boolean);
+}
+const fine = only ? await steps[only]() : await everything();
 for (const failure of failures) console.log(`\nFailed: ${failure}`);
 process.exitCode = fine ? 0 : 1;

@@ -206,12 +206,12 @@ function required<T>(value: T | undefined): T {
 /** Tries again until it works, at the latest when the time is over. */
 export async function until<T>(attempt: () => T | Promise<T>, limit = 30_000): Promise<T> {
   const end = Date.now() + limit;
-  for (;;) {
+  for (let pause = 10; ; pause = Math.min(2 * pause, 100)) {
     try {
       return await attempt();
     } catch (error) {
       if (Date.now() > end) throw error;
-      await new Promise((resolve) => setTimeout(resolve, 100));
+      await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }
 }

@@ -238,7 +238,7 @@ test("what a program writes that a task left running is listed apart, and stays 
 test("what another program saved while a command worked is left by name, and can be undone too", async () => {
   const { page } = app;
   const task = await newTask();
-  const wait = "for (const end = Date.now() + 80; Date.now() < end; );";
+  const wait = "Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 80);";
   const work = `for (let n = 0; n < 50; n++) { fs.writeFileSync("page " + n + ".md", String(n)); ${wait} }`;
   // It also leaves a program that has nothing to do with its shell any more.
   model.say(bash(`node -e '${work}'; (setsid env -i bash -c 'echo $$ > ../left; exec sleep 300' > /dev/null 2>&1 &)`), {

@@ -17,7 +17,7 @@ type Situation = {
   commits?: boolean;
 };
 const node = (code: string) => `node -e '${code}'`;
-const wait = "const wait = (ms) => { for (const end = Date.now() + ms; Date.now() < end; ); };";
+const wait = "const wait = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);";
 const eachFile = (work: string) =>
   node(`${wait} for (const name of fs.readdirSync("src")) { const file = "src/" + name; ${work} }`);
 

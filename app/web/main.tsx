@@ -25,12 +25,12 @@ async function show() {
     const { Gallery } = await import("./ui/gallery.tsx");
     root.render(<Gallery />);
   } else {
+    // The shell answers while the router is made ready.
+    const known = migrateSessionToken().catch(() => {});
     const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
     const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
-    await migrateSessionToken().catch(() => {});
-    expectHome({ signedIn: Boolean(getSessionToken()) });
     // Until its first page is known it would draw an empty window over the first frame.
-    await router.load();
+    await Promise.all([known.then(() => expectHome({ signedIn: Boolean(getSessionToken()) })), router.load()]);
     root.render(
       <CrashBoundary>
         <AppRoot router={router} />

@@ -1,7 +1,8 @@
 import { join } from "node:path";
-import type { RpcStub } from "capnweb";
+import { type RpcStub, RpcTarget } from "capnweb";
 import { beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
+import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
@@ -81,6 +82,50 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await putBack("noor discarded what you wrote");
   await page.getByRole("tab", { name: "Code" }).click();
   await text.getByText("// by ada").waitFor();
+});
+
+test("whoever writes in a conversation's code keeps their place while a colleague renames the file there", async () => {
+  const { page } = app;
+  const chat = await workspace.newChat("Names", null);
+  const copy = new Y.Doc();
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(code));
+  const files = copy.getMap<Y.Text>(root);
+  class Chat extends RpcTarget {
+    draftUpdate(id: number, _time: Date, _author: unknown, update: Uint8Array) {
+      if (id === chat) Y.applyUpdate(copy, update, "server");
+    }
+    streamGeneration() {}
+    metadata() {}
+    message() {}
+  }
+  const heard = await hers.subscribeToChat(new Chat() as never, null);
+  let renamed: Uint8Array | undefined;
+  copy.on("update", (update: Uint8Array, origin: unknown) => {
+    if (origin !== "server") renamed = update;
+  });
+  await page.goto(`${address}?chat=${chat}`);
+  await page.getByRole("tab", { name: "Code" }).click();
+  await page.getByRole("textbox", { name: "client.js" }).click();
+  await page.keyboard.press("Control+Home");
+  const words = "// every letter of this sentence was typed under one name after the other ";
+  const typing = page.keyboard.type(words, { delay: 40 });
+  for (const [old, next, seen] of [
+    ["client.js", "page.js", "letter"],
+    ["page.js", "start.js", "sentence"],
+    ["start.js", "client.js", "typed"],
+  ] as const) {
+    await until(() => expect(files.get(old)?.toString()).toContain(seen));
+    copy.transact(() => {
+      const text = files.get(old)!;
+      keepFileId(files.set(next, new Y.Text(text.toString())), fileId(text));
+      files.delete(old);
+    });
+    await hers.updateCode(renamed!, chat);
+  }
+  await typing;
+  await until(() => expect(files.toJSON()).toEqual({ "client.js": `${words}start();\n` }));
+  (heard as unknown as Disposable)[Symbol.dispose]();
+  await workspace.deleteChat(chat, { acceptLoss: true });
 });
 
 test("what somebody writes in a conversation outlasts it, also without a connection", async () => {

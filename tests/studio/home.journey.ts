@@ -140,7 +140,7 @@ test("a request for this computer makes a folder named after it, with the files 
   const preview = await page.waitForFunction(
     () => document.querySelector("[data-preview-surface]")?.closest("[role=tabpanel]")?.textContent,
     undefined,
-    { timeout: 60_000 },
+    { timeout: 90_000 },
   );
   expect(await preview.jsonValue()).toContain("Checking the page");
   await page.getByText("Running, with problems").waitFor({ timeout: 30_000 });

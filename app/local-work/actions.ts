@@ -102,8 +102,9 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
     },
     "site:changed"(asking, { dir }) {
       const folder = folderOf(asking, dir);
-      const build = folder ? store.project(folder).siteBuild : undefined;
-      return { changed: build !== undefined && sites.hasChanged(folder!, build) };
+      const { site, siteBuild: build } = folder ? store.project(folder) : {};
+      const keptBack = Object.entries(site?.shared ?? {}).flatMap(([path, isShared]) => (isShared ? [] : [path]));
+      return { changed: build !== undefined && sites.hasChanged(folder!, build, keptBack) };
     },
     "site:build"(asking, { dir }) {
       const folder = folderOf(asking, dir);

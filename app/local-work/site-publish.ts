@@ -207,9 +207,11 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
     },
     /** The last one in this run. */
     buildOf: (dir: string): SiteBuild | undefined => built.get(folderKey(dir))?.build,
-    /** Whether the folder isn't as it was when that build ended. */
-    hasChanged: (dir: string, { at, files }: SiteBuild): boolean =>
-      writtenIn(dir, at).length > 0 || writtenIn(dir, 0).length !== files,
+    /** Whether the folder isn't as it was when that build ended, but for what was written in files that no visitor gets. */
+    hasChanged(dir: string, { at, files }: SiteBuild, keptBack: string[] = []): boolean {
+      const unseen = new Set(keptBack.map((path) => join(dir, path)));
+      return writtenIn(dir, at).some((path) => !unseen.has(path)) || writtenIn(dir, 0).length !== files;
+    },
     async readSiteFile(dir: string | null, path: unknown): Promise<ActionAnswer<"site:read">> {
       const site = dir && built.get(folderKey(dir));
       if (!site || typeof path !== "string" || !site.paths.has(path))

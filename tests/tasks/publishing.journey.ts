@@ -108,6 +108,7 @@ test("a file to which no page leads goes online only once the person says so, an
   });
   const customers = encodeURI("/Kunden 2026.csv");
   const question = page.getByRole("dialog", { name: "Are these files for everybody?" });
+  await look("unpublished");
   await button("Publish").click();
   await question.getByRole("button", { name: "Cancel" }).click();
   await question.waitFor({ state: "detached" });
@@ -125,7 +126,11 @@ test("a file to which no page leads goes online only once the person says so, an
     { text: "h1{}" },
   ]);
 
+  const hasChanged = () => page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:changed", dir }), dir);
+  writeFileSync(join(dir, "Kunden 2026.csv"), "Mia, Ben");
+  expect(await hasChanged()).toEqual({ changed: false });
   writeFileSync(join(dir, "cups.json"), "[1]");
+  expect(await hasChanged()).toEqual({ changed: true });
   await button("Publish again").click();
   await until(async () => expect((await visit("/cups.json")).text).toBe("[1]"));
   expect((await visit(customers)).text).toBe("Not found");

@@ -59,6 +59,9 @@ export function useFolderSite({ folder, workspace: { state, act } }: Place, file
 /** Makes the task's folder a public website, and leads to it. */
 export function PublishSiteButton({ site: { url, progress, isWindows, publish } }: { site: Site }) {
   const label = progress ? publishStageLabel(progress) : url ? "Publish again" : "Publish";
+  // Beside the tabs there is room for the sign or for this one word, which newcomers look for.
+  const [sign, word] =
+    url || progress ? ["", "@min-[640px]:inline"] : ["@min-[380px]:@max-[640px]:hidden", "@min-[380px]:inline"];
   const does = url ? "Build the folder again and update the site" : "Build the folder and publish it as a website";
   return (
     <>
@@ -80,8 +83,8 @@ export function PublishSiteButton({ site: { url, progress, isWindows, publish } 
           disabled={!isWindows}
           onClick={publish}
         >
-          {!progress && <Upload />}
-          <span className="hidden max-w-40 truncate tabular-nums @min-[640px]:inline">{label}</span>
+          {!progress && <Upload className={sign} />}
+          <span className={`hidden max-w-40 truncate tabular-nums ${word}`}>{label}</span>
         </Button>
       </Tooltip>
       {progress?.stage === "choosing" && <SharedFilesQuestion {...progress} />}

@@ -16,6 +16,9 @@ type Asking = {
   next?: (form: URLSearchParams) => string | null;
 };
 
+/** Without a screen no page can size its window, so it is high enough for every question. */
+const ENOUGH = 700;
+
 /** Shows a page in a small window of its own and waits for what it sends. Closing the window sends nothing. */
 export async function askOnPage(html: string, { signal, next, passing, ...size }: Asking): Promise<URLSearchParams | null> {
   const browser = screenBrowser() ?? (await startForDialog());
@@ -50,7 +53,7 @@ export async function askOnPage(html: string, { signal, next, passing, ...size }
     offerPage(path, { html, answer });
     void browser.chromium.ended.then(() => finish(null));
     signal?.addEventListener("abort", () => finish(null), { once: true });
-    browser.openHostPage(path, size).then(
+    browser.openHostPage(path, browser.headless ? { ...size, height: ENOUGH } : size).then(
       (made) => {
         targetId = made;
         if (over) void browser.send("Target.closeTarget", { targetId }).catch(() => {});

@@ -424,14 +424,12 @@ describe("beside a task's chat", () => {
     expect((await panel.locator("[data-browser-page]").boundingBox())!.height).toBeGreaterThan(400);
     expect(await app.page.locator("[data-preview-surface]").count()).toBe(0);
     await panel.getByRole("button", { name: /^Close panel/ }).click();
-    await button("Show the panel").click();
     await inPlace();
   });
 
-  test("whoever comes back finds the panel closed until they open it, and what the app printed before", async () => {
+  test("whoever comes back finds the panel as they left it, and what the app printed before", async () => {
     const { page } = app;
     await page.reload();
-    await button("Show the panel").click();
     await runs();
     await page.getByText(/^\d things? to look at$/).click();
     await page.getByText("the answer to POST /visit").waitFor();

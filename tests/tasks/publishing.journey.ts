@@ -87,7 +87,17 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   writeFileSync(join(dir, "index.html"), "<h1>Black tea</h1>");
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Visitors don’t see the latest changes yet.").waitFor();
+  await look("behind");
+  // Also without the panel, which comes back as it was left.
+  await page.reload();
+  await button("Publish again").waitFor();
+  await button("Hide the panel").click();
+  await page.reload();
+  await button("Update site").waitFor();
+  await look("behind-without-panel");
+  expect(await button("Publish again").count()).toBe(0);
   await button("Update site").click();
+  await button("Show the panel").click();
   await until(async () => expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" }));
 
   await button("Publish again").waitFor();
@@ -208,7 +218,6 @@ test("a folder without a site leaves nothing online, and its one site is found a
   await look("folder-workspace");
   await page.getByRole("link", { name: "open its task" }).click();
   await page.waitForURL(here);
-  await button("Show the panel").click();
   await page.getByRole("link", { name: "Open sourdough.localhost" }).waitFor();
   await workspace.deleteSelf();
   await button("Publish again").click();

@@ -9,9 +9,9 @@ import { useMaybeWorkbench } from "./workbench/workbench.ts";
 
 /**
  * The head of a studio page, 48 px high; on a phone it takes the lines that it needs. A page may put its own title or buttons at either side; without them the models
- * stand at the left and the plan at the right.
+ * stand at the left and the plan at the right. With `ownPanel` the page has a side panel itself, which `right` opens.
  */
-export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactNode }) {
+export function StudioTopBar({ left, right, ownPanel = false }: { left?: ReactNode; right?: ReactNode; ownPanel?: boolean }) {
   const { sidebarCollapsed, registerTopBar } = useStudio();
   const inset = useTrafficLightInset();
   useEffect(registerTopBar, [registerTopBar]);
@@ -25,7 +25,7 @@ export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactN
         {left ?? <StudioModelPicker />}
         <span className="flex-1" />
         {right ?? <StudioPlanChip />}
-        <OpenSidePanelButton />
+        {!ownPanel && <OpenSidePanelButton />}
       </header>
     </div>
   );

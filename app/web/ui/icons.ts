@@ -72,7 +72,6 @@ export {
   KeyRound,
   Languages,
   Laptop,
-  Layers,
   LayoutGrid,
   LayoutTemplate,
   Library,

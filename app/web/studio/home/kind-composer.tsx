@@ -16,7 +16,7 @@ import { addToast, Button, MessageCircle, Notice, OutsideLink, Spinner, Tooltip 
 import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
-import { startInCloud, startOnThisComputer } from "./start-task.ts";
+import { type StartStep, startInCloud, startOnThisComputer } from "./start-task.ts";
 import { type TaskInHand, tellWhetherItRunsHere, useChoices, useTaskInHand } from "./task-in-hand.ts";
 import {
   CLOUD,
@@ -133,7 +133,7 @@ function TaskComposer({
     else addToast({ title: `${name} has no files to attach`, variant: "error" });
   }
 
-  const [starting, setStarting] = useState(false);
+  const [step, setStep] = useState<StartStep>(null);
   /** Leads to the new task, unless the person has gone on to something else meanwhile: the sidebar lists it. */
   async function send(request: Outgoing) {
     if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
@@ -141,7 +141,7 @@ function TaskComposer({
         kind,
         dir: place.dir,
         onFolder: setPlace,
-        onStarting: setStarting,
+        onStep: setStep,
       });
       task.meant = {};
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
@@ -241,11 +241,13 @@ function TaskComposer({
           </>
         }
       />
-      {starting && (
+      {step && (
         // Stands in the room below, so that nothing moves.
         <p role="status" className="-mb-6 flex h-6 items-center justify-center gap-2 text-small text-ink-soft">
-          <Spinner />
-          Starting Velmo on {thisComputerInside()}. The first task can take up to a minute.
+          {step === "starting" && <Spinner />}
+          {step === "starting"
+            ? `Starting Velmo on ${thisComputerInside()}. The first task can take up to a minute.`
+            : "Velmo has a question about this folder. Answer it to start the task."}
         </p>
       )}
       <FileInput inputRef={fileChooser} onFiles={attach} />

@@ -69,17 +69,20 @@ export async function startInCloud(
   }
 }
 
+/** What the person waits for, or what waits for them. */
+export type StartStep = "asking" | "starting" | null;
+
 type LocalStart = {
   kind: StudioKind | undefined;
   /** The folder; without one a new folder is made. */
   dir: string | undefined;
   /** Told of the folder that was made, so that the next try works in it too. */
   onFolder: (place: TaskPlace) => void;
-  onStarting: (starting: boolean) => void;
+  onStep: (step: StartStep) => void;
 };
 
 /** Starts the engine's task and gives its id. Fails when the person knows why: they were told, or said no themselves. */
-export async function startOnThisComputer(request: Outgoing, { kind, dir, onFolder, onStarting }: LocalStart) {
+export async function startOnThisComputer(request: Outgoing, { kind, dir, onFolder, onStep }: LocalStart) {
   const { message, capsules } = request;
   if (typeof message !== "string" || capsules?.length) {
     return refuse(
@@ -93,11 +96,12 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
   const tooLong = messageLengthError(text, parts);
   if (tooLong) return refuse(NOT_STARTED, tooLong);
   if (!confirmPasswordInMessage(message)) throw new Error("The person took the message back.");
-  const folder = dir ? await confirmFolder(dir) : await makeFolder(message);
+  if (dir) onStep("asking");
+  const folder = await (dir ? confirmFolder(dir) : makeFolder(message)).finally(() => onStep(null));
   if (!folder) throw new Error("No folder was chosen for the task.");
   if (folder !== dir) onFolder({ kind: "local", dir: folder });
 
-  onStarting(true);
+  onStep("starting");
   try {
     const files = await copyInto(folder, request.attachments);
     return await startLocalTask(folder, text, [...parts, ...files], () => setInTask(true));
@@ -106,7 +110,7 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
     return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
   } finally {
     setInTask(false);
-    onStarting(false);
+    onStep(null);
   }
 }
 

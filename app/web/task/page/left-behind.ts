@@ -1,6 +1,6 @@
 /**
  * What the person leaves in a task when they look at another one, or close the application: words that were not sent yet, half
- * an answer to the agent's question, and how far they had read.
+ * an answer to the agent's question, how far they had read, and what stood beside the chat.
  */
 
 import { isRecord } from "../../../common/is-record.ts";
@@ -11,15 +11,19 @@ import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import type { QuestionRequest } from "../../engine/engine-records.ts";
 import { localStore } from "../../foundation/storage.ts";
+import { isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 
 /** A turn of the chat, and how far its upper edge stood below that of the view; in pixels. */
 export type ReadingPlace = { turn: string; offset: number };
 /** For each part of the agent's question: the options chosen so far, and the person's own words. */
 export type HalfAnswer = { chosen: readonly (readonly string[])[]; typed: readonly string[] };
+/** The side panel: whether it is open, and the tab in front. */
+export type PanelLeft = { open: boolean; tab: TaskPanelTab };
 /** `at`: when it was left, in milliseconds since 1970. No place means the end. */
 type Left = {
   answer?: (HalfAnswer & { to: string }) | undefined;
   place?: ReadingPlace | undefined;
+  panel?: PanelLeft;
   at: number;
   /** The message, where an earlier version left it. */
   draft?: string | undefined;
@@ -40,7 +44,7 @@ function leave(id: string, change: Partial<Left>) {
   const left = read();
   left[id] = { ...left[id], ...change, at: Date.now() };
   const worthKeeping = Object.entries(left)
-    .filter(([, { draft, files, answer, place }]) => draft || files || answer || place)
+    .filter(([, { draft, files, answer, place, panel }]) => draft || files || answer || place || panel)
     .toSorted(([, a], [, b]) => b.at - a.at);
   localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MOST))));
 }
@@ -86,3 +90,10 @@ export function readingPlaceOf(id: string): ReadingPlace | null {
 }
 /** Null for the end. */
 export const leaveReadingPlace = (id: string, place: ReadingPlace | null) => leave(id, { place: place ?? undefined });
+
+/** Null where the panel was never open. */
+export function panelLeftIn(id: string): PanelLeft | null {
+  const { open, tab } = read()[id]?.panel ?? {};
+  return isTaskPanelTab(tab) ? { open: open === true, tab } : null;
+}
+export const leavePanel = (id: string, panel: PanelLeft) => leave(id, { panel });

@@ -4,11 +4,12 @@ import { localTaskTitle } from "../../../common/local-task-title.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName, samePath } from "../../engine/paths.ts";
 import { noteTaskSeen } from "../../engine/task-marks.ts";
+import { filesVersionOf } from "../../engine/use-workspace-state.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { notifyTaskFinished } from "../../foundation/notify-finished.ts";
 import { PAGE_MIN_WIDTH, useRoomForOwnPanel } from "../../studio/room.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
-import { addToast, IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
+import { addToast, IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
 import { useFastOpen } from "../fast-open/use-fast-open.ts";
 import { useRetriedPush } from "../git/git-commands.ts";
@@ -18,6 +19,7 @@ import { useGitHubSignInAssist } from "../github/use-sign-in-assist.ts";
 import { MIN_TASK_PANEL_WIDTH } from "../panel/panel-width.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
+import { SiteNews, useFolderSite } from "../publish/publish-site-button.tsx";
 import { useRemotePreviewState } from "../remote-preview.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
@@ -74,6 +76,10 @@ export function LocalTaskPage({ id }: { id: string }) {
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
   const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
   const justEdited = useMemo(() => collectEditedFiles(messages.slice(asked + 1)), [edits, asked]);
+
+  const [takenBack, setTakenBack] = useState(0);
+  const refreshKey = edits + takenBack;
+  const site = useFolderSite({ folder: folder ?? "", workspace }, `${refreshKey} ${filesVersionOf(workspace.state)}`, busy);
 
   const [sentAt, setSentAt] = useState<number | null>(null);
   const follow = useRef(() => {});
@@ -132,6 +138,7 @@ export function LocalTaskPage({ id }: { id: string }) {
               {folder && <FolderChip dir={folder} workspace={workspace} />}
             </div>
           }
+          ownPanel
           right={
             <IconButton
               label={panel.open ? "Hide the panel" : "Show the panel"}
@@ -140,7 +147,7 @@ export function LocalTaskPage({ id }: { id: string }) {
               disabled={!session}
               onClick={panel.toggle}
             >
-              <Layers />
+              <PanelRight />
             </IconButton>
           }
         />
@@ -173,6 +180,7 @@ export function LocalTaskPage({ id }: { id: string }) {
           // As wide as the transcript, which keeps room for a scroll bar.
           <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
             <div className="mx-auto w-full max-w-[804px] px-4 pb-3">
+              <SiteNews site={site} />
               <TaskComposer
                 box={box}
                 disabled={phase.kind !== "ready"}
@@ -199,13 +207,16 @@ export function LocalTaskPage({ id }: { id: string }) {
               sessionId={id}
               folder={session.directory}
               workspace={workspace}
-              refreshKey={edits}
+              refreshKey={refreshKey}
+              onFilesChanged={() => setTakenBack((count) => count + 1)}
+              site={site}
               toolChanges={editedFiles}
               latestToolChanges={justEdited}
               workedOnServer={onServer}
               todos={chat.todos}
               task={status}
               working={busy}
+              onTab={panel.onTab}
               {...panel.asked}
             />
           </div>

@@ -7,27 +7,40 @@ import { panelOpenerOf } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { useSignsOfWork } from "../panel/signs.ts";
+import { leavePanel, panelLeftIn } from "./left-behind.ts";
 
 /** In a narrower window the panel opens only when the person opens it. */
 const ROOM_TO_OPEN = 1_100;
 
 type Task = { id: string; folder: string | null; busy: boolean; state: WorkspaceSnapshot | null };
 
-/** When the side panel of a task's page is open, on which tab, and how wide it is. */
+/** When the side panel of a task's page is open, on which tab, and how wide it is. It comes back as the person left it. */
 export function useTaskPanel({ id, folder, busy, state }: Task) {
-  const [open, setOpen] = useState(false);
-  const [initialTab, setInitialTab] = useState<TaskPanelTab>("preview");
+  const [left] = useState(() => panelLeftIn(id));
+  const [wanted, setWanted] = useState(left?.open ?? false);
+  const lastTab = useRef<TaskPanelTab>(left?.tab ?? "preview");
   const [openedBy, setOpenedBy] = useState<Sign | null>(null);
-  const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(null);
+  const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(
+    left?.open ? { tab: left.tab, nonce: performance.now() } : null,
+  );
   const [focusChange, setFocusChange] = useState<Asked<{ path: string }>>(null);
-  const opener = panelOpenerOf(id);
+  const opener = panelOpenerOf(id, left?.open === false);
   const workbench = useMaybeWorkbench();
+  // Beside a chat stands one panel. The window's own lies over the task's, which is there again when that one closes.
+  const open = wanted && !workbench?.open;
 
-  const openOn = useCallback((tab: TaskPanelTab, sign: Sign | null = null) => {
-    setInitialTab(tab);
+  const openOn = useCallback((first: TaskPanelTab, sign: Sign | null = null) => {
+    lastTab.current = first;
     setOpenedBy(sign);
-    setOpen(true);
+    setWanted(true);
   }, []);
+  const onTab = useCallback(
+    (shown: TaskPanelTab) => {
+      lastTab.current = shown;
+      leavePanel(id, { open: true, tab: shown });
+    },
+    [id],
+  );
   useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
     // If the agent isn't working, this was there before.
     if (!busy || innerWidth < ROOM_TO_OPEN || workbench?.open) return;
@@ -52,25 +65,21 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   }, [id, openOn]);
 
   const row = useRef<HTMLDivElement>(null);
-  /** Beside a chat stands one panel: the task's, or the window's. The one that was opened last stays. */
   const makeRoom = () => {
     if (workbench?.open) workbench.setOpen(false);
   };
-  const otherOpen = workbench?.open === true;
-  const otherWasOpen = useRef(otherOpen);
-  useEffect(() => {
-    if (otherOpen && !otherWasOpen.current) setOpen(false);
-    otherWasOpen.current = otherOpen;
-  }, [otherOpen]);
   const latest = useRef({ open, makeRoom });
   latest.current = { open, makeRoom };
 
   function toggle() {
-    if (!open) makeRoom();
     opener.toggled(!open);
-    setOpen(!open);
-    setOpenedBy(null);
-    if (open) setFocusChange(null);
+    if (!open) {
+      makeRoom();
+      return openOn(lastTab.current);
+    }
+    setWanted(false);
+    setFocusChange(null);
+    leavePanel(id, { open: false, tab: lastTab.current });
   }
   /** Leads to what the task changed in one file. */
   const showChange = useCallback(
@@ -103,7 +112,8 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     row,
     width,
     /** What the page asks of the panel. */
-    asked: { initialTab, openedBy, tabRequest, focusChange },
+    asked: { initialTab: lastTab.current, openedBy, tabRequest, focusChange },
+    onTab,
     handle: {
       value: width,
       min: MIN_TASK_PANEL_WIDTH,

@@ -3,8 +3,7 @@ import { type Sign, TAB_OF_SIGN } from "./follow.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
 /** One for each task. A panel that the person closed stays closed until they open it. */
-export function createPanelOpener() {
-  let closedByPerson = false;
+export function createPanelOpener(closedByPerson = false) {
   let opened = false;
   return {
     /** The tab to open on the first sign of work in a request; null to leave the panel as it is. */
@@ -24,9 +23,9 @@ export function createPanelOpener() {
 }
 
 const openers = new Map<string, ReturnType<typeof createPanelOpener>>();
-/** The task's own, also when its page comes again. */
-export function panelOpenerOf(taskId: string) {
-  const opener = openers.get(taskId) ?? createPanelOpener();
+/** The task's own, also when its page comes again. `closedBefore`: the person had closed the panel when they left. */
+export function panelOpenerOf(taskId: string, closedBefore: boolean) {
+  const opener = openers.get(taskId) ?? createPanelOpener(closedBefore);
   openers.set(taskId, opener);
   return opener;
 }

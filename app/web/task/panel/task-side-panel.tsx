@@ -9,7 +9,7 @@ import { Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
 import { GitMenu } from "../git/git-menu.tsx";
-import { PublishSiteButton, SiteBehindLine, useFolderSite } from "../publish/publish-site-button.tsx";
+import { type FolderSite, PublishSiteButton } from "../publish/publish-site-button.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
@@ -28,8 +28,10 @@ export type TaskSidePanelProps = {
   sessionId: string;
   folder: string;
   workspace: LocalWorkspace;
-  /** Grows with each edit that the task's tools completed. */
+  /** Grows with each edit that the task's tools completed, and each that was taken back. */
   refreshKey: number;
+  onFilesChanged: () => void;
+  site: FolderSite;
   toolChanges: readonly EditedFile[];
   /** Those since the person's last message. */
   latestToolChanges: readonly EditedFile[];
@@ -38,7 +40,9 @@ export type TaskSidePanelProps = {
   task: TaskStatus;
   /** The chat is not idle. */
   working: boolean;
-  initialTab?: TaskPanelTab;
+  initialTab: TaskPanelTab;
+  /** Told of the tab in front, at the start too. */
+  onTab: (tab: TaskPanelTab) => void;
   /** The page asks for a tab. */
   tabRequest: Asked<{ tab: TaskPanelTab }>;
   /** The sign of work that opened the panel; null when the person did. */
@@ -56,15 +60,15 @@ const HIDDEN = "flex-1 data-[state=inactive]:hidden";
  * chosen a tab, pinned the Preview, or has unsaved edits open.
  */
 export function TaskSidePanel(props: TaskSidePanelProps) {
-  const { sessionId, folder, workspace, todos, task, working, tabRequest, focusChange } = props;
+  const { sessionId, folder, workspace, refreshKey, onFilesChanged, todos, task, working, tabRequest, focusChange, onTab } =
+    props;
   const { state } = workspace;
-  const [active, setActive] = useState<TaskPanelTab>(props.initialTab ?? "preview");
+  const [active, setActive] = useState<TaskPanelTab>(props.initialTab);
   const [follow, setFollow] = useSetting(followSetting);
   const following = follow === "on";
   const [pinned, setPinned] = useState(false);
   const [dirty, setDirty] = useState(false);
   const [changes, setChanges] = useState(0);
-  const [filesPutBack, setFilesPutBack] = useState(0);
   const [openRequest, setOpenRequest] = useState<Asked<{ path: string }>>(null);
   const [terminals, setTerminals] = useState({
     made: active === "terminal",
@@ -84,8 +88,6 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     activity: hasActivity,
     tasks: todos.length > 0,
   };
-  const refreshKey = props.refreshKey + filesPutBack;
-  const noteFilesChanged = () => setFilesPutBack((count) => count + 1);
 
   function show(tab: TaskPanelTab) {
     if (!offered[tab]) return;
@@ -127,9 +129,8 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
   useEffect(() => {
     if (shown !== active) setActive(shown);
   }, [shown, active]);
+  useEffect(() => onTab(shown), [shown, onTab]);
 
-  const filesVersion = `${refreshKey} ${filesVersionOf(state)}`;
-  const site = useFolderSite({ folder, workspace }, filesVersion, working);
   const git = samePath(state?.folder?.dir, folder) ? state?.git : null;
   return (
     <Tabs
@@ -151,10 +152,9 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
             />
           ))}
         </TabList>
-        <GitMenu sessionId={sessionId} folder={folder} workspace={workspace} onFilesChanged={noteFilesChanged} />
-        <PublishSiteButton site={site} />
+        <GitMenu sessionId={sessionId} folder={folder} workspace={workspace} onFilesChanged={onFilesChanged} />
+        <PublishSiteButton site={props.site} />
       </header>
-      <SiteBehindLine site={site} />
       <TabPanel value="preview" className="flex-1">
         <PreviewTab folder={folder} workspace={workspace} working={working} pin={{ pinned, onChange: setPinned }} />
       </TabPanel>
@@ -163,7 +163,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           <LocalFileBrowser
             key={folder}
             folder={folder}
-            refreshKey={filesVersion}
+            refreshKey={`${refreshKey} ${filesVersionOf(state)}`}
             openRequest={openRequest}
             onDirtyChange={setDirty}
             onShowApp={() => choose("preview")}
@@ -184,7 +184,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           workedOnServer={props.workedOnServer}
           gitRepo={git?.ok ? git.repo : undefined}
           onCount={setChanges}
-          onFilesChanged={noteFilesChanged}
+          onFilesChanged={onFilesChanged}
           onOpenFile={openFile}
         />
       </TabPanel>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { samePath } from "../../engine/paths.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
-import { ArrowUpRight, Button, Tooltip, Upload } from "../../ui/index.ts";
+import { ArrowUpRight, Button, Spinner, Tooltip, Upload } from "../../ui/index.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { liveAddress } from "./live-address.ts";
 import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
@@ -10,7 +10,7 @@ import { SharedFilesQuestion } from "./shared-files-question.tsx";
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
 
 type Place = { folder: string; workspace: LocalWorkspace };
-type Site = ReturnType<typeof useFolderSite>;
+export type FolderSite = ReturnType<typeof useFolderSite>;
 
 /** Where the folder is online, and whether it holds something newer. `filesVersion` is another one when its files may have changed. */
 export function useFolderSite({ folder, workspace: { state, act } }: Place, filesVersion: string, working: boolean) {
@@ -57,7 +57,7 @@ export function useFolderSite({ folder, workspace: { state, act } }: Place, file
 }
 
 /** Makes the task's folder a public website, and leads to it. */
-export function PublishSiteButton({ site: { url, progress, isWindows, publish } }: { site: Site }) {
+export function PublishSiteButton({ site: { url, progress, isWindows, publish } }: { site: FolderSite }) {
   const label = progress ? publishStageLabel(progress) : url ? "Publish again" : "Publish";
   // Beside the tabs there is room for the sign or for this one word, which newcomers look for.
   const [sign, word] =
@@ -87,23 +87,29 @@ export function PublishSiteButton({ site: { url, progress, isWindows, publish } 
           <span className={`hidden max-w-40 truncate tabular-nums ${word}`}>{label}</span>
         </Button>
       </Tooltip>
-      {progress?.stage === "choosing" && <SharedFilesQuestion {...progress} />}
     </>
   );
 }
 
-/** Says that visitors don't have what the person sees, for as long as that is so. */
-export function SiteBehindLine({ site: { changed, publish } }: { site: Site }) {
-  if (!changed) return null;
+/** In the chat: what the person has to know of the site also while the button is out of sight. */
+export function SiteNews({ site: { changed, progress, publish } }: { site: FolderSite }) {
+  if (progress?.stage === "choosing") return <SharedFilesQuestion {...progress} />;
+  if (!changed && !progress) return null;
   return (
-    <div className="flex flex-none items-center gap-2 border-b border-line px-4 py-1.5 text-small text-ink-soft">
-      <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
-      <p role="status" className="min-w-0 flex-1">
-        Visitors don’t see the latest changes yet.
+    <div className="flex min-h-7 items-center gap-2 px-2 pb-2 text-small text-ink-soft">
+      {progress ? (
+        <Spinner className="size-3!" />
+      ) : (
+        <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
+      )}
+      <p role="status" className="min-w-0 flex-1 tabular-nums">
+        {progress ? publishStageLabel(progress) : "Visitors don’t see the latest changes yet."}
       </p>
-      <Button size="small" onClick={publish}>
-        Update site
-      </Button>
+      {!progress && (
+        <Button size="small" onClick={publish}>
+          Update site
+        </Button>
+      )}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { failureInWords, whyNotRun } from "../../../bridge/refusals.ts";
 import type { ToolPart } from "../../engine/engine-records.ts";
-import { ChevronRight, Spinner } from "../../ui/index.ts";
+import { ChevronRight, Spinner, Visible } from "../../ui/index.ts";
 import { type TaskStatus, toolCallState } from "../task-status.ts";
 import { TaskStatusIcon } from "../task-status-mark.tsx";
 import type { ToolsBlock } from "../timeline.ts";
@@ -61,7 +61,8 @@ export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: P
           )}
         </span>
         <span className="min-w-0 [overflow-wrap:anywhere]">
-          {summary}
+          {/* A turning character in a file's name would turn the whole sentence. */}
+          <Visible text={summary} />
           {additions > 0 && <span className="text-good tabular-nums"> +{additions}</span>}
           {deletions > 0 && <span className="text-bad tabular-nums"> −{deletions}</span>}
           {brokeOff && ` · ${status === "failed" ? "failed" : "stopped"} before it finished`}
@@ -112,7 +113,7 @@ function ToolCallText({
         title={path}
         onClick={() => onOpenChange(relativeToFolder(path, folder))}
       >
-        {verb} {target}
+        {verb} <Visible text={target} />
       </button>
     );
   }
@@ -120,7 +121,7 @@ function ToolCallText({
   const isCode = toolCategory(part.tool) === "command";
   return (
     <span className="line-clamp-4 min-w-0 whitespace-pre-line [overflow-wrap:anywhere]">
-      {verb} {isCode ? <code className="text-small">{target}</code> : target}
+      {verb} {isCode ? <code className="text-small">{target}</code> : <Visible text={target} />}
       {outcome === "timedOut" && <span className="text-bad"> — timed out</span>}
       {(outcome === "failed" || outcome === "refused") && error && (
         <span className={outcome === "refused" ? "text-ink-faint" : "text-bad"}>

@@ -1,6 +1,7 @@
+import { Fragment } from "react";
 import type { FileEntry } from "../../../../bridge/records.ts";
 import { getLocalFilesBridge } from "../../../files/files-bridge.ts";
-import { FilePlus, FileText, Pencil, Trash2 } from "../../../ui/index.ts";
+import { FilePlus, FileText, Pencil, Trash2, Visible } from "../../../ui/index.ts";
 import { relativeToFolder } from "../../tool-calls.ts";
 import { LineCounts } from "../line-counts.tsx";
 import { ActivityCard } from "./activity-card.tsx";
@@ -29,7 +30,12 @@ export function FileActivityCard({
     path !== entry.path &&
     (changed || getLocalFilesBridge() !== null);
   // A long path breaks after a folder and not within a name.
-  const shown = path.split(/(?<=[\\/])/).map((part) => [<wbr key={part} />, part]);
+  const shown = path.split(/(?<=[\\/])/).map((part, at) => (
+    <Fragment key={at}>
+      <wbr />
+      <Visible text={part} />
+    </Fragment>
+  ));
   return (
     <ActivityCard
       Icon={ICONS[op] ?? Pencil}

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { baseName } from "../../../engine/paths.ts";
-import { ChevronRight } from "../../../ui/index.ts";
+import { ChevronRight, Visible } from "../../../ui/index.ts";
 import { LineCounts } from "../line-counts.tsx";
 import type { ChangeRow } from "./change-rows.ts";
 import { PatchView } from "./patch-view.tsx";
@@ -48,7 +48,10 @@ export function ChangedFile({
             <span className="flex">
               {/* Where there is little room, the folder gives way first. */}
               <span className={`shrink-1000 truncate text-ink-soft ${folder && "min-w-5"}`}>{folder}</span>
-              <span className="truncate font-medium">{name}</span>
+              <span className="truncate font-medium">
+                {/* A turning character makes one name read as another. */}
+                <Visible text={name} />
+              </span>
             </span>
             {from && <span className="block truncate text-small text-ink-soft">was {from}</span>}
           </span>

@@ -51,6 +51,9 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
   getSharedChat(token: string) {
     return this.#services.sharedChats.read(token);
   }
+  describeShareLink(workspaceId: string, key: string) {
+    return this.#services.workspaces.sharing.describeLink(String(workspaceId), String(key));
+  }
   describeOrgInvite(token: string) {
     return this.#services.teams.describeInvitation(token);
   }

@@ -27,6 +27,8 @@ export type ChatMetadata = {
   /** Present while an agent works in the chat; its `id` is the model's. */
   activeAgent?: { id: string };
   hasProposedChanges?: boolean;
+  /** The apps that these concern. */
+  changedApps?: number[];
   /** Messages from here on are kept in full; the ones before are summarised. */
   compactedTo?: number;
   /** A new revision that comes with `rewoundFrom` says that the chat now ends before that sequence. */

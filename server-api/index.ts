@@ -7,6 +7,7 @@ import type { AccountApi } from "./account.ts";
 import type { Blueprint } from "./blueprints.ts";
 import type { MaybePromise } from "./maybe-promise.ts";
 import type { SharedChat } from "./shared-chat.ts";
+import type { SharedWorkspace } from "./sharing.ts";
 import type { OrgInvitation } from "./teams.ts";
 
 export type * from "./account.ts";
@@ -97,6 +98,7 @@ export interface PublicApi extends RpcTarget {
   /** Null when the link was turned off or never existed. */
   getSharedChat(token: string): MaybePromise<SharedChat | null>;
   /** For whoever holds the link; null when it isn't valid any more. */
+  describeShareLink(workspaceId: string, key: string): MaybePromise<SharedWorkspace | null>;
   describeOrgInvite(token: string): MaybePromise<OrgInvitation | null>;
 
   /** The id that salts the password hash of the account with this username or e-mail address, or null. */

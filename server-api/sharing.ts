@@ -12,6 +12,9 @@ export type Collaborator = { profile: Profile; role?: WorkspaceRole; addedBy: Ac
 
 export type ShareLink = { linkId: string; note?: string; role: WorkspaceRole; createdBy: { name: string }; created: Date };
 
+/** What a share link leads to, and who made it. */
+export type SharedWorkspace = { title: string; sharedBy: string };
+
 /** Somebody who loses access with a person or a link. */
 export type Dependent = { profile: Profile };
 

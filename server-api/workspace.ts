@@ -129,10 +129,12 @@ export interface Workspace extends RpcTarget {
 
   listCollaborators(): MaybePromise<Collaborator[]>;
   /**
-   * By user name or e-mail address; null when nobody has it. Whoever may do more already keeps that, unless it is said to lower it:
-   * the answer tells what they may do now.
+   * By user name or e-mail address; null when nobody has it. Whoever may do more already keeps that: the answer tells what they
+   * may do now.
    */
-  addCollaborator(person: string, role: WorkspaceRole, lower?: boolean): MaybePromise<Collaborator | null>;
+  addCollaborator(person: string, role: WorkspaceRole): MaybePromise<Collaborator | null>;
+  /** Says what somebody may do from now on, however they came in. Whom they let in stays. */
+  setCollaboratorRole(profileId: string, role: WorkspaceRole): MaybePromise<void>;
   /** Everybody who would lose access with this person, who is among them. */
   previewRemoveCollaborator(profileId: string): MaybePromise<Dependent[]>;
   /**

@@ -24,7 +24,7 @@ type ProposalRow = { sequence: number; base: number; files: string; content: Arr
 const MOST_KEPT = 30;
 
 /** An earlier server kept one version for all files of a proposal. */
-function basesIn({ files, base }: ProposalRow): Record<string, number> {
+function basesIn({ files, base }: Pick<ProposalRow, "files" | "base">): Record<string, number> {
   const known: string[] | Record<string, number> = JSON.parse(files);
   return Array.isArray(known) ? Object.fromEntries(known.map((file) => [file, base])) : known;
 }
@@ -242,12 +242,19 @@ export function createCodeStore(store: Store) {
       );
       return rows.flatMap(({ created }) => JSON.parse(created) as number[]);
     },
-    isProposing: (workspaceId: string, chatId: number): boolean =>
-      store.get(
-        "select sequence from proposals where workspace_id = ? and chat_id = ? and state = 'live' limit 1",
+    /** The apps whose files the chat proposes to change; null where it proposes nothing. */
+    proposedApps(workspaceId: string, chatId: number): number[] | null {
+      const rows = store.all<Pick<ProposalRow, "files" | "base" | "created">>(
+        "select files, base, created from proposals where workspace_id = ? and chat_id = ? and state = 'live'",
         workspaceId,
         chatId,
-      ) !== undefined,
+      );
+      const apps = rows.flatMap((row) => [
+        ...(JSON.parse(row.created) as number[]),
+        ...Object.keys(basesIn(row)).map((file) => Number(file.split("/", 1)[0])),
+      ]);
+      return rows.length ? [...new Set(apps)] : null;
+    },
     updateOf(workspaceId: string, chatId: number, sequence: number): Uint8Array {
       const row = store.get<{ content: ArrayBuffer }>(
         "select content from proposals where workspace_id = ? and chat_id = ? and sequence = ?",

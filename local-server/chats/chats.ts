@@ -124,13 +124,14 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   function describe(workspaceId: string, row: ChatRow): ChatMetadata {
     const turn = turns.get(turnKey(workspaceId, row.id));
     const compactedTo = latestSummary(workspaceId, row.id)?.up_to;
+    const changedApps = code.proposedApps(workspaceId, row.id);
     return {
       id: row.id,
       title: row.title,
       lastActive: new Date(row.last_active),
       ...(row.mode && { mode: row.mode }),
       ...(turn && { activeAgent: { id: turn.modelId } }),
-      ...(code.isProposing(workspaceId, row.id) && { hasProposedChanges: true }),
+      ...(changedApps && { hasProposedChanges: true, changedApps }),
       ...(compactedTo !== undefined && { compactedTo }),
       ...(row.rewound_from !== null && { historyRevision: row.revision, rewoundFrom: row.rewound_from }),
       ...(row.tokens && { totalTokens: row.tokens }),
@@ -576,12 +577,22 @@ export function readAction(record: ActionRecord): ActionRecord {
   return { ...record, createdAt: new Date(createdAt), ...(appliedAt && { appliedAt: new Date(appliedAt) }) };
 }
 
-/** The first words of a message, cut between words. The kind of thing that was chosen in front of them isn't one. */
+/**
+ * The first words of a message, cut between words. The kind of thing that was chosen in front of them isn't one, unless the sentence
+ * goes on from it: “Site for my bakery”.
+ */
 export function titleOf(message: string, formats: readonly MessageFormat[] = []): string {
   let start = Object.values(KIND_INSTRUCTIONS).find((instruction) => message.startsWith(instruction))?.length ?? 0;
-  for (const { position, length } of formats) if (!message.slice(start, position).trim()) start = position + length;
+  for (const { position, length } of formats) {
+    const goesOn = /^\s*\p{Ll}/u.test(message.slice(position + length));
+    if (!goesOn && !message.slice(start, position).trim()) start = position + length;
+  }
   const said = message.slice(start).trim() || message.trim();
-  const line = said.split("\n", 1)[0]!.trim();
+  const line = said
+    .split("\n", 1)[0]!
+    .trim()
+    // Not the first letter of “iPhone”.
+    .replace(/^\p{Ll}(?!\p{Ll}*\p{Lu})/u, (letter) => letter.toUpperCase());
   if (line.length <= 60) return line;
   return `${line.slice(0, 60).replace(/\s+\S*$/, "")}…`;
 }

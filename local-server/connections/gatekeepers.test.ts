@@ -213,7 +213,7 @@ test.each([
   await hers.setAutoApprovedActionKind("drive", { tag: "write", label: "Write" });
   expect(await workspace.listAutoApprovedActionKinds()).toMatchObject([{ by: "noor" }]);
   if (become === "a stranger") await workspace.removeCollaborator((await noor.whoami()).id, []);
-  else await workspace.addCollaborator("noor", "use", true);
+  else await workspace.setCollaboratorRole((await noor.whoami()).id, "use");
   expect(await workspace.listAutoApprovedActionKinds()).toEqual([]);
   await expect(ui.runNow!(task!.id)).rejects.toThrow(refusal);
   const [left] = (await ui.list!()) as object[];

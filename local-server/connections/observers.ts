@@ -158,7 +158,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
     settled(workspaceId: string) {
       const sql = "select distinct chat_id from chat_readings where workspace_id = ? and by_agent = 0";
       for (const { chat_id } of store.all<{ chat_id: number }>(sql, workspaceId)) {
-        if (codeStore.isProposing(workspaceId, chat_id) || codeStore.drafts(workspaceId, chat_id).length) continue;
+        if (codeStore.proposedApps(workspaceId, chat_id) || codeStore.drafts(workspaceId, chat_id).length) continue;
         store.run("delete from chat_readings where workspace_id = ? and chat_id = ? and by_agent = 0", workspaceId, chat_id);
       }
       review();

@@ -87,6 +87,32 @@ test("whoever is removed stays out, with everybody who came through them and isn
   await expect(open(ida, key)).rejects.toThrow("Invalid or expired share key");
 });
 
+test("what somebody may do is changed whichever way they came in, and whom they let in stays", async () => {
+  const { join, workspace, open, server, id } = await begin();
+  const [bob, eve, ida] = [await join("Bob"), await join("Eve"), await join("Ida")];
+  const { key } = await workspace.createShareLink("build");
+  const { key: tasting } = await workspace.createShareLink("use");
+  const stranger = server.connect();
+  expect(await stranger.describeShareLink(id, key)).toEqual({ title: "Bakery", sharedBy: "Ann" });
+  expect(await stranger.describeShareLink(id, "guessed")).toBeNull();
+  const bobs = await open(bob, key);
+  await bobs.addCollaborator("eve", "build");
+  const { key: bobsKey } = await bobs.createShareLink("use");
+  await open(ida, bobsKey);
+  await expect(bobs.setCollaboratorRole(bob.id, "use")).rejects.toThrow("Somebody else");
+
+  const roles = async () => Object.fromEntries((await workspace.listCollaborators()).map((one) => [one.profile.name, one.role]));
+  // Also by somebody whose own access came from there.
+  await (await open(eve)).setCollaboratorRole(bob.id, "use");
+  expect(await roles()).toEqual({ Bob: "use", Eve: "build", Ida: "use" });
+  // The links that he still knows make him no more than that, and no less once he may do more.
+  await open(bob, key);
+  expect(await roles()).toMatchObject({ Bob: "use" });
+  await workspace.setCollaboratorRole(ida.id, "build");
+  await open(ida, tasting);
+  expect(await roles()).toMatchObject({ Ida: "build" });
+});
+
 test("another role, or none, ends what somebody follows; a workspace with private data lets nobody else in", async () => {
   const { join, workspace, open, ann } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
   const bob = await join("Bob");
@@ -102,7 +128,7 @@ test("another role, or none, ends what somebody follows; a workspace with privat
   // Invited once more, nobody loses anything unasked.
   expect(await workspace.addCollaborator("bob", "use")).toMatchObject({ role: "build" });
   expect(heard).toEqual(["build"]);
-  expect(await workspace.addCollaborator("bob", "use", true)).toMatchObject({ role: "use" });
+  await workspace.setCollaboratorRole(bob.id, "use");
   await vi.waitFor(() => expect(heard).toEqual(["build", "use"]));
   await workspace.setTitle("Told to nobody");
   const { id } = await workspace.getMetadata();

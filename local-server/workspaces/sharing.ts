@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { sha256 } from "../../app/common/sha256.ts";
-import type { Collaborator, Dependent, ShareLink, WorkspaceRole } from "../../server-api/index.ts";
+import type { Collaborator, Dependent, SharedWorkspace, ShareLink, WorkspaceRole } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 
@@ -222,19 +222,39 @@ export function createSharing(store: Store, told: Told) {
           ),
       }));
     },
-    /** Whoever may build already still may, unless that is to be lowered. */
-    invite(by: string, workspaceId: string, accountId: string, role: unknown, lower: boolean): Collaborator {
+    /** Whoever may build already still may. */
+    invite(by: string, workspaceId: string, accountId: string, role: unknown): Collaborator {
       mayShare(workspaceId);
       if (accountId === ownerOf(workspaceId)) throw new Refusal("This person owns the workspace.");
       if (accountId === by) throw new Refusal("You already have access to this workspace.");
       const wanted = checked(role);
-      const isLess = wanted === "use" && membersOf(workspaceId).get(accountId) === "build";
+      const before = membersOf(workspaceId).get(accountId);
       change(workspaceId, () => {
-        if (lower || !isLess) grant(workspaceId, accountId, wanted, { giver: by });
-        for (const id of linksOf(workspaceId))
+        if (wanted === "build" || before !== "build") grant(workspaceId, accountId, wanted, { giver: by });
+        // Whoever was removed is welcome again, by any link.
+        for (const id of before ? [] : linksOf(workspaceId))
           store.run("delete from shut_links where link_id = ? and account_id = ?", id, accountId);
       });
       return this.people(workspaceId).find(({ profile }) => profile.id === accountId)!;
+    },
+    /** Every way in that somebody has leads to this role from now on. */
+    setRole(by: string, workspaceId: string, accountId: unknown, wanted: unknown) {
+      const id = String(accountId);
+      const role = checked(wanted);
+      const before = membersOf(workspaceId);
+      if (id === by) throw new Refusal("Somebody else has to change your access.");
+      if (!before.has(id)) throw new Refusal("This person no longer has access.");
+      change(workspaceId, () => {
+        const owner = ownerOf(workspaceId);
+        const grants = grantsOf(workspaceId).map((grant) => (grant.account_id === id ? { ...grant, role } : grant));
+        const after = rolesFrom(owner, grants);
+        const giver = after.get(by) === "build" ? by : owner;
+        store.run("update access_grants set role = ? where workspace_id = ? and account_id = ?", role, workspaceId, id);
+        // Whom they let in has done nothing, and is let in by somebody else.
+        for (const [other, had] of before)
+          if (other !== id && after.get(other) !== had) grant(workspaceId, other, had, { giver });
+        if (role === "use") shut(id, linksOf(workspaceId));
+      });
     },
     lostWithout: (workspaceId: string, accountId: unknown): Dependent[] =>
       dependents(lostWith(workspaceId, withoutPerson(grantsOf(workspaceId), String(accountId)))),
@@ -304,6 +324,17 @@ export function createSharing(store: Store, told: Told) {
         store.run("delete from share_links where id = ?", id);
       });
     },
+    /** What a link leads to, for whoever was given it; null when it leads nowhere. */
+    describeLink(workspaceId: string, key: string): SharedWorkspace | null {
+      const found = store.get<SharedWorkspace>(
+        `select workspaces.title, accounts.name as sharedBy
+         from share_links join workspaces on workspaces.id = workspace_id join accounts on accounts.id = created_by
+         where workspace_id = ?1 and (key = ?2 or share_links.id in (select link_id from further_link_keys where key = ?2))`,
+        workspaceId,
+        sha256(key),
+      );
+      return found && !isPrivate(workspaceId) ? found : null;
+    },
     /** Whether the key lets the account in. It is one more way in for somebody who has one. */
     join(accountId: string, workspaceId: string, key: unknown): boolean {
       const hash = sha256(String(key));
@@ -316,7 +347,9 @@ export function createSharing(store: Store, told: Told) {
         accountId,
       );
       if (!link || isPrivate(workspaceId)) return false;
-      change(workspaceId, () => grant(workspaceId, accountId, link.role, { linkId: link.id }));
+      // Somebody may have changed since what they may do.
+      const isKnown = grantsOf(workspaceId).some((grant) => grant.account_id === accountId && grant.link_id === link.id);
+      if (!isKnown) change(workspaceId, () => grant(workspaceId, accountId, link.role, { linkId: link.id }));
       return true;
     },
   };

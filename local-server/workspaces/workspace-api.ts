@@ -117,10 +117,13 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   listCollaborators() {
     return this.#sharing.people(this.#id);
   }
-  addCollaborator(person: string, role: WorkspaceRole, lower?: boolean) {
+  addCollaborator(person: string, role: WorkspaceRole) {
     const accountId = this.#open.accounts.findByName(person);
     if (accountId === null) return null;
-    return this.#open.workspaces.invite(this.#session.accountId, this.#id, accountId, role, lower === true);
+    return this.#open.workspaces.invite(this.#session.accountId, this.#id, accountId, role);
+  }
+  setCollaboratorRole(profileId: string, role: WorkspaceRole) {
+    this.#sharing.setRole(this.#session.accountId, this.#id, profileId, role);
   }
   previewRemoveCollaborator(profileId: string) {
     return this.#sharing.lostWithout(this.#id, profileId);

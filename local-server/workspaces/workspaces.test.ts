@@ -34,6 +34,9 @@ class Page extends RpcTarget implements ChatListener {
 test.each([
   ["Website My bakery in Porto", [0, 7], "My bakery in Porto"],
   ["Website", [0, 7], "Website"],
+  ["Site for my bakery", [0, 4], "Site for my bakery"],
+  ["change the rye loaf", [0, 0], "Change the rye loaf"],
+  ["iPhone cases", [0, 0], "iPhone cases"],
   ["My Website for bread", [3, 7], "My Website for bread"],
   [`${KIND_INSTRUCTIONS.game} Snake with bees\n\nCheck`, [0, 0], "Snake with bees"],
 ] as const)("%j is called by what the person said", (message, [position, length], title) => {

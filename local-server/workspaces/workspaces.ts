@@ -169,8 +169,8 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       return found.id;
     },
     /** Lets somebody in. Whoever had taken the workspace off their list has it back there. */
-    invite(by: string, id: string, accountId: string, role: unknown, lower: boolean) {
-      const collaborator = sharing.invite(by, id, accountId, role, lower);
+    invite(by: string, id: string, accountId: string, role: unknown) {
+      const collaborator = sharing.invite(by, id, accountId, role);
       store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", id, accountId);
       return collaborator;
     },

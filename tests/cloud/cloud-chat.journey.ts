@@ -113,7 +113,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   await frame().getByLabel("Who").fill("half a name");
   await page.getByRole("button", { name: "Accept changes" }).click();
   await page.getByText("Ada accepted changes").or(page.getByText("ada accepted changes")).first().waitFor();
-  await page.getByText("Pending changes").waitFor({ state: "detached" });
+  await page.getByText(/^Changes to /).waitFor({ state: "detached" });
   await page.getByRole("region", { name: "Class bookings" }).getByText("Draft").waitFor({ state: "detached" });
   expect(await frame().getByLabel("Who").inputValue()).toBe("half a name");
   await frame().getByText("Ines").waitFor();

@@ -242,7 +242,7 @@ test("who may only use the apps from now on is told so, and takes along what the
   await page.keyboard.type("half a line");
   await page.getByText("Draft changes pending").waitFor();
   await page.getByRole("combobox", { name: "Message" }).fill("Half a sentence");
-  await workspace.addCollaborator("noor", "use", true);
+  await workspace.setCollaboratorRole((await noor.account.whoami()).id, "use");
   await page.getByText("Your access was changed to “App only”").waitFor();
   await look("app-only");
   await page.getByRole("button", { name: "Copy what you hadn’t sent" }).click();

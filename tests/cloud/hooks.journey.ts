@@ -100,7 +100,7 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await card.getByText("Enabled").waitFor();
   await page.getByText("The board keeps every version.").waitFor();
   await page.getByRole("button", { name: "Accept changes" }).click();
-  await page.getByText("Pending changes").waitFor({ state: "detached" });
+  await page.getByText(/^Changes to /).waitFor({ state: "detached" });
 
   const change = async (text: string) => {
     const args = { connection: "Spring launch plan", method: "replaceText", input: { text } };

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
@@ -20,6 +21,12 @@ beforeAll(async () => {
   await signIn(app, people[0]!.token);
 });
 
+/** With VELMO_LOOK naming a folder, screens on the way are kept there as pictures. */
+async function look(name: string) {
+  const folder = process.env.VELMO_LOOK;
+  if (folder) await app.page.screenshot({ path: join(folder, `${name}.png`) });
+}
+
 const opened = async (person: Person, key?: string) => {
   const there = (await person.account.openBrimlo(id, key)) as unknown as RpcStub<Workspace>;
   await there.getMetadata();
@@ -34,7 +41,8 @@ test("a workspace is shared with a person and by a link, and taken back from who
   const field = dialog.getByRole("searchbox", { name: "Username or email" });
   await field.fill("nobody");
   await field.press("Enter");
-  await page.getByText("No account found for that username.").waitFor();
+  await dialog.getByText("No account found for that username.").waitFor();
+  await look("unknown");
   expect(await field.inputValue()).toBe("nobody");
 
   await dialog.getByRole("button", { name: "Access to grant" }).click();
@@ -89,14 +97,19 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await expect(opened(people[2]!, key)).rejects.toThrow("Invalid or expired share key");
 
   await opened(people[1]!, (await workspace.createShareLink("build")).key);
+  await field.fill("noor");
   await dialog.getByRole("button", { name: "Access to grant" }).click();
   await page.getByRole("menuitemradio", { name: "App only" }).click();
-  await field.fill("noor");
   await field.press("Enter");
-  // The link goes on letting her edit.
   await page.getByRole("button", { name: "Change to App only" }).click();
-  await page.getByText("noor can already edit this workspace.").waitFor();
-  expect(await dialog.getByText("Added noor").count()).toBe(0);
+  const access = dialog.getByRole("button", { name: "Access of noor" });
+  await access.getByText("App only").waitFor();
+  await look("people");
+  await access.click();
+  await look("roles");
+  await page.getByRole("menuitemradio", { name: "Workspace" }).click();
+  await access.getByText("Workspace").waitFor();
+  expect(await (await opened(people[1]!)).getMetadata()).toMatchObject({ role: "build" });
 });
 
 test("a guest sees the app alone, and nothing of it once access is taken back", async () => {
@@ -105,6 +118,8 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await signIn(app, people[2]!.token);
   await page.goto(`http://velmo-app.localhost/workspace/${id}#share=${key}`);
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
+  await page.getByText("You can use this app. Ask ada to let you change it.").waitFor();
+  await look("guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
   const { id: tomas } = await people[2]!.account.whoami();
   await workspace.addCollaborator("tomas", "build");
@@ -122,7 +137,7 @@ test("a share link lets a new person in, in an ordinary browser too", async () =
   onTestFinished(() => browser.close());
   const stranger = await browser.newPage();
   await stranger.goto(`${app.server}/workspace/${id}#share=${key}`);
-  await stranger.getByText("Sign in to open the workspace that was shared with you").waitFor();
+  await stranger.getByText("Sign in to open “Harbour Bakery”, which ada shared with you").waitFor();
   const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
   await page.addInitScript((token) => localStorage.setItem("authToken", token), people[3]!.token);
   await page.goto(`${app.server}/workspace/${id}#share=${key}`);

@@ -1,10 +1,12 @@
 import { useRouterState } from "@tanstack/react-router";
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
 import { waitsForSignIn } from "../foundation/addresses.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { sitePage } from "../foundation/downloads.ts";
 import type { AuthMode } from "../foundation/search-values.ts";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
 import { useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
+import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Dialog, Notice, Spinner, TextButton } from "../ui/index.ts";
@@ -30,11 +32,11 @@ const TITLES: Record<AuthMode, string> = {
   forgot: "Reset your password",
   reset: "Choose a new password",
 };
-const LEADS_TO = {
-  "shared workspace": "open the workspace that was shared with you",
-  page: "open the page you asked for",
-};
 const WAYS_IN: Partial<Record<string, string>> = { login: "Sign in to", signup: "Create an account to" };
+const sharedWorkspace = defineAnswer(
+  (root: RootStub, workspaceId: string, key: string) => root.describeShareLink(workspaceId, key),
+  { what: "a shared workspace", everybodys: true },
+);
 export const authDialogTitle = (mode: string) => (mode in TITLES ? TITLES[mode as AuthMode] : "");
 
 const FORM_WORDS = {
@@ -68,12 +70,20 @@ export function AuthDialog() {
   useEffect(() => closeAuth, [path, closeAuth]);
   const way = mode && WAYS_IN[mode];
   const waiting = way ? waitsForSignIn() : null;
+  const link = typeof waiting === "object" ? waiting : null;
+  const root = useRpcStub();
+  const { value: shared } = useAnswer(sharedWorkspace, open && link ? root : null, link?.workspaceId ?? "", link?.key ?? "");
+  const leadsTo = !link
+    ? "the page you asked for"
+    : !shared
+      ? "the workspace that was shared with you"
+      : `${shared.title ? `“${shared.title}”` : "the workspace"}, which ${shared.sharedBy} shared with you`;
   return (
     <Dialog
       open={open}
       onOpenChange={(next) => !next && closeAuth()}
       title={useSiteName()}
-      description={waiting ? `${way} ${LEADS_TO[waiting]}` : authDialogTitle(mode)}
+      description={waiting ? `${way} open ${leadsTo}` : authDialogTitle(mode)}
       size="small"
       art={<AuthArt />}
     >

@@ -1,6 +1,7 @@
 /** What stands in a chat about the code that it proposes. */
 import { useRef, useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
+import { inWords } from "../../common/in-words.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
 import { createdApps, deletesApps, entriesTold } from "./changes.ts";
@@ -15,13 +16,15 @@ export const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", t
 type PendingProps = {
   overseer: WorkspaceStub;
   chatId: number | null;
+  /** What the changed apps are called. */
+  apps: string[];
   changes: ChatChanges;
   working: boolean;
   /** The button that was pressed is about to go: the focus needs another place. */
   onDecided: () => void;
 };
 /** The one decision about everything that the chat proposes, on top of its message box. */
-export function PendingChanges({ overseer, chatId, changes, working, onDecided }: PendingProps) {
+export function PendingChanges({ overseer, chatId, apps, changes, working, onDecided }: PendingProps) {
   const [asking, setAsking] = useState(false);
   const decided = useRef(false);
   const lost = useLoss(overseer, chatId, asking ? 0 : null);
@@ -31,10 +34,13 @@ export function PendingChanges({ overseer, chatId, changes, working, onDecided }
     : changes.busy
       ? "Wait for pending changes to finish discarding."
       : "Keep this draft and make it the app's current version.";
+  const about = apps.length ? `Changes to ${inWords(apps)}` : "Pending changes";
   return (
     <div className="flex items-center gap-2 border-b border-line px-4 py-2">
       <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
-      <p className="min-w-0 flex-1 truncate">Pending changes</p>
+      <p className="min-w-0 flex-1 truncate" title={about}>
+        {about}
+      </p>
       <Popover
         side="top"
         align="center"

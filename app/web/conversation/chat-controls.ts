@@ -5,9 +5,8 @@ import type { ChatChanges } from "./use-changes.ts";
 
 /** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */
 export type ChatControls = {
-  /** The person; their own messages need no name while nobody else writes. */
+  /** The person; their own messages need no name. */
   userId?: string;
-  severalPeople: boolean;
   working: boolean;
   thinkingOpen: boolean;
   /** Seconds that the agent thought before an answer, where this page was there. */

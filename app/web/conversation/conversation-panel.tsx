@@ -203,14 +203,12 @@ export function ConversationPanel(props: Props) {
 
   const { apps } = props;
   const userId = currentUser?.id;
-  const severalPeople = messages.some(({ type, author }) => type === "message" && author.type === "user" && author.id !== userId);
   const now = useRef({ messages, sending, changes });
   now.current = { messages, sending, changes };
   const { discardable, trailing, undoable, drafts } = changes;
   const controls = useMemo<ChatControls>(
     () => ({
       userId,
-      severalPeople,
       working,
       thinkingOpen: thinking.shown,
       thought: chat?.thought ?? new Map(),
@@ -259,7 +257,7 @@ export function ConversationPanel(props: Props) {
       openApp: (id) => host.current.onOpenApp(id),
       download: (attachment) => void downloadAttachment(getWorkspace(), host.current.chatId ?? 0, attachment),
     }),
-    [userId, severalPeople, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts],
+    [userId, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts],
   );
 
   const seconds = useSeconds(working);
@@ -307,7 +305,14 @@ export function ConversationPanel(props: Props) {
         {changes.waits && (
           // A question that holds the agent comes first, where there is room for one.
           <div className={blocked ? "[@media(max-height:640px)]:hidden" : undefined}>
-            <PendingChanges overseer={overseer} chatId={chatId} changes={changes} working={working} onDecided={focusBox} />
+            <PendingChanges
+              overseer={overseer}
+              chatId={chatId}
+              apps={apps.filter(({ id }) => metadata?.changedApps?.includes(id)).map(({ title }) => title)}
+              changes={changes}
+              working={working}
+              onDecided={focusBox}
+            />
           </div>
         )}
         {banner}

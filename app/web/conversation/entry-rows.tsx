@@ -118,16 +118,17 @@ function Entry(props: EntryProps) {
 function Asked({ row: { message, command }, controls }: EntryProps) {
   const said = message.type === "message" ? message : null;
   const { author, timestamp } = command ?? message;
-  const named = controls.severalPeople || author.id !== controls.userId;
+  const isOwn = author.id === controls.userId;
   return (
     <div
       data-message-sequence={message.sequence}
       className="group/row ml-auto grid max-w-[min(600px,85%)] justify-items-end gap-1.5"
     >
+      {!isOwn && <p className="max-w-full truncate text-small font-medium text-ink-soft">{author.name}</p>}
       {said?.attachments?.length ? <MessageAttachments attachments={said.attachments} onDownload={controls.download} /> : null}
       {(command || said?.message) && (
         <div
-          className={`${markdownContent} min-w-0 rounded-2xl rounded-br-[4px] bg-tint px-[15px] py-[11px] text-read leading-[22px]`}
+          className={`${markdownContent} min-w-0 rounded-2xl rounded-br-[4px] ${isOwn ? "bg-tint" : "border border-line-strong bg-surface"} px-[15px] py-[11px] text-read leading-[22px]`}
         >
           {command ? (
             <CommandText
@@ -147,7 +148,6 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
             <Pencil className="size-3.5" />
           </IconButton>
         )}
-        {named && <span>{author.name}</span>}
         <time dateTime={timestamp.toISOString()} title={moment.format(timestamp)}>
           {clock(timestamp)}
         </time>

@@ -57,9 +57,10 @@ export function createReturnPath(storage: Pick<SafeStorage, "set" | "take">) {
   };
 }
 export const { saveReturnTo, takeReturnTo } = createReturnPath(tabStore);
-/** What waits for the sign-in. */
-export function waitsForSignIn(): "shared workspace" | "page" | null {
+/** What waits for the sign-in: a workspace, with the key that somebody was given for it, or any other page. */
+export function waitsForSignIn(): { workspaceId: string; key: string } | "page" | null {
   const address = tabStore.get(RETURN_TO);
   if (!address) return null;
-  return /^\/workspace\/.*#share=/.test(address) ? "shared workspace" : "page";
+  const [, workspaceId, key] = /^\/workspace\/([^/?#]+)[^#]*#share=(.+)$/.exec(address) ?? [];
+  return workspaceId && key ? { workspaceId, key } : "page";
 }

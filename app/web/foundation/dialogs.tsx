@@ -18,6 +18,8 @@ export type ConfirmRequest = {
   pays?: boolean;
   /** What goes can come back as easily. */
   comesBack?: boolean;
+  /** In place of the sign that fits most questions of this kind. */
+  icon?: ReactNode;
 };
 
 type Question =
@@ -80,11 +82,11 @@ export function StudioDialogHost() {
   );
 }
 
-const confirmation = ({ title, message, confirmLabel, pays, comesBack }: ConfirmRequest) => ({
+const confirmation = ({ title, message, confirmLabel, pays, comesBack, icon }: ConfirmRequest) => ({
   role: "alertdialog" as const,
   title,
   description: message,
-  icon: pays ? <CreditCard /> : comesBack ? <Undo2 /> : <Trash2 className="text-bad" />,
+  icon: icon ?? (pays ? <CreditCard /> : comesBack ? <Undo2 /> : <Trash2 className="text-bad" />),
   danger: !pays && !comesBack,
   confirmLabel,
 });

@@ -3,7 +3,11 @@ import type { WorkspaceRole } from "../../../server-api/index.ts";
 /** What each role is called, in the order in which they are offered. */
 export const ACCESS_ROLES = [
   { value: "build", label: "Workspace", description: "Edit apps, use chat, and manage access." },
-  { value: "use", label: "App only", description: "Use apps without agent chat or editing." },
+  {
+    value: "use",
+    label: "App only",
+    description: "Use apps and enter things in them, without agent chat or changing how they work.",
+  },
 ] as const satisfies readonly { value: WorkspaceRole; label: string; description: string }[];
 
 /** Older grants carry no role: they are those of people who build. */

@@ -1,9 +1,9 @@
-import { useState } from "react";
-import type { Collaborator, WorkspaceRole } from "../../../server-api/index.ts";
+import { useId, useRef, useState } from "react";
+import type { Collaborator, Profile, WorkspaceRole } from "../../../server-api/index.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { addToast, Button, TextInput, UserPlus } from "../ui/index.ts";
+import { addToast, Button, TextInput, UserPlus, Users } from "../ui/index.ts";
 import { roleLabel } from "./access-roles.ts";
 import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
@@ -25,27 +25,32 @@ export function InviteRow({
   role,
   onRoleChange,
   onAdded,
+  onAccessChange,
 }: {
   overseer: WorkspaceStub;
   workspaceId: string;
   role: WorkspaceRole;
   onRoleChange: (role: WorkspaceRole) => void;
   onAdded: (id: string) => Promise<void>;
+  /** Somebody who has access is to have another one. */
+  onAccessChange: (person: Profile, role: WorkspaceRole) => Promise<void>;
 }) {
   const [text, setText] = useState("");
   const [inviting, setInviting] = useState(false);
   const [added, setAdded] = useState<{ name: string; copied: boolean } | null>(null);
+  /** What was typed, where nobody has it. */
+  const [unknown, setUnknown] = useState<"email address" | "username" | null>(null);
+  const field = useRef<HTMLInputElement>(null);
+  const problem = useId();
   const person = text.trim();
 
   async function invite() {
     if (!person || inviting) return;
     setInviting(true);
     try {
-      let collaborator = (await overseer.addCollaborator(person, role)) as Collaborator | null;
-      if (!collaborator) {
-        const description = "Create a share link instead: whoever opens it can sign up and join.";
-        return addToast({ title: "No account found for that username.", description, variant: "error" });
-      }
+      const collaborator = (await overseer.addCollaborator(person, role)) as Collaborator | null;
+      setUnknown(collaborator ? null : person.includes("@") ? "email address" : "username");
+      if (!collaborator) return field.current?.focus();
       const { id, name } = collaborator.profile;
       if (role === "use" && collaborator.role !== "use") {
         const [now, next] = [roleLabel(collaborator.role), roleLabel(role)];
@@ -53,17 +58,17 @@ export function InviteRow({
           title: `Change ${name}’s access?`,
           message: `${name} has “${now}” access. With “${next}” they can use the apps, and no longer edit or chat here.`,
           confirmLabel: `Change to ${next}`,
+          comesBack: true,
+          icon: <Users />,
         };
         if (!(await askToConfirm(question))) return;
-        collaborator = (await overseer.addCollaborator(person, role, true)) as Collaborator;
+        setText("");
+        return await onAccessChange(collaborator.profile, role);
       }
-      // Through somebody else, or by a link: an invitation takes nothing of that away.
-      const hadMore = role === "use" && collaborator.role !== "use";
       setText("");
-      setAdded(hadMore ? null : { name, copied: false });
+      setAdded({ name, copied: false });
       await onAdded(id);
-      if (hadMore) addToast({ title: `${name} can already edit this workspace.` });
-      else addToast({ title: `Added ${name} as a collaborator.`, variant: "success" });
+      addToast({ title: `Added ${name} as a collaborator.`, variant: "success" });
     } catch (error) {
       addToast({ title: errorMessageOr(error, "Failed to add collaborator."), variant: "error" });
     } finally {
@@ -92,9 +97,15 @@ export function InviteRow({
             autoComplete="off"
             autoCorrect="off"
             autoCapitalize="off"
+            ref={field}
+            aria-invalid={unknown !== null}
+            aria-describedby={unknown ? problem : undefined}
             className="h-8 pl-9"
             value={text}
-            onChange={(event) => setText(event.target.value)}
+            onChange={(event) => {
+              setText(event.target.value);
+              setUnknown(null);
+            }}
           />
         </div>
         <ShareRolePicker value={role} onValueChange={onRoleChange} ariaLabel="Access to grant" />
@@ -102,6 +113,12 @@ export function InviteRow({
           {inviting ? "Inviting…" : "Invite"}
         </Button>
       </form>
+      {unknown && (
+        <p id={problem} role="alert" className="text-small">
+          <span className="text-bad">No account found for that {unknown}.</span>{" "}
+          <span className="text-ink-soft">Create a share link instead: whoever opens it can sign up.</span>
+        </p>
+      )}
       {added && (
         <ReadyBanner
           title={`Added ${added.name}`}

@@ -1,8 +1,8 @@
-import type { BrimloMetadata, Collaborator, CurrentUser, ShareLink } from "../../../server-api/index.ts";
+import type { BrimloMetadata, Collaborator, CurrentUser, Profile, ShareLink, WorkspaceRole } from "../../../server-api/index.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { IconButton, Trash2 } from "../ui/index.ts";
 import { AccessRow, peopleLose } from "./access-row.tsx";
-import { AccessRoleBadge } from "./role-controls.tsx";
+import { AccessRoleBadge, ShareRolePicker } from "./role-controls.tsx";
 import type { useRemoval } from "./use-removal.ts";
 import { UserAvatar } from "./user-avatar.tsx";
 
@@ -24,6 +24,7 @@ export function PeopleList({
   api,
   touched,
   removing,
+  onAccessChange,
 }: {
   people: readonly Collaborator[];
   links: readonly ShareLink[];
@@ -32,6 +33,7 @@ export function PeopleList({
   api: AccountStub;
   touched: string | null;
   removing: ReturnType<typeof useRemoval>;
+  onAccessChange: (person: Profile, role: WorkspaceRole) => Promise<void>;
 }) {
   const owner = metadata.owner ?? currentUser;
   const named = ({ id, name }: { id: string; name: string }) => (id === currentUser?.id ? `${name} (you)` : name);
@@ -67,7 +69,16 @@ export function PeopleList({
               onCancel={removing.cancel}
               onKeep={removing.keep}
             >
-              <AccessRoleBadge role={person.role} />
+              {id === currentUser?.id ? (
+                <AccessRoleBadge role={person.role} />
+              ) : (
+                <ShareRolePicker
+                  value={person.role ?? "build"}
+                  onValueChange={(role) => void onAccessChange(person.profile, role)}
+                  disabled={removing.confirming}
+                  ariaLabel={`Access of ${name}`}
+                />
+              )}
               <IconButton
                 label={`Remove ${name}`}
                 danger

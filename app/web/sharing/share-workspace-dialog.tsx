@@ -1,8 +1,10 @@
 import { useState } from "react";
-import type { BrimloMetadata, CurrentUser, WorkspaceRole } from "../../../server-api/index.ts";
+import type { BrimloMetadata, CurrentUser, Profile, WorkspaceRole } from "../../../server-api/index.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
-import { Button, Dialog, Notice, Skeleton } from "../ui/index.ts";
+import { addToast, Button, Dialog, Notice, Skeleton } from "../ui/index.ts";
+import { roleLabel } from "./access-roles.ts";
 import { InviteRow } from "./invite-row.tsx";
 import { LinkComposer, type NewLink } from "./link-composer.tsx";
 import { LinkList } from "./link-list.tsx";
@@ -66,6 +68,15 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
     await refresh();
     highlight(id);
   }
+  async function changeAccess({ id, name }: Profile, role: WorkspaceRole) {
+    try {
+      await overseer.setCollaboratorRole(id, role);
+      addToast({ title: `${name} has “${roleLabel(role)}” access now`, variant: "success" });
+      await show(id);
+    } catch (error) {
+      addToast({ title: errorMessageOr(error, `Couldn’t change what ${name} may do.`), variant: "error" });
+    }
+  }
   return (
     <>
       <div className="share-strip">
@@ -75,6 +86,7 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
           role={roles.inviteRole}
           onRoleChange={roles.setInviteRole}
           onAdded={show}
+          onAccessChange={changeAccess}
         />
         <LinkComposer
           overseer={overseer}
@@ -108,6 +120,7 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
             api={authenticatedApi}
             touched={touched}
             removing={removing}
+            onAccessChange={changeAccess}
           />
           <LinkList
             links={lists.links}

@@ -30,7 +30,8 @@ export function AppOnlyView({
   const [chosen, choose] = useState<number>();
   const selected = firstOf(apps, chosen, metadata.defaultBrimloId);
   const app = useApp(overseer, selected?.id);
-  const tabs = apps.length > 1 && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
+  const several = apps.length > 1;
+  const tabs = several && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
   const narrow = useWindowWidth() < NARROW_WINDOW;
   return (
     <div className="flex h-full flex-col">
@@ -59,6 +60,12 @@ export function AppOnlyView({
         >
           You can use the apps, and no longer edit or chat here. Ask {metadata.owner?.name ?? "the owner"} if you need to.
         </Notice>
+      )}
+      {metadata.role === "use" && !wasBuilder && selected && (
+        <p className="flex-none border-b border-line px-5 pb-2 text-small text-ink-soft">
+          You can use {several ? "these apps" : "this app"}. Ask {metadata.owner?.name ?? "the owner"} to let you change{" "}
+          {several ? "them" : "it"}.
+        </p>
       )}
       <div className="min-h-0 flex-1">
         {app && selected ? (

@@ -25,25 +25,28 @@ function pathOf(name: string, folder: string): string | null {
 export async function findUnlinked(paths: string[], read: (path: string) => Promise<string>): Promise<string[]> {
   const left = new Set(paths);
   const names = new Set(paths.map((path) => posix.basename(path)));
-  const waiting = paths.filter((path) => ASKED_FOR.test(path));
-  for (const path of waiting) left.delete(path);
-  const meet = (path: string) => left.delete(path) && waiting.push(path);
-  for (const path of waiting) {
-    if (!LEADS_ON.test(path)) continue;
-    const text = await read(path);
-    // What a script or a list names, the page at the top loads.
-    const folders = new Set([posix.dirname(path), ""]);
-    const found = new Set(ENDS.flatMap((end) => text.split(end)).filter((name) => name.length <= LONGEST_NAME));
-    for (const name of found) {
-      // Most are words of a text.
-      const last = name.slice(name.lastIndexOf("/") + 1);
-      if (!names.has(last) && !/[%&?#]/.test(last)) continue;
-      for (const folder of folders) meet(pathOf(name, folder) ?? "");
-    }
-    // Only a link may leave out how the file's name ends: a word of a text says nothing.
-    for (const [, name] of text.matchAll(HREF)) {
-      const page = pathOf(name!, posix.dirname(path))?.replace(/\/$/, "");
-      if (page !== undefined) for (const end of [".html", "/index.html"]) meet(page + end);
+  let met = paths.filter((path) => ASKED_FOR.test(path));
+  const meet = (path: string) => left.delete(path) && met.push(path);
+  for (const path of met) left.delete(path);
+  while (met.length) {
+    const pages = met.filter((path) => LEADS_ON.test(path));
+    met = [];
+    const texts = await Promise.all(pages.map(read));
+    for (const [at, text] of texts.entries()) {
+      const own = posix.dirname(pages[at]!);
+      // What a script or a list names, the page at the top loads.
+      const folders = new Set([own, "."]);
+      for (const end of ENDS)
+        for (const name of text.split(end)) {
+          // Most are words of a text.
+          const last = name.length <= LONGEST_NAME ? name.slice(name.lastIndexOf("/") + 1) : "";
+          if (names.has(last) || /[%&?#]/.test(last)) for (const folder of folders) meet(pathOf(name, folder) ?? "");
+        }
+      // Only a link may leave out how the file's name ends: a word of a text says nothing.
+      for (const [, name] of text.matchAll(HREF)) {
+        const page = pathOf(name!, own)?.replace(/\/$/, "");
+        if (page !== undefined) for (const end of [".html", "/index.html"]) meet(page + end);
+      }
     }
   }
   return [...left];

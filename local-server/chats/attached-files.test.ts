@@ -79,6 +79,12 @@ test("ten thousand rows and a logo get into the app as they are, and the chat go
   await workspace.sendChatMessage(chat, "Thanks", "velmo/pro");
   await idle(workspace);
   expect(sizeOf(model.requests.at(-1)!)).toBeLessThan(20_000);
+
+  // A file may go alone, and providers refuse empty words.
+  await workspace.sendChatMessage(chat, "", "velmo/pro", null, [await workspace.uploadChatAttachment(picture(3))]);
+  await idle(workspace);
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain("image 3.png");
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).not.toContain('"text":""');
 });
 
 test("a conversation that is too long for the model is summed up and goes on", async () => {

@@ -58,7 +58,9 @@ export function readConversation(
       const opened = attachments.open(workspaceId, content.files ?? []);
       const most = Math.floor((isNew ? extent.newFiles : extent.oldFiles) / opened.length);
       const files = opened.flatMap((file) => fileParts(file, most, isNew || extent.oldPictures));
-      messages.push({ role: "user", content: files.length ? [words, ...files] : words.text });
+      // Providers refuse a part without words.
+      const parts = words.text.trim() ? [words, ...files] : files;
+      messages.push({ role: "user", content: files.length ? parts : words.text });
     }
   }
   return messages;

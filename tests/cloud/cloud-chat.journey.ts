@@ -225,6 +225,27 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await until(async () => expect(await box().inputValue()).toBe(`${both}\n\nAnd on Monday?`));
 });
 
+test("what the agent proposes to ask next is said once, behind the chat, while an earlier prompt is written anew", async () => {
+  const { page } = app;
+  const log = page.getByRole("log");
+  await box().fill("");
+  const suggestions = [{ label: "By weekday", prompt: "Show them by weekday" }];
+  model.say({ text: "Twelve.", calls: [{ name: "suggestNext", args: { suggestions } }] }, { text: "Four on each day." });
+  await box().fill("How many came?");
+  await box().press("Enter");
+  const proposed = page.getByRole("button", { name: "By weekday" });
+  await proposed.waitFor();
+  await log.getByText("How many came?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  await box().fill("How many came in May?");
+  await proposed.dblclick();
+  await log.getByText("Four on each day.").waitFor();
+  expect(await log.getByText("Show them by weekday").count()).toBe(1);
+  expect(await log.getByText("How many came?").count()).toBe(1);
+  expect(await box().inputValue()).toBe("How many came in May?");
+  await page.getByText("Editing an earlier message").locator("..").getByRole("button", { name: "Cancel" }).click();
+});
+
 test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {
   const { page } = app;
   const another = await connectAs(app, person.token);

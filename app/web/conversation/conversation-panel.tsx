@@ -321,7 +321,7 @@ export function ConversationPanel(props: Props) {
   };
   const say = (message: string) =>
     // The person was told why it isn't sent.
-    void sending.send({ message, modelId: sending.modelId, capsules: null, formats: null, attachments: [] }).catch(() => {});
+    void sending.say(message).catch(() => {});
   useEffect(() => {
     props.askAgent.current = say;
   });

@@ -26,7 +26,7 @@ export function LiveConversation({ messages, streaming, working, sending, onClos
       replyText={liveReplyText(messages, streaming)}
       agentActive={working}
       blockedReason={blockedReason(messages)}
-      send={(message) => sending.send({ message, modelId: sending.modelId, capsules: null, formats: null, attachments: [] })}
+      send={sending.say}
       stopAgent={() => void sending.stop()}
       onClose={onClose}
     />

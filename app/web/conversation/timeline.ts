@@ -213,7 +213,9 @@ export function nextPrompts(messages: readonly ChatMessage[]): NextPrompt[] {
     const suggestions = entry.toolCalls?.find(({ toolName }) => toolName === "suggestNext")?.input.suggestions;
     if (!Array.isArray(suggestions)) continue;
     return suggestions
-      .filter((item): item is NextPrompt => typeof item?.label === "string" && typeof item.prompt === "string")
+      .filter((item): item is NextPrompt =>
+        [item?.label, item?.prompt].every((words) => typeof words === "string" && words.trim()),
+      )
       .slice(0, 4);
   }
   return [];

@@ -204,8 +204,8 @@ export function NextPrompts({
   return (
     <div className="flex flex-wrap gap-1.5 pb-2.5 [@media(max-height:560px)]:hidden">
       {prompts.map(({ label, prompt }) => (
-        <Button key={label} size="small" className="rounded-pill" onClick={() => onChoose(prompt)}>
-          {label}
+        <Button key={label} size="small" className="max-w-full rounded-pill" title={prompt} onClick={() => onChoose(prompt)}>
+          <span className="truncate">{label}</span>
         </Button>
       ))}
     </div>

@@ -125,11 +125,24 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   }
 
   async function send(outgoing: Outgoing) {
-    await deliver(outgoing);
+    await deliver(outgoing, editing);
     bringBack(box);
   }
 
-  async function deliver({ message, modelId: chosen, capsules, formats, attachments }: Outgoing) {
+  const saying = useRef<string | null>(null);
+  /** Says something beside the message in the box, which stays as it is. A button that is pressed twice says it once. */
+  async function say(message: string) {
+    if (saying.current === message) return;
+    saying.current = message;
+    try {
+      await deliver({ message, modelId, capsules: null, formats: null, attachments: [] }, null);
+    } finally {
+      saying.current = null;
+    }
+  }
+
+  /** `replaced` is the earlier message that this one takes the place of, with everything after it. */
+  async function deliver({ message, modelId: chosen, capsules, formats, attachments }: Outgoing, replaced: number | null) {
     const tooLong = typeof message === "string" && messageTooLongError(message);
     if (tooLong) {
       fail("Message too long", tooLong);
@@ -153,7 +166,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     });
     if (connectionLost) {
       if (queued) hold("A message is already waiting to send.");
-      if (chatId === null || editing !== null || files || capsules?.length || !canWait) {
+      if (chatId === null || replaced !== null || files || capsules?.length || !canWait) {
         hold("Reconnecting… Send this again once the connection is back.");
       } else {
         writtenOn.current = overseer;
@@ -166,7 +179,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     let told = false;
     try {
       let modelId = chosen ?? (await model.current());
-      if (editing !== null && !modelId) {
+      if (replaced !== null && !modelId) {
         modelId = retryModel();
         told = modelId === null;
         if (!modelId) throw new Error("No model is chosen.");
@@ -176,11 +189,11 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         onBegun(await overseer.newChat(message, modelId, capsules, files, formats, mode));
         return;
       }
-      if (editing !== null) {
+      if (replaced !== null) {
         rewinding = true;
         if (box.laidAside) box.laidAside.earlier = null;
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
-        told = !(await askBeforeLoss(question, (agreed) => overseer.rewindChat(chatId, editing, agreed)));
+        told = !(await askBeforeLoss(question, (agreed) => overseer.rewindChat(chatId, replaced, agreed)));
         if (told) throw new Error("The person keeps what would go.");
         rewinding = false;
         setEditing(null);
@@ -188,7 +201,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       await overseer.sendChatMessage(chatId, message, modelId, capsules, files, formats);
     } catch (error) {
       if (told) throw error;
-      if (editing !== null && isMissingMethodError(error)) {
+      if (replaced !== null && isMissingMethodError(error)) {
         addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         throw error;
       }
@@ -228,6 +241,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     queued,
     editing,
     send,
+    say,
     cancelQueued() {
       if (!queued) return;
       queue(null);

@@ -195,7 +195,7 @@ export function createAttachmentTray(destination: Destination) {
         void discard(takeBack.get(id));
         takeBack.delete(id);
       }
-      // As if they came in again: each counts once it is taken.
+      // They go through the same checks as new files, which count only those that were taken.
       attachments = attachments.map((item) => ({ ...item, state: "error" }));
       begin(attachments.map(({ id }) => id));
     },

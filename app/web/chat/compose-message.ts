@@ -54,7 +54,7 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
     request = { id: command.choice.selection, ...(commandPosition && { commandPosition }) };
     current = { text: args, tokens: tokensOf(current, "capsule") };
   } else if (!collaborators.loadCommands) {
-    // As it stands.
+    // Commands can't be used here: the text is sent as it is.
   } else if (current.text.startsWith("//")) {
     current = replaceRange(current, 0, 1, "").draft;
   } else if (typed) {

@@ -12,7 +12,7 @@ export function createDraftHistory() {
   let last: { kind: string | null; at: number } | null = null;
 
   const settled = ({ draft, caret }: Moment): Moment => ({
-    // What a place was kept for has long arrived, or never will.
+    // A token that kept a place for something on its way is of no use when the draft comes back.
     draft: { ...draft, tokens: draft.tokens.filter(({ kind }) => kind !== "place") },
     caret,
   });

@@ -38,7 +38,7 @@ export function useFollowEnd({ holds = true, onMove }: { holds?: boolean; onMove
     sizes.observe(element);
     sizes.observe(content.current);
     const onScroll = () => {
-      // Content that became shorter takes the position along; only what goes beyond that is the person's doing.
+      // Content that gets shorter moves the position by itself. Only a larger step up means that the person scrolled.
       const up = top - element.scrollTop - Math.max(0, end - endOf());
       if (up > 0.1) follows.current = false;
       else if (endOf() - element.scrollTop <= CLOSE) follows.current = true;

@@ -64,7 +64,7 @@ export function usePromptSuggestions(options: Options) {
     const timer = setTimeout(() => setSettled(current), SUGGEST_DEBOUNCE_MS);
     return () => clearTimeout(timer);
   }, [current]);
-  // A query that went takes its matches with it at once.
+  // Without a query there are no matches, and no pause is waited for.
   const matched = current === null ? null : settled;
 
   const fromServer = useServerSuggestions(matched !== null && matched === current ? matched : null, suggestPrompts);

@@ -118,7 +118,7 @@ export function reconcileEdit(draft: Draft, text: string, caret: number | null, 
     );
 
   const touched = tokensOf(draft, "capsule").filter(isTouched);
-  // Words that replace whole connections are what the person meant to write; in a part of one they have no place.
+  // Text may replace whole connections, but nothing can be typed into the middle of one.
   const [first, last] = [touched[0], touched.at(-1)];
   if (!first || !last || composing || (from <= first.start && oldEnd >= endOf(last))) {
     return { draft: { text, tokens: follow(draft.tokens, shift) }, caret: caret ?? newEnd };
@@ -139,7 +139,7 @@ function changedRegion(old: string, text: string, caret: number | null) {
     oldEnd--;
     newEnd--;
   }
-  // A letter typed beside its like was typed where the caret is.
+  // In "aa" only the caret tells which of the two letters is new.
   const back = caret === null ? 0 : newEnd - caret;
   const fits = back > 0 && from - back >= 0 && old.slice(oldEnd - back, oldEnd) === text.slice(newEnd - back, newEnd);
   return fits ? { from: from - back, oldEnd: oldEnd - back, newEnd: newEnd - back } : { from, oldEnd, newEnd };
@@ -148,7 +148,7 @@ function changedRegion(old: string, text: string, caret: number | null) {
 /** What is left in the box when a message has gone: what came in behind it meanwhile, without the gap between them. */
 export function afterSending(draft: Draft, sent: Draft): Draft {
   if (!draft.text.startsWith(sent.text)) return draft;
-  // The spacer of a token is no gap.
+  // The space that a token brings along goes with it.
   const length = sent.text.length + /^[ \n]*/.exec(draft.text.slice(sent.text.length))![0].length;
   return {
     text: draft.text.slice(length),

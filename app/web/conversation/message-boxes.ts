@@ -94,7 +94,7 @@ export function useMessageBoxes(
 
   const [gone, setGone] = useState<readonly Gone[]>([]);
   useEffect(() => {
-    // What lay aside in a chat on screen comes back to its box when the chat leaves it.
+    // A chat that is gone keeps its words in its own box until the person has left it.
     const left = gone.filter(({ id }) => id !== chatId);
     if (!left.length) return;
     setGone(gone.filter((chat) => !left.includes(chat)));

@@ -100,7 +100,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       return attempt(
         () => overseer.mergeChanges(id, through, { includeDraft, ...agreed }),
         ACCEPTING,
-        // What came up meanwhile is asked, too, and what was agreed to stays agreed.
+        // Asks about new objections, too. What the person agreed to before stays agreed.
         (more) =>
           setConflict({
             ...conflict,
@@ -147,7 +147,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       }),
     async undo(sequence: number) {
       const entry = messages.find((item) => item.sequence === sequence);
-      // A second press means what stands there after the first.
+      // While one undo is under way, a second press is ignored.
       if (entry?.type !== "merge" || undoing.current) return;
       undoing.current = true;
       try {

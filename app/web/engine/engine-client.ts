@@ -68,7 +68,7 @@ export async function callLocalEngine(
   if (answer.ok) return answer.data;
   if (answer.reason === "gone") throw new LocalEngineError(FOLDER_GONE);
   if (answer.reason) throw new LocalEngineError("The coding engine on this computer is not running.");
-  // Its parts come and go while it stays.
+  // A missing part of a message doesn't mean that the task is gone.
   if (answer.status === 404 && /^\/session\/(?!.*\/part\/)/.test(path)) throw new LocalEngineError(TASK_DELETED);
   if (answer.status === 404 && /^\/(permission|question)\//.test(path)) throw new AnsweredBefore(answer.data);
   throw new LocalEngineError(

@@ -118,7 +118,7 @@ const tasksIn = (sessions: readonly unknown[]): LocalTask[] =>
 
 const everyTask = defineAnswer(
   async (bridge: LocalBridge) => {
-    // There are others only when the list is full, and the engine isn't started for less.
+    // The engine knows more tasks only if this list is full. It isn't started for nothing.
     if (readLocalTasks().length < MAX_LOCAL_TASKS) return [];
     await ensureLocalEngine(bridge);
     const sessions = await callLocalEngine(bridge, "GET", "/experimental/session", { roots: true, limit: 100_000 });

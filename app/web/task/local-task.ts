@@ -212,10 +212,10 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         const messages = listOf<EngineMessage>(await call("GET", `/session/${id}/message`, undefined, { limit: LATEST }));
         const message = messages.find(({ info }) => info.id === messageId);
         const latest = messages.findLast(({ info }) => info.role === "assistant");
-        // Between two steps it reads what waits.
+        // Between two steps the agent reads the messages that wait.
         const isReading = view.chat.status !== "idle" && latest !== undefined && !isUnderWay(latest.info);
         if (!message || isReading || isAnswered(messages, message)) throw new LocalEngineError("Velmo has read it already.");
-        // The engine keeps the message while it works, so that what it says is taken out of it.
+        // The engine can't delete a message while it works, so the message is emptied.
         const [first, ...others] = message.parts;
         if (!first) return { text: "", files: [] };
         const { id: partId, messageID, sessionID } = first;

@@ -122,7 +122,7 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
     const end = starts[index + 1] ?? messages.length;
     const own = messages.slice(start, end);
     const next = messages[end]?.info.id ?? null;
-    // What the agent left for a later request stays as it is, whatever it does now.
+    // A turn is over once the agent has gone on to a later request.
     const over = idle || end <= answered || (start <= answered && latest?.brokenOff === true);
     const waits = (start > answered && unread) || null;
     const before = knownTurns.get(own[0]!);

@@ -235,7 +235,7 @@ export function countChanges(messages: readonly EngineMessage[]): ChangesMade {
 /** The call that the agent is busy with: an open one since the latest words of the person that it has read. */
 export function findActiveTool(messages: readonly EngineMessage[]): ToolPart | null {
   const answer = messages.findLastIndex(({ info }) => info.role === "assistant");
-  // What was written since then waits for the end of an answer that goes on.
+  // While an answer goes on, the agent hasn't read the messages after it.
   const isReading = answer < 0 || !isUnderWay(messages[answer]!.info);
   for (let at = isReading ? messages.length - 1 : answer; at >= 0; at--) {
     const { info, parts } = messages[at]!;

@@ -111,7 +111,7 @@ const noteSign: InlineRule = (state, silent) => {
 function createParser(): Parser {
   // Markup of its own is recognised, so that it can be left out.
   const parser = new MarkdownIt({ html: true, linkify: true });
-  // Where it stops reading, the rest of the text would be gone.
+  // Beyond this depth the parser drops text, so the limit is never reached: see `tooDeep`.
   parser.set({ maxNesting: 2 * DEEPEST });
   parser.block.ruler.before("table", "too-deep", tooDeep);
   // Names of files end like addresses do: only what begins like an address becomes a link.

@@ -13,7 +13,7 @@ export function RenderedMarkdown({ text, breaks, mentions }: Props) {
   const { blocks, references } = useMemo(() => splitBlocks(normalizeMathDelimiters(text)), [text]);
   // Compared by what they say: each reading of the text makes new records.
   const targets = Object.keys(references).length ? JSON.stringify(references) : "";
-  // Blocks only join at the end, so a place is a block's name.
+  // New blocks are only added at the end, so a block's index is a good key.
   return blocks.map((source, place) => (
     <Block key={place} source={source} targets={targets} breaks={breaks} mentions={mentions} />
   ));

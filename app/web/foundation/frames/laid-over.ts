@@ -30,7 +30,7 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
   };
   const { ask, cancel } = oncePerFrame(measure);
   const sizes = new ResizeObserver(ask);
-  // When it only moves, something around it has changed its size.
+  // No event tells that it moved, but then something around it has changed its size.
   for (let item: Element | null = element; item; item = item.parentElement) sizes.observe(item);
   window.addEventListener("resize", ask);
   measure();
@@ -44,7 +44,7 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
 
 const POPUPS = ["dialog", "alertdialog", "menu", "listbox"]
   .map((role) => `[role=${role}]:not([data-state=closed], [data-closed], [data-ending-style])`)
-  // In a small window the side panel stands where the page goes on behind it.
+  // In a small window the side panel lies over the page.
   .concat("[data-side-panel]")
   .join();
 

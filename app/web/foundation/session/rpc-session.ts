@@ -125,7 +125,7 @@ export function createConnection<Stub extends Session>(
   function ping(stub: Stub): Promise<unknown> {
     if (pinging?.stub === stub) return pinging.answered;
     const late = setInterval(() => {
-      // Behind a file on its way out, the question itself has not arrived yet.
+      // While a file is being sent, the ping waits behind it: a late answer means nothing.
       if (isSending()) return;
       clearInterval(late);
       if (current?.stub === stub && !current.connectionLost) change({ connectionLost: true });

@@ -24,7 +24,7 @@ export function GuestAgentHome({ prompt }: { prompt?: string }) {
       const title = "What you wrote holds a private key, so it isn’t kept";
       addToast({ title, description: "Write it again after you have signed in.", variant: "info" }, { timeout: 0 });
     }
-    // What the person made of a link's text counts, not what the link said.
+    // The link's own text goes from the address, so that it doesn't replace what the person wrote.
     history.replace(window.location.pathname);
     openAuth("login");
   }

@@ -23,7 +23,7 @@ export type KeptTask = Draft & { chosen: Choices };
 type Stored = KeptTask & { at: number };
 
 const WINDOW_KEY = "velmo:window";
-// The name waits there between two pages alone: a copy of this tab gets another one.
+// The name is taken out while a page is open: a copy of this tab then doesn't get the same one.
 const nameBefore = tabStore.take(WINDOW_KEY);
 let ownWindow = nameBefore ?? crypto.randomUUID();
 const forGood = () => new Promise<never>(() => {});

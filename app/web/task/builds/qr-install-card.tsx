@@ -51,7 +51,7 @@ function useInstallLink(bridge: BuildBridge | undefined, folder: string, file: s
     const show = (next: Install) => isOpen && setInstall(next);
     show({ state: "starting" });
     const endOfNews = bridge.onQrClosed((closed) => {
-      // What ends before this card has its link was an earlier one.
+      // Before this card has a link, such news is about an earlier link.
       if (closed.file !== file || link !== "there") return;
       link = "over";
       show({ state: closed.completed ? "done" : "expired" });
@@ -66,7 +66,7 @@ function useInstallLink(bridge: BuildBridge | undefined, folder: string, file: s
     return () => {
       isOpen = false;
       endOfNews();
-      // By now another card may have one.
+      // Once this card's link is over, the open one may be another card's.
       if (link !== "over") bridge.stopQrInstall().catch(() => {});
     };
   }, [bridge, folder, file]);

@@ -92,7 +92,7 @@ export function PinnedReplies({ replies, onReveal, onUnpin }: PinnedProps) {
     const anchor = document.getElementById(replyAnchorId(id));
     if (!anchor) return;
     anchor.scrollIntoView({ behavior: "smooth", block: "end" });
-    // What lies between gets its real height only on the way.
+    // Turns get their real height only when they are drawn, so the place is corrected at the end.
     document.addEventListener("scrollend", () => anchor.scrollIntoView({ block: "end" }), { once: true, capture: true });
   };
   if (!replies.length) return null;

@@ -35,7 +35,7 @@ export function useEarlierTurns(turns: readonly TimelineTurn[], scroller: RefObj
   const reveal = useCallback((id: string): boolean => {
     const { turns, from } = latest.current;
     const index = turns.findIndex(({ key, blocks }) => key === id || blocks.some((block) => block.id === id));
-    // With room above it, so that nothing joins there while the page scrolls to it.
+    // Also draws some turns above it: none is added there while the page scrolls.
     if (index >= 0 && index < from) flushSync(() => setFirst(turns[Math.max(0, index - TURNS_AT_ONCE)]!.key));
     return index >= 0;
   }, []);

@@ -99,7 +99,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     rowWidth,
     () => row.current?.getBoundingClientRect().right ?? null,
   );
-  // The window's side panel takes from it as well.
+  // The window's own side panel changes the room, too.
   useEffect(() => {
     const sizes = new ResizeObserver(measure);
     if (row.current) sizes.observe(row.current);

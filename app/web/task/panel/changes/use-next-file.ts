@@ -10,7 +10,7 @@ export function useNextFile(busy: boolean) {
   const goOn = () =>
     focusIfLost(() => (items()[place.current] ?? items().at(-1))?.querySelector<HTMLElement>("button") ?? summary.current);
   useEffect(() => {
-    // As soon as it is done.
+    // Runs when `busy` ends.
     if (busy) return goOn;
   }, [busy]);
   return {

@@ -4,6 +4,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { freePort, launch, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
+import { openNewTask } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -21,15 +22,7 @@ test("a task that broke off with the connection says that it waits, and goes on 
   const { page } = app;
   await signIn(app, (await newPerson(app, "ada")).token);
   const checked = () => page.evaluate(() => velmoDesktop.local.workspace.action({ type: "network:check" }));
-  const id = await page.evaluate(async () => {
-    await velmoDesktop.local.start();
-    const directory = (await velmoDesktop.local.newTaskFolder("Letter")) as string;
-    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-    return (made.data as { id: string }).id;
-  });
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
-  const box = page.getByRole("textbox", { name: "Message" });
-  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  const box = await openNewTask(page, "Letter");
   const folder = page.getByRole("button", { name: /^Show the folder letter/ });
   await folder.click();
   expect(app.opened()).toEqual([await folder.getAttribute("title")]);

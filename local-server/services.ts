@@ -209,6 +209,11 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     tools,
     connectionsOf: (turn) => gatekeepers.usable(turn).map(describeConnection).join("\n"),
     liveAddress: (brimloId) => sites.liveAddress(brimloId),
+    websitesElsewhere: ({ accountId, workspaceId: here }) =>
+      sites
+        .changedBy(accountId)
+        .filter(({ workspaceId }) => workspaceId !== here)
+        .map((site) => ({ ...site, app: brimlos.get(site.workspaceId, site.brimloId) })),
     agentIn({ workspaceId, chatId }) {
       const id = chats.agentOf(workspaceId, chatId);
       return id && agents.nameOf(id);

@@ -103,6 +103,13 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   await workspace.newChat("Where are my cakes?", "velmo/pro");
   await idle(workspace);
   expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toContain("live at http://cakes.localhost");
+  // Elsewhere it knows where they are changed.
+  const other = await api.newBrimlo();
+  model.say({ text: "That is another workspace." });
+  await other.newChat("Change the prices on my website", "velmo/pro");
+  await idle(other as never);
+  const { id } = await workspace.getMetadata();
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toMatch(`/workspace/${id}?w=${app}`);
   // Of the two, the chat's changes were about the first.
   const accepted = (await workspace.getChatHistory(chat)).messages.find(({ type }) => type === "merge") as { version: number };
   expect(await workspace.listChangedSites(accepted.version)).toEqual([site!.address]);

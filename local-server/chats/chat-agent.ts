@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { AgentMode, AgentToolCall, ChatAuthor, ChatStreamEvent } from "../../server-api/index.ts";
+import type { AgentMode, AgentToolCall, ChatAuthor, ChatStreamEvent, Workpiece } from "../../server-api/index.ts";
 import INSTRUCTIONS from "../apps/agent-instructions.md?raw";
 import { isFolderSite } from "../apps/brimlos.ts";
 import type { CodeStore } from "../apps/code-store.ts";
@@ -27,6 +27,8 @@ type Collaborators = {
   connectionsOf: (turn: Turn) => string;
   /** Where visitors find an app as a website; undefined while they don't. */
   liveAddress: (brimloId: number) => string | undefined;
+  /** The person's websites that belong to other workspaces. */
+  websitesElsewhere: (turn: Turn) => { workspaceId: string; app: Workpiece; address: string }[];
   /** The named agent that works in the chat, where a person chose one. */
   agentIn: (turn: Pick<Turn, "workspaceId" | "chatId">) => string | null;
   /** What the people who run the server tell every agent. */
@@ -49,6 +51,8 @@ const FROM_FOLDER =
 const TITLE = "You give conversations a title. Answer with the title alone: at most six words, in the person’s language.";
 const SUM_UP = `Sum up this conversation for a colleague who goes on with it and can't read it. Keep what the person wants and how they like things, what was decided and why, what was built and how it works, what is open, and names (of attached files too) and numbers that matter. Leave out what the code itself says. Write Markdown, at most 600 words, and nothing else.`;
 
+const listed = (heading: string, list: string) => (list ? [heading, list] : []);
+
 /** Lets models work in chats: they answer, and build and change the workspace's apps. One works in each chat at a time. */
 export function createChatAgent({
   ai,
@@ -60,6 +64,7 @@ export function createChatAgent({
   tools,
   connectionsOf,
   liveAddress,
+  websitesElsewhere,
   agentIn,
   houseRules,
   saveDraft,
@@ -79,8 +84,17 @@ export function createChatAgent({
       const folder = isFolderSite(app) ? `, ${FROM_FOLDER}` : "";
       return `- “${app.title}” (${app.id}${kind}${state}${live}${folder}): ${files.join(", ") || "no files yet"}`;
     });
-    const connections = connectionsOf(turn);
-    return `(The workspace now, told by Velmo and not by the person:\n\n${apps.join("\n") || "It has no apps yet."}${connections && `\n\nIts connections:\n\n${connections}`})`;
+    const websites = websitesElsewhere(turn).map(
+      ({ workspaceId, app, address }) =>
+        `- “${app.title}”, live at ${address}${isFolderSite(app) ? ", made in a folder on their computer" : ""}, opened by the link /workspace/${workspaceId}?w=${app.id}`,
+    );
+    const parts = [
+      "The workspace now, told by Velmo and not by the person:",
+      apps.join("\n") || "It has no apps yet.",
+      ...listed("Its connections:", connectionsOf(turn)),
+      ...listed("The person’s websites in other workspaces, which can’t be changed from here:", websites.join("\n")),
+    ];
+    return `(${parts.join("\n\n")})`;
   }
 
   async function runTool(turn: Turn, mode: AgentMode, request: ToolRequest, tell: (event: ChatStreamEvent) => void) {

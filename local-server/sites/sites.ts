@@ -22,6 +22,8 @@ const DOMAIN = "localhost";
 const HOSTNAME = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/;
 const MOST_DOMAINS = 20;
 const MOST_REASON = 1_000;
+/** So many websites of a person are named to an agent that works elsewhere. */
+const MOST_NAMED = 20;
 const PAUSED = "Publishing is paused on this server.";
 /** The studio's pages have these names inside the application. */
 const STUDIO_NAMES = ["localhost", "velmo-app.localhost", "velmo-host.localhost"];
@@ -162,6 +164,18 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     liveAddress(brimloId: number): string | undefined {
       const site = siteOf(brimloId);
       return site && !suspension(site) ? addressOf(site) : undefined;
+    },
+    /** The apps of workspaces that the person may change, as far as visitors find them now; the newest websites come first. */
+    changedBy(accountId: string): { workspaceId: string; brimloId: number; address: string }[] {
+      const rows = store.all<SiteRow>(
+        `select sites.* from sites join workspaces on workspaces.id = workspace_id
+         where account_id = ?1 or workspace_id in (select workspace_id from members where account_id = ?1 and role = 'build')
+         order by published desc, brimlo_id desc limit ${MOST_NAMED}`,
+        accountId,
+      );
+      return rows.flatMap((site) =>
+        suspension(site) ? [] : { workspaceId: site.workspace_id, brimloId: site.brimlo_id, address: addressOf(site) },
+      );
     },
     attach,
     bySlug(slug: unknown): Pick<Site, "workspaceId" | "brimloId"> | null {

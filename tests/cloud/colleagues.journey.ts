@@ -9,6 +9,7 @@ import { type Running, until } from "../launch.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 let app: Running;
+let model: Awaited<ReturnType<typeof launchForAda>>["model"];
 let noor: Person;
 let workspace: RpcStub<Workspace>;
 let hers: RpcStub<Workspace>;
@@ -18,7 +19,7 @@ let root: string;
 const code = new Y.Doc();
 beforeAll(async () => {
   const { person, ...running } = await launchForAda();
-  app = running.app;
+  ({ app, model } = running);
   noor = await newPerson(app, "noor");
   workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");
@@ -148,6 +149,27 @@ test("what somebody writes in a conversation outlasts it, also without a connect
   await page.getByText("Draft changes pending").waitFor();
   await until(async () => expect(await text.textContent()).toContain("// on a train// in a tunnel"));
   await look("heir");
+});
+
+test("a conversation of several people says who wrote, and which app it would change; a link in an answer leads to another workspace", async () => {
+  const { page } = app;
+  const chat = await workspace.newChat("What shall we change?", null);
+  const other = (await noor.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await other.setTitle("Crumb & Co");
+  await other.addCollaborator("ada", "build");
+  const made = await (await other.createBrimlo("Crumb website")).getId();
+  const { id } = await other.getMetadata();
+  model.say({ text: `That website is changed in its own workspace: [Crumb website](/workspace/${id}?w=${made}).` });
+  await hers.sendChatMessage(chat, "The rye loaf on the website", "velmo/pro");
+  await hers.updateCode(written("// cheaper\n"), chat);
+  await hers.finalizeChatDraft(chat);
+  await page.goto(`${address}?chat=${chat}`);
+  await page.getByText("Changes to Bread prices").waitFor();
+  const log = page.getByRole("log", { name: "Conversation" });
+  expect(await log.getByText("noor", { exact: true }).count()).toBe(1);
+  await look("several");
+  await log.getByRole("link", { name: "Crumb website" }).click();
+  await page.getByRole("heading", { name: "Crumb & Co" }).waitFor();
 });
 
 test("an app that moves the focus gets the keyboard by a click, and not while somebody writes elsewhere", async () => {

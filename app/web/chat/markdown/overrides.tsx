@@ -1,3 +1,4 @@
+import { Link } from "@tanstack/react-router";
 import type { ComponentType, ReactNode } from "react";
 import { CapsuleChip, FormatChip } from "./chips.tsx";
 import { MarkdownCodeBlock } from "./code-block.tsx";
@@ -28,14 +29,25 @@ export function OutsideLink({ href, children }: { href: string; children: ReactN
   );
 }
 
-const PLAIN: MarkdownOverrides = { code: MarkdownCodeBlock, table, link: OutsideLink };
+/** An app of the person's, by the address that their agent knows. Any other link leads outside. */
+function AnyLink({ href, children }: { href: string; children: ReactNode }) {
+  const [, id, w] = /^\/workspace\/([\w-]+)\?w=(\d+)$/.exec(href) ?? [];
+  if (!id) return <OutsideLink href={href}>{children}</OutsideLink>;
+  return (
+    <Link to="/workspace/$id" params={{ id }} search={{ w: Number(w) }}>
+      {children}
+    </Link>
+  );
+}
+
+const PLAIN: MarkdownOverrides = { code: MarkdownCodeBlock, table, link: AnyLink };
 
 /** How code, tables and links are drawn; with mentions, the links that stand for them become chips. */
 export function markdownOverrides(mentions?: MentionMap | null): MarkdownOverrides {
   if (!mentions) return PLAIN;
   const link = ({ href, children }: { href: string; children: ReactNode }) => {
     const mention = mentionOfLink(href, mentions);
-    if (!mention) return <OutsideLink href={href}>{children}</OutsideLink>;
+    if (!mention) return <AnyLink href={href}>{children}</AnyLink>;
     return mention.kind === "capsule" ? <CapsuleChip capsule={mention.capsule} /> : <FormatChip format={mention.format} />;
   };
   return { ...PLAIN, link };

@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { mergeUpdates } from "yjs";
 import { KIND_INSTRUCTIONS } from "../../app/common/kind-instructions.ts";
+import { withConnections } from "../../app/common/with-connections.ts";
 import type {
   ActionRecord,
   AgentMode,
@@ -359,13 +360,19 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     search(workspaceId: string, query: string): ChatSearchHit[] {
       const words = query.trim();
       if (!words) return [];
-      const rows = store.all<{ chat_id: number; sequence: number; title: string; said: string | null; last_active: number }>(
-        `select chat_id, sequence, title, last_active, json_extract(body, '$.message') as said from messages
+      type Row = { chat_id: number; sequence: number; title: string; said: string; capsules: string | null; last_active: number };
+      const rows = store.all<Row>(
+        `select chat_id, sequence, title, last_active, coalesce(json_extract(body, '$.message'), '') as said,
+         json_extract(body, '$.capsules') as capsules from messages
          join chats on chats.workspace_id = messages.workspace_id and chats.id = chat_id
          where messages.workspace_id = ? order by time desc`,
         workspaceId,
       );
-      const hits = found(rows, ({ said }) => said ?? "", words).slice(0, 20);
+      const hits = found(
+        rows,
+        ({ said, capsules }) => (capsules ? withConnections(said, JSON.parse(capsules)) : said),
+        words,
+      ).slice(0, 20);
       return hits.map(({ item: { chat_id: chatId, sequence, title, last_active }, text, at }) => {
         const start = Math.max(0, at - 40);
         const snippet = `${start ? "…" : ""}${text.slice(start, start + 160).trim()}${text.length > start + 160 ? "…" : ""}`;
@@ -377,7 +384,8 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const rows = store.all<{ prompt: string }>(
         `select json_extract(body, '$.message') as prompt, max(time) as time from messages
          join workspaces on workspaces.id = workspace_id
-         where account_id = ? and sequence = 0 and length(prompt) <= 300 group by prompt order by time desc`,
+         where account_id = ? and sequence = 0 and length(prompt) <= 300
+         and json_extract(body, '$.capsules') is null group by prompt order by time desc`,
         accountId,
       );
       return found(rows, ({ prompt }) => prompt, words.trim())

@@ -1,3 +1,4 @@
+import { withConnections } from "../../app/common/with-connections.ts";
 import type { AgentToolCall, MessageCapsule } from "../../server-api/index.ts";
 import { type AttachedFile, type Attachments, dataAddress } from "./attachments.ts";
 import type { Chats } from "./chats.ts";
@@ -53,7 +54,7 @@ export function readConversation(
     else if (author.type === "brimlo") note(content.message);
     else {
       const isNew = index >= lastAsked;
-      const message = withConnections(content.message, content.capsules);
+      const message = withConnections(content.message, content.capsules, addressed);
       const words: Part = { type: "text", text: isNew ? message : cut(message, extent.words) };
       const opened = attachments.open(workspaceId, content.files ?? []);
       const most = Math.floor((isNew ? extent.newFiles : extent.oldFiles) / opened.length);
@@ -85,6 +86,9 @@ function said(message: string, calls: AgentToolCall[], isRecent: boolean): Model
   ];
 }
 
+/** A connection as the agent finds it. */
+const addressed = ({ title, url }: MessageCapsule["description"]) => (url ? `${title} (${url})` : `the connection “${title}”`);
+
 /** The file as parts of the message: of a text at most its first characters, and of what a model can't read the name. */
 function fileParts({ name, mimeType, content }: AttachedFile, most: number, showsPictures: boolean): Part[] {
   const called = JSON.stringify(name);
@@ -106,16 +110,4 @@ function fileParts({ name, mimeType, content }: AttachedFile, most: number, show
     { type: "text", text: `(Attached: ${called})` },
     ...(showsPictures ? [{ type: "image_url" as const, image_url: { url } }] : []),
   ];
-}
-
-/** Puts names where "[0]", "[1]", … stand for the mentioned connections. */
-export function withConnections(
-  message: string,
-  capsules: MessageCapsule[] = [],
-  nameOf = ({ title, url }: MessageCapsule["description"]) => (url ? `${title} (${url})` : `the connection “${title}”`),
-): string {
-  let text = message;
-  for (const { position, length, description } of [...capsules].sort((a, b) => b.position - a.position))
-    text = text.slice(0, position) + nameOf(description) + text.slice(position + length);
-  return text;
 }

@@ -21,6 +21,9 @@ test("whoever has the link reads what was said until then, with the names of con
     [file],
   );
   await idle(workspace);
+  expect(await workspace.searchChats("sales now")).toMatchObject([
+    { title: "Summarise Sales now", snippet: "Summarise Sales now" },
+  ]);
   const shared = Date.now() + 5;
   const database = new Database(join(server.dataDir, "server.db"));
   const { workspace_id: id } = database.prepare("select workspace_id from chats").get() as { workspace_id: string };

@@ -1,8 +1,8 @@
 import { aroundCommand } from "../../app/common/command-text.ts";
+import { withConnections } from "../../app/common/with-connections.ts";
 import type { ChatAuthor, SharedChat, SharedMessage } from "../../server-api/index.ts";
 import type { Store } from "../store.ts";
 import type { ChatContent } from "./chats.ts";
-import { withConnections } from "./conversation.ts";
 
 type Row = { workspace_id: string; chat_id: number; title: string; shared: number };
 
@@ -55,5 +55,5 @@ function copyOf({ type: from }: ChatAuthor, content: ChatContent): SharedMessage
     return { from, text: `${before}/${content.skillName}${after}`, attachmentsLeftOut };
   }
   const { message = "", capsules } = content as Partial<Extract<ChatContent, { type: "message" }>>;
-  return { from, text: withConnections(message, capsules, ({ title }) => title), attachmentsLeftOut };
+  return { from, text: withConnections(message, capsules), attachmentsLeftOut };
 }

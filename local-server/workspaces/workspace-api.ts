@@ -1,4 +1,5 @@
 import type { RpcStub } from "capnweb";
+import { withConnections } from "../../app/common/with-connections.ts";
 import type {
   AcceptedLoss,
   ActionsListener,
@@ -355,7 +356,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     if (typeof message !== "string" && !command) throw new Refusal("That command isn’t offered here.");
     if (!said.trim() && !attachments?.length && !command) throw new Refusal("The message is empty.");
 
-    const title = titleOf(said, formats ?? []) || (command ? `/${command.name}` : "Attached files");
+    const title = titleOf(withConnections(said, capsules), formats ?? []) || (command ? `/${command.name}` : "Attached files");
     return store.together(() => {
       const chatId = chatOf(title);
       const taken = files.take(this.#id, chatId, attachments ?? []);

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
 import type { SlashCommand } from "../../../server-api/index.ts";
-import { composeMessage } from "./compose-message.ts";
+import { type ComposedMessage, composeMessage } from "./compose-message.ts";
 import {
   afterSending,
   type Draft,
+  draftOf,
   EMPTY_DRAFT,
   findSlashToken,
   insertToken,
@@ -118,6 +119,14 @@ test("connections are sent as numbers and formats as words, each with its place 
     ],
     formats: [{ position: 15, length: 3, noun: "Doc", icon: "fileText" }],
   });
+});
+
+test("a sent message that is written anew mentions the same connections", async () => {
+  const before = draft(`see {c:${drive}} and {c:Tracker} now`);
+  const sent = (await send(before)) as ComposedMessage;
+  const again = draftOf(sent.message as string, sent.capsules, new Map());
+  expect(written(again)).toBe(`see {c:${drive}} and {c:Tracker} now`);
+  expect(await send(again)).toEqual(sent);
 });
 
 test.each([

@@ -2,7 +2,8 @@
  * What a message is written as: its text, and the tokens in it. A token is a whole: it stands for a connection, a kind of
  * output or a slash command, and is typed, moved over and deleted as one character would be.
  */
-import type { GatekeeperDescription, OutputFormat, SlashCommand } from "../../../server-api/index.ts";
+import type { GatekeeperDescription, MessageCapsule, OutputFormat, SlashCommand } from "../../../server-api/index.ts";
+import type { VendorBranding } from "../foundation/vendors.ts";
 
 type Span = { start: number; length: number };
 export type CapsuleToken = Span & {
@@ -143,6 +144,22 @@ function changedRegion(old: string, text: string, caret: number | null) {
   const back = caret === null ? 0 : newEnd - caret;
   const fits = back > 0 && from - back >= 0 && old.slice(oldEnd - back, oldEnd) === text.slice(newEnd - back, newEnd);
   return fits ? { from: from - back, oldEnd: oldEnd - back, newEnd: newEnd - back } : { from, oldEnd, newEnd };
+}
+
+/** How a connection is called in a draft: behind the room for its logo, where it has one. */
+export const capsuleName = (branding: VendorBranding, { title }: GatekeeperDescription, vendorId = "") =>
+  (branding.get(vendorId)?.logoUrl ? LOGO_SPACER : "") + title;
+
+/** A message that was sent, to be written on: its connections are tokens again. */
+export function draftOf(message: string, capsules: readonly MessageCapsule[] | null = [], branding: VendorBranding): Draft {
+  let draft: Draft = { text: message, tokens: [] };
+  // From the end, so that the ones before stay where they are.
+  for (const { position: start, length, ...capsule } of [...(capsules ?? [])].sort((a, b) => b.position - a.position)) {
+    const name = capsuleName(branding, capsule.description, capsule.vendorId);
+    const { text, tokens } = replaceRange(draft, start, start + length, name).draft;
+    draft = { text, tokens: [{ ...capsule, kind: "capsule", start, length: name.length }, ...tokens] };
+  }
+  return draft;
 }
 
 /** What is left in the box when a message has gone: what came in behind it meanwhile, without the gap between them. */

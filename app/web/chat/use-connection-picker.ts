@@ -7,7 +7,7 @@ import type { ComposerProps } from "./composer-props.ts";
 import type { PickerKeys } from "./connection-picker.tsx";
 import { type AccountItem, refinedUrl } from "./connection-rows.ts";
 import type { TokenMirrorHandle } from "./token-mirror.tsx";
-import { insertToken, LOGO_SPACER, newPlaceId, replaceRange, shownTokens, snapOutOfToken, tokensOf } from "./tokens.ts";
+import { capsuleName, insertToken, newPlaceId, replaceRange, shownTokens, snapOutOfToken, tokensOf } from "./tokens.ts";
 import type { TokenBox } from "./use-token-box.ts";
 
 const URL_IN_TEXT = /https?:\/\/[^\s)>\]]*/g;
@@ -73,8 +73,10 @@ export function useConnectionPicker(
       gatekeeper.describe(),
       gatekeeper.getCreationSpec(),
     ]);
-    const title = (vendorId && branding.get(vendorId)?.logoUrl ? LOGO_SPACER : "") + description.title;
-    return { title, token: { kind: "capsule", gatekeeperId, description, vendorId } as const };
+    return {
+      title: capsuleName(branding, description, vendorId),
+      token: { kind: "capsule", gatekeeperId, description, vendorId } as const,
+    };
   }
   /** Makes the connection, and its token; null when the account may not reach the address. */
   async function connect({ account }: AccountItem, url: string) {

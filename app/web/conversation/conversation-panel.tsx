@@ -480,7 +480,7 @@ function Banner({ onCancel, children }: { onCancel: () => void; children: React.
   return (
     <div role="status" className="flex items-start gap-2 px-4 pt-3 text-small text-ink-soft">
       <p className="line-clamp-2 min-w-0 flex-1">{children}</p>
-      <Button size="small" variant="quiet" onClick={onCancel}>
+      <Button size="small" variant="quiet" className="-my-1" onClick={onCancel}>
         Cancel
       </Button>
     </div>

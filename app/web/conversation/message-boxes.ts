@@ -23,10 +23,11 @@ function keptMessage(place: string, destination: Destination): Message {
   return message;
 }
 
-/** Puts a text back into the box, in front of what somebody has written there since. */
-export function putBack(message: Message, text: string) {
+/** Puts words back into the box, in front of what somebody has written there since. */
+export function putBack(message: Message, { text, tokens }: Draft) {
   const { draft } = message.get();
-  message.set({ draft: replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft });
+  const behind = replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft;
+  message.set({ draft: { text: behind.text, tokens: [...tokens, ...behind.tokens] } });
 }
 
 /** Does it at once, or when a message that is on its way has left the box. */
@@ -51,7 +52,7 @@ export function takeUp(box: Message): readonly File[] {
   if (isAsItWas(box)) fillBox(box, EMPTY_DRAFT);
   box.laidAside = null;
   if (!box.get().draft.text.trim()) box.set({ draft: before.draft });
-  else if (before.draft.text) putBack(box, before.draft.text);
+  else if (before.draft.text) putBack(box, before.draft);
   return before.files;
 }
 export const bringBack = (box: Message) => onceSent(box, () => void box.tray.addFiles(takeUp(box)));
@@ -61,7 +62,7 @@ function moveMessage(from: Message, to: Message): boolean {
   const { draft } = from.get();
   const files = from.tray.get();
   if (!draft.text.trim() && !files.length) return false;
-  if (to.get().draft.text.trim()) putBack(to, draft.text);
+  if (to.get().draft.text.trim()) putBack(to, draft);
   else to.set({ draft });
   void to.tray.addFiles(files.map(({ source }) => source));
   from.set({ draft: EMPTY_DRAFT });

@@ -1,5 +1,6 @@
 import type { AttachmentReference, MessageCapsule, MessageFormat, SlashCommandRequest } from "../../../server-api/index.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { withConnections } from "../../common/with-connections.ts";
 import { localStore } from "../foundation/storage.ts";
 
 /** A message that waits for the connection. It is kept on this computer until it is sent. */
@@ -25,4 +26,7 @@ export function storeQueued(keptAs: string, message: QueuedMessage | null) {
   else localStore.remove(key(keptAs));
 }
 
-export const wordsOf = ({ message }: Pick<QueuedMessage, "message">) => (typeof message === "string" ? message : message.args);
+type Words = { message: string | SlashCommandRequest; capsules?: MessageCapsule[] | null };
+/** What the person wrote, as they read it. */
+export const wordsOf = ({ message, capsules }: Words) =>
+  typeof message === "string" ? withConnections(message, capsules) : message.args;

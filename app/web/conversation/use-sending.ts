@@ -5,7 +5,7 @@ import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
 import type { Message } from "../chat/message.ts";
-import { EMPTY_DRAFT } from "../chat/tokens.ts";
+import { draftOf, EMPTY_DRAFT } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import {
   friendlyErrorMessage,
@@ -17,6 +17,8 @@ import { messageTooLongError } from "../foundation/limits.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { messageLimitDetail } from "../foundation/session/refusals.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
@@ -35,7 +37,7 @@ async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promi
   return messages.some((entry) => {
     if (entry.sequence <= queued.after || entry.author.type !== "user") return false;
     if (entry.type === "slashCommand") return typeof queued.message !== "string" && entry.request.args === queued.message.args;
-    return entry.type === "message" && entry.message.trim() === wordsOf(queued).trim();
+    return entry.type === "message" && wordsOf(entry).trim() === wordsOf(queued).trim();
   });
 }
 
@@ -88,6 +90,13 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     [keptAs],
   );
 
+  const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
+  function giveBack({ message, capsules, attachments }: QueuedMessage) {
+    queue(null);
+    putBack(box, typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] });
+    if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
+  }
+
   // Sent on another session than the one it was written in, and only if it isn't there yet.
   const writtenOn = useRef<WorkspaceStub | null>(null);
   useEffect(() => {
@@ -109,8 +118,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         if (over || isConnectionError(error)) return;
         console.error("Failed to send the queued message:", error);
         fail("Your message couldn’t be sent", "It’s back in the box; send it again.");
-        queue(null);
-        putBack(box, wordsOf(queued));
+        giveBack(queued);
       }
     });
     return () => {
@@ -243,18 +251,17 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     send,
     say,
     cancelQueued() {
-      if (!queued) return;
-      queue(null);
-      putBack(box, wordsOf(queued));
+      if (queued) giveBack(queued);
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;
       const files = [...takeUp(box), ...box.tray.get().map(({ source }) => source)];
-      const earlier = { text: entry.message, files: entry.attachments?.length ?? 0 };
+      const draft = draftOf(entry.message, entry.capsules, branding);
+      const earlier = { text: draft.text, files: entry.attachments?.length ?? 0 };
       const laidAside = { draft: box.get().draft, files, earlier };
       box.laidAside = laidAside;
       setEditing(entry.sequence);
-      fillBox(box, { text: entry.message, tokens: [] });
+      fillBox(box, draft);
       if (!entry.attachments?.length) return;
       // Replacing the message deletes its files: they go up again with the new one.
       try {

@@ -8,11 +8,12 @@ import { safeHttpUrl } from "./safe-http-url.ts";
 export function CapsuleChip({ capsule }: { capsule: Pick<MessageCapsule, "description" | "vendorId"> }) {
   const { title, url } = capsule.description;
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
-  const logo = branding.get(capsule.vendorId ?? "")?.logoUrl;
+  const { logoUrl, color } = branding.get(capsule.vendorId ?? "") ?? {};
   const address = safeHttpUrl(url);
   const label = (
     <>
-      {logo && <img src={logo} alt="" />}
+      {/* Logos are drawn for their own ground: many are white. */}
+      {logoUrl && <img src={logoUrl} alt="" style={color ? { background: color } : {}} />}
       {title}
     </>
   );

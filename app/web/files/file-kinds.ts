@@ -2,12 +2,13 @@
 import { baseName } from "../engine/paths.ts";
 
 /** `external` files open in another program; null is plain text. */
-export type FileKind = "markdown" | "html" | "svg" | "image" | "pdf" | "external" | null;
+export type FileKind = "markdown" | "html" | "svg" | "table" | "image" | "pdf" | "external" | null;
 
 const EXTENSIONS: Record<NonNullable<FileKind>, string> = {
   markdown: "md markdown mdx",
   html: "html htm",
   svg: "svg",
+  table: "csv tsv",
   image: "png jpg jpeg gif webp bmp ico",
   pdf: "pdf",
   external:
@@ -16,7 +17,7 @@ const EXTENSIONS: Record<NonNullable<FileKind>, string> = {
 const WORDINGS = {
   "A document": "docx doc odt rtf pages",
   "A presentation": "pptx ppt odp key",
-  "A spreadsheet": "xlsx xls ods numbers",
+  "A spreadsheet": "xlsx xls ods numbers csv tsv",
   "A diagram": "drawio vsdx",
   "An Android app package": "apk aab",
   "A video": "mp4 mov webm",
@@ -32,7 +33,11 @@ function extensionOf(path: string): string {
 }
 export const fileKindOf = (path: string) => (find(EXTENSIONS, extensionOf(path)) ?? null) as FileKind;
 /** Text that is shown drawn first, and as its source when asked. */
-export const isRenderedFileKind = (kind: FileKind) => kind === "markdown" || kind === "html" || kind === "svg";
+export const isRenderedFileKind = (kind: FileKind) => kind !== null && ["markdown", "html", "svg", "table"].includes(kind);
+
+/** Whether people read, print or send it, so that it is a result by itself and no part of something else. */
+export const isDocument = (path: string) =>
+  fileKindOf(path) === "pdf" || ["A document", "A presentation", "A spreadsheet"].includes(fileKindWording(path));
 
 export function fileKindWording(path: string): string {
   const extension = extensionOf(path);

@@ -8,6 +8,7 @@ import { loadedLater } from "../foundation/loaded-later.tsx";
 import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
+import { TablePreview } from "./table-preview.tsx";
 
 const PdfPreview = loadedLater(() => import("./pdf-preview.tsx").then((module) => module.PdfPreview));
 
@@ -47,6 +48,7 @@ export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }
       </div>
     );
   }
+  if (kind === "table") return <TablePreview text={text ?? ""} />;
   if (kind === "svg" && text !== undefined)
     return <ImagePreview source={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(text)}`} path={place.path} />;
   if (kind === "external") return <ExternalFileNotice {...place} />;

@@ -4,10 +4,11 @@ import { baseName } from "../engine/paths.ts";
 import { Button, focusIfLost, IconButton, Notice, X } from "../ui/index.ts";
 import { CodeEditorPane } from "./code-editor.tsx";
 import type { EditorMemory } from "./code-mirror.ts";
-import { fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
+import { fileKindOf, isDocument, isRenderedFileKind } from "./file-kinds.ts";
 import { ExternalFileNotice, LocalFilePreview } from "./file-preview.tsx";
 import { UnsavedMark } from "./file-tree.tsx";
 import type { FilesBridge } from "./files-bridge.ts";
+import { OpenFileButton } from "./open-file-button.tsx";
 import { isDirty, type OpenFile } from "./open-files.ts";
 import type { OpenFilesView } from "./use-open-files.ts";
 
@@ -82,6 +83,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
               {view.asSource.has(active.path) ? "Preview" : "Edit source"}
             </Button>
           )}
+          {active && isDocument(active.path) && <OpenFileButton folder={folder} path={active.path} />}
           {active && active.status !== "outdated" && (isDirty(active) || active.status === "gone") && (
             <Button size="small" disabled={active.saving} onClick={() => thenWrite(view.save(active.path))}>
               {active.saving ? "Saving…" : "Save"}

@@ -19,6 +19,7 @@ import { findActiveTool, toolProgressLabel } from "../tool-calls.ts";
 import type { LocalTaskHandle } from "../use-local-task.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { readingPlaceOf } from "./left-behind.ts";
+import { MadeDocuments } from "./made-documents.tsx";
 import { AwaitsNetwork, NoticeRow, RetryLink, UnavailableBox } from "./notice-row.tsx";
 import { PinnedReplies } from "./reply-bar.tsx";
 import { useReplyPins } from "./reply-pins.ts";
@@ -168,6 +169,9 @@ export function Transcript(props: Props) {
               </Fragment>
             ))}
           </Replies>
+          {live && !busy && folder && turns.length > 0 && (
+            <MadeDocuments sessionId={id} folder={folder} version={workspace.state?.changesRevision} />
+          )}
           {live && (tellsError || first || busy) && (
             <div className="-mt-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5">
               {tellsError && awaitsNetwork && <AwaitsNetwork />}

@@ -1,0 +1,71 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { launchForAda } from "../accounts.ts";
+import { until } from "../launch.ts";
+
+test("in a folder of their own a person is asked first, opens the documents that were made, and finds them again", async () => {
+  const { app, model } = await launchForAda({ title: "Prices" });
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  /** Takes pictures of the screen where somebody wants to see them. */
+  async function look(name: string) {
+    const folder = process.env.VELMO_LOOK;
+    if (!folder) return;
+    for (const [width, height, colorScheme] of [
+      [900, 600, "light"],
+      [1280, 840, "dark"],
+    ] as const) {
+      await page.setViewportSize({ width, height });
+      await page.emulateMedia({ colorScheme });
+      await page.waitForTimeout(400);
+      await page.screenshot({ path: join(folder, `${name}-${width}.png`) });
+    }
+  }
+
+  const dir = join(app.home, "Pottery");
+  mkdirSync(dir);
+  writeFileSync(join(dir, "notes.txt"), "plates and cups");
+  await button("Cloud").click();
+  await page.getByRole("menuitem", { name: "Choose a folder…" }).click();
+  const picker = await app.dialog("Choose a project folder");
+  await picker.getByRole("textbox", { name: "Path" }).fill(dir);
+  await picker.getByRole("button", { name: "Use this folder" }).click();
+
+  model.say(
+    {
+      calls: [
+        { name: "write", args: { filePath: join(dir, "Prices.csv"), content: "Item;Price\nPlate;18,00 €\nCup;16,00 €\n" } },
+      ],
+    },
+    { calls: [{ name: "write", args: { filePath: join(dir, "index.html"), content: "<h1>Pottery</h1>" } }] },
+    { text: "Your price list is in “Prices.csv”." },
+  );
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Make a price list as a spreadsheet");
+  await box.press("Enter");
+  const question = await app.dialog("Use an existing folder for this task?");
+  await page.getByText("Velmo has a question about this folder.").waitFor();
+  await look("asks");
+  // Nothing of it is out of sight.
+  expect(await question.evaluate(() => document.documentElement.scrollHeight <= innerHeight)).toBe(true);
+  await question.getByRole("button", { name: "Use this folder" }).click();
+
+  await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
+  const documents = page.getByRole("list", { name: "Documents" });
+  await documents.waitFor({ timeout: 60_000 });
+  expect(await documents.getByRole("listitem").allInnerTexts()).toEqual([expect.stringMatching(/^Prices\.csv\s+Open$/)]);
+  await documents.getByRole("button", { name: "Open Prices.csv" }).click();
+  await until(() => expect(app.opened().join()).toContain("Prices.csv"));
+
+  if (await button("Show the panel").isVisible()) await button("Show the panel").click();
+  await page.getByRole("tab", { name: "Files" }).click();
+  await page.getByRole("group", { name: "Files" }).getByText("Prices.csv").click();
+  const plate = page.getByRole("row", { name: "Plate 18,00 €" });
+  await plate.waitFor();
+  await look("documents");
+  await page.getByRole("link", { name: "New task" }).first().click();
+  await plate.waitFor({ state: "detached" });
+  await page.goBack();
+  await plate.waitFor();
+});

@@ -17,10 +17,11 @@ const file = (name: string) => join(dir, name);
 const text = (name: string) => readFileSync(file(name), "utf8");
 const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, description: "Does it" } }] });
 
-/** Opens the task's page, and one tab of its panel. */
+/** Opens the task's page, and one tab of its panel, which is open where it was left open. */
 async function show(id: string, tab: string) {
   await app.page.goto(`http://velmo-app.localhost/local/${id}`);
-  await button("Show the panel").click();
+  await button(/^(Show|Hide) the panel$/).waitFor();
+  if (await button("Show the panel").isVisible()) await button("Show the panel").click();
   await app.page.getByRole("tab", { name: tab }).click();
 }
 const newTask = () => openTask(engineOf(app), dir);
@@ -186,12 +187,12 @@ test("the files that are shown follow what a command does, beside the chat and i
   const { page } = app;
   const row = (name: string) => page.locator(`[data-path="${name}"]:visible`);
   const editor = page.locator(".cm-content:visible");
-  writeFileSync(file("bread.csv"), "rye,4.2\n");
+  writeFileSync(file("bread.txt"), "rye,4.2\n");
   const task = await newTask();
   await show(task.id, "Files");
-  await row("bread.csv").click();
+  await row("bread.txt").click();
   await until(async () => expect(await editor.innerText()).toContain("rye,4.2"));
-  model.say(bash("sed -i s/4.2/9.9/ bread.csv; mkdir -p lists; echo rye > lists/rye.txt"), { text: "Done." });
+  model.say(bash("sed -i s/4.2/9.9/ bread.txt; mkdir -p lists; echo rye > lists/rye.txt"), { text: "Done." });
   await task.say("Raise the price.");
   await task.allow();
   await until(async () => expect(await editor.innerText()).toContain("rye,9.9"), 20_000);
@@ -200,14 +201,14 @@ test("the files that are shown follow what a command does, beside the chat and i
   await page.keyboard.press("Control+Shift+Backslash");
   await page.getByRole("region", { name: "Side panel" }).getByRole("button", { name: "Files", exact: true }).click();
   await row("lists").waitFor();
-  model.say(bash("sed -i s/9.9/5.1/ bread.csv; rm -r lists"), { text: "Done." });
+  model.say(bash("sed -i s/9.9/5.1/ bread.txt; rm -r lists"), { text: "Done." });
   await task.say("Lower it.");
   await task.allow();
   await row("lists").waitFor({ state: "detached" });
   await until(async () => expect(await editor.innerText()).toContain("rye,5.1"));
   const other = (await page.evaluate(() => velmoDesktop.local.newTaskFolder("Cakes"))) as string;
   await page.getByRole("region", { name: "Side panel" }).getByText(basename(other), { exact: true }).waitFor();
-  await row("bread.csv").waitFor({ state: "detached" });
+  await row("bread.txt").waitFor({ state: "detached" });
 });
 
 test("what a program writes that a task left running is listed apart, and stays when all is undone", async () => {

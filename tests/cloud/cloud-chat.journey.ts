@@ -392,6 +392,36 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   await chat.getByRole("region", { name: "Today" }).waitFor();
 });
 
+test("whoever reads back through a long chat keeps their place while earlier messages come", async () => {
+  const { page } = app;
+  const another = await connectAs(app, person.token);
+  const workspace = await another.account.newBrimlo();
+  const chat = await workspace.newChat("Message 0", null);
+  for (let number = 1; number < 80; number++) await workspace.sendChatMessage(chat, `Message ${number}`, null);
+  const address = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`;
+  another.end();
+  await page.goto(address);
+  const log = page.getByRole("log");
+  await log.getByText("Message 79").waitFor();
+  const reading = log.locator("[data-message-sequence]").first();
+  const read = await reading.getAttribute("data-message-sequence");
+  await page.locator("[data-transcript]").evaluate((element) => {
+    element.scrollTop = 0;
+  });
+  await log.getByText("Message 0", { exact: true }).waitFor({ state: "attached" });
+  const list = (await page.locator("[data-transcript]").boundingBox())!;
+  const place = await log.locator(`[data-message-sequence="${read}"]`).boundingBox();
+  expect(Math.abs(place!.y - list.y)).toBeLessThan(100);
+
+  // A link to an early message opens the chat there.
+  await page.goto("http://velmo-app.localhost/");
+  await page.goto(`${address}?chat=${chat}&m=5`);
+  await until(async () => {
+    const { y } = (await log.getByText("Message 5", { exact: true }).boundingBox())!;
+    expect(y > list.y && y < list.y + list.height).toBe(true);
+  });
+});
+
 test("an app that hangs while it is tried out leaves the one on screen alone", async () => {
   const { page } = app;
   const client = `document.body.innerHTML = '<input aria-label="Note"><button>Add note</button>';

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
@@ -24,7 +24,7 @@ type Props = {
 
 /** One chat, read as turns. It keeps to its end while the person is there, and to their place while earlier messages come. */
 export function Transcript({ store, chatId, chat, controls, focusSequence }: Props) {
-  const { scroller, content, onScroll, follow } = useFollowBottom();
+  const { scroller, content, onScroll, follow, leave } = useFollowBottom();
   const { revision } = chat;
   const [openSteps] = useState(createOpenSteps);
   const { working, outputOf, changes } = controls;
@@ -39,12 +39,14 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
   const first = messages[0]?.sequence ?? 0;
 
   const loadEarlier = useEarlierMessages({ store, chatId, chat, scroller, first });
-  useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier, first });
+  useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier, first, leave });
   // Whoever sends a message wants to see what comes of it.
   const last = messages.at(-1);
   const mine = last?.author.type === "user" && last.author.id === controls.userId ? last.sequence : null;
+  const sent = useRef(mine);
   useEffect(() => {
-    if (mine !== null) follow();
+    if (mine !== null && mine !== sent.current) follow();
+    sent.current = mine;
   }, [mine, follow]);
 
   const { stream } = chat;
@@ -68,7 +70,10 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
         className="min-h-0 flex-1 overflow-y-auto px-5 [container-type:size] [mask-image:linear-gradient(transparent,#000_28px)]"
         onScroll={() => {
           onScroll();
-          if (scroller.current!.scrollTop < NEAR_TOP) loadEarlier();
+          const element = scroller.current!;
+          if (element.scrollTop < NEAR_TOP) loadEarlier();
+          // The browser keeps what is read in its place when something comes above it, but not at the very beginning.
+          if (element.scrollTop < 1 && store.hasEarlier(chat)) element.scrollTop = 1;
         }}
       >
         <div
@@ -78,7 +83,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
           className="mx-auto grid max-w-3xl grid-cols-[minmax(0,1fr)] gap-3.5 pt-4 pb-6 [&_[data-ringed]]:rounded-card [&_[data-ringed]]:ring-2 [&_[data-ringed]]:ring-live [&_[data-ringed]]:ring-offset-4 [&_[data-ringed]]:ring-offset-ground"
         >
           {chat.loadingEarlier && (
-            <p role="status" className="flex items-center justify-center gap-2 text-small text-ink-faint">
+            <p role="status" className="flex items-center justify-center gap-2 text-small text-ink-faint [overflow-anchor:none]">
               <Spinner />
               Loading earlier messages…
             </p>
@@ -140,11 +145,9 @@ const Shimmer = ({ role = "status", children }: { role?: "status" | "timer"; chi
 
 type EarlierGiven = { store: ChatStore; chatId: number; chat: Chat; scroller: RefObject<HTMLDivElement | null>; first: number };
 function useEarlierMessages({ store, chatId, chat, scroller, first }: EarlierGiven) {
-  const heightBefore = useRef<number | null>(null);
   const failed = useRef(false);
   const load = useCallback(() => {
     if (failed.current || chat.loadingEarlier || !store.hasEarlier(chat)) return;
-    heightBefore.current = scroller.current?.scrollHeight ?? null;
     store.loadEarlier(chatId).catch(() => {
       // Not again by itself: the person who scrolls up once more asks for it.
       failed.current = true;
@@ -152,13 +155,7 @@ function useEarlierMessages({ store, chatId, chat, scroller, first }: EarlierGiv
         failed.current = false;
       }, 5_000);
     });
-  }, [store, chatId, chat, scroller]);
-  useLayoutEffect(() => {
-    const element = scroller.current;
-    if (!element || heightBefore.current === null) return;
-    element.scrollTop += element.scrollHeight - heightBefore.current;
-    heightBefore.current = null;
-  }, [first, scroller]);
+  }, [store, chatId, chat]);
   // A chat that doesn't fill its place has room for more.
   useEffect(() => {
     const element = scroller.current;
@@ -173,9 +170,10 @@ type FocusGiven = {
   messages: readonly unknown[];
   loadEarlier: () => void;
   first: number;
+  leave: () => void;
 };
 /** Brings the message that a link names into view, with the pages between. */
-function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first }: FocusGiven) {
+function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first, leave }: FocusGiven) {
   const handled = useRef<number | null>(null);
   useEffect(() => {
     if (sequence === null || handled.current === sequence || !messages.length) return;
@@ -185,11 +183,11 @@ function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first }:
       return;
     }
     handled.current = sequence;
+    leave();
     row.scrollIntoView({ block: "center" });
     row.dataset.ringed = "";
-    const timer = setTimeout(() => delete row.dataset.ringed, RING_TIME);
-    return () => clearTimeout(timer);
-  }, [scroller, sequence, messages, loadEarlier, first]);
+    setTimeout(() => delete row.dataset.ringed, RING_TIME);
+  }, [scroller, sequence, messages, loadEarlier, first, leave]);
 }
 
 /** What the agent proposes to ask next. */

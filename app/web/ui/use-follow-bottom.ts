@@ -37,5 +37,9 @@ export function useFollowBottom() {
     follows.current = true;
     toEnd();
   }, [toEnd]);
-  return { scroller, content, onScroll, follow };
+  /** Something further up is to be seen. */
+  const leave = useCallback(() => {
+    follows.current = false;
+  }, []);
+  return { scroller, content, onScroll, follow, leave };
 }

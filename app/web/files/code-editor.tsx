@@ -1,18 +1,11 @@
 import { useEffect, useRef, useState } from "react";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { createEditor, EditorMemory } from "./code-mirror.ts";
 
-let loading: Promise<typeof createEditor> | null = null;
-/** Fetched once for all editors of the page; after a failure the next one tries again. */
-export function loadCodeEditor(): Promise<typeof createEditor> {
-  loading ??= import("./code-mirror.ts").then(
-    (module) => module.createEditor,
-    (error) => {
-      loading = null;
-      throw error;
-    },
-  );
-  return loading;
-}
+const editorMaker = defineAnswer(async (_: typeof globalThis) => (await import("./code-mirror.ts")).createEditor, {
+  what: "the editor",
+  everybodys: true,
+});
 
 export type Reveal = { path: string; line: number };
 type Props = {
@@ -32,31 +25,21 @@ export function CodeEditorPane(props: Props) {
   const place = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
   latest.current = props;
+  const { value: create, failed } = useAnswer(editorMaker, globalThis);
   const [editor, setEditor] = useState<ReturnType<typeof createEditor> | null>(null);
-  const [failed, setFailed] = useState(false);
   useEffect(() => {
-    let made: ReturnType<typeof createEditor> | null = null;
-    let shown = true;
-    loadCodeEditor().then(
-      (create) => {
-        if (!shown) return;
-        made = create({
-          parent: place.current!,
-          path,
-          memory,
-          text: latest.current.value,
-          onChange: (text) => latest.current.onChange(text),
-          onSave: () => latest.current.onSave(),
-        });
-        setEditor(made);
-      },
-      () => shown && setFailed(true),
-    );
-    return () => {
-      shown = false;
-      made?.close();
-    };
-  }, [path, memory]);
+    if (!create) return;
+    const made = create({
+      parent: place.current!,
+      path,
+      memory,
+      text: latest.current.value,
+      onChange: (text) => latest.current.onChange(text),
+      onSave: () => latest.current.onSave(),
+    });
+    setEditor(made);
+    return () => made.close();
+  }, [create, path, memory]);
   useEffect(() => editor?.setText(value), [editor, value]);
   useEffect(() => {
     if (!editor || reveal?.path !== path) return;

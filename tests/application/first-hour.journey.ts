@@ -134,9 +134,9 @@ test("a control that its own key takes away hands the keyboard to what comes in 
   }
   await press("Close sidebar", "Open sidebar");
   await press("", "Close sidebar");
-  await press("Open side panel", /^Close panel/);
-  await press("", "Open side panel");
-  await press("", /^Close panel/);
+  await press("Open side panel", "Search or address");
+  await press("Close panel (Ctrl+Shift+\\)", "Open side panel");
+  await press("", "Search or address");
   for (const name of ["Canvas", "Video"]) {
     await button("Open in the panel").click();
     await page.getByRole("menuitem", { name }).click();

@@ -57,7 +57,6 @@ test("a site is signed in to by its own window, with a copied password, and what
 
   await page.getByRole("button", { name: "Open side panel" }).click();
   const panel = page.getByRole("region", { name: "Side panel" });
-  await panel.getByRole("button", { name: "Browser" }).click();
   await panel.getByLabel("Address", { exact: true }).fill(shop);
   await panel.getByLabel("Address", { exact: true }).press("Enter");
   await panel.getByRole("tab", { name: "Shop" }).waitFor();

@@ -40,10 +40,7 @@ function colourAt(x: number, y: number): number[] {
 const pictureIn = (window: Page) => window.locator("canvas[data-velmo-view]");
 const panel = () => app.page.getByRole("region", { name: "Side panel" });
 async function visit(url: string, title: string) {
-  if (!(await panel().isVisible())) {
-    await app.page.getByRole("button", { name: "Open side panel" }).click();
-    await panel().getByRole("button", { name: "Browser" }).click();
-  }
+  if (!(await panel().isVisible())) await app.page.getByRole("button", { name: "Open side panel" }).click();
   await panel().getByLabel("Address", { exact: true }).fill(url);
   await panel().getByLabel("Address", { exact: true }).press("Enter");
   await panel().getByRole("tab", { name: title }).waitFor();

@@ -78,7 +78,8 @@ beforeAll(async () => {
   await dialog.getByRole("button", { name: "Use this folder" }).click();
   expect(await picked).toBe(dir);
   await page.keyboard.press("Control+Shift+Backslash");
-  await button("Files").click();
+  await button("Open in the panel").click();
+  await page.getByRole("menuitem", { name: "Files" }).click();
   await row("notes.txt").waitFor({ timeout: 60_000 });
 });
 
@@ -94,7 +95,11 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await page.keyboard.press("Control+s");
   await until(() => expect(read("notes.txt")).toBe("green leaves\r\nblack tea\r\ncake\r\n"));
 
-  await type("my ");
+  // What the editor does with a key, the studio leaves to it.
+  await type("gone\n");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Control+Shift+k");
+  await page.keyboard.type("my ");
   write("notes.txt", "somebody else's\n");
   // Saving finds it out, or a look at the folder before that.
   await page.keyboard.press("Control+s");

@@ -199,7 +199,8 @@ test("the files that are shown follow what a command does, beside the chat and i
   await row("lists").waitFor();
 
   await page.keyboard.press("Control+Shift+Backslash");
-  await page.getByRole("region", { name: "Side panel" }).getByRole("button", { name: "Files", exact: true }).click();
+  await page.getByRole("button", { name: "Open in the panel" }).click();
+  await page.getByRole("menuitem", { name: "Files" }).click();
   await row("lists").waitFor();
   model.say(bash("sed -i s/9.9/5.1/ bread.txt; rm -r lists"), { text: "Done." });
   await task.say("Lower it.");

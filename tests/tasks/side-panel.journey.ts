@@ -45,7 +45,7 @@ async function draw(page: Page, ...points: [number, number][]) {
 test("the panel opens with its keys, keeps its size, and gets the first one back with the layout", async () => {
   const { page } = app;
   await page.keyboard.press("Control+Shift+Backslash");
-  await panel(page).getByText("Open something in the panel").waitFor();
+  await tab(page, "New tab").waitFor();
   await page.keyboard.press("Control+Shift+Backslash");
   await panel(page).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Open side panel" }).click();
@@ -73,6 +73,8 @@ test("the panel opens with its keys, keeps its size, and gets the first one back
   await page.getByRole("combobox").fill("Reset layout");
   await page.keyboard.press("Enter");
   await until(async () => expect(await widthOf(page)).toBe(560));
+  await button(page, "Close New tab").click();
+  await panel(page).getByText("Open something in the panel").waitFor();
 });
 
 test("a sketch outlives its tab's time in the background and a reload, and ends with its tab", async () => {

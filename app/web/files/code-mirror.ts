@@ -1,10 +1,9 @@
 /** The code editor itself. It is large, so `code-editor.tsx` fetches it with the first file that is shown. */
-import { defaultKeymap, history, historyField, historyKeymap, indentWithTab } from "@codemirror/commands";
-import { searchKeymap } from "@codemirror/search";
+import { history, historyField, historyKeymap } from "@codemirror/commands";
 import { Compartment, EditorState, type Extension } from "@codemirror/state";
 import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
 import { baseName } from "../engine/paths.ts";
-import { editorLook } from "./editor-look.ts";
+import { editorKeys, editorLook } from "./editor-look.ts";
 import { languageForFileName } from "./languages.ts";
 import { keepLineEnds, lineEndOf } from "./line-ends.ts";
 
@@ -39,10 +38,8 @@ export function createEditor({ parent, path, text, memory, onChange, onSave }: O
           return true;
         },
       },
-      ...searchKeymap,
       ...historyKeymap,
-      ...defaultKeymap,
-      indentWithTab,
+      ...editorKeys,
     ]),
     EditorView.contentAttributes.of({ "aria-label": path }),
     EditorView.updateListener.of((update) => {

@@ -1,6 +1,7 @@
 /** What all code editors of the studio have in common. Only what is loaded with an editor may import it. */
+import { defaultKeymap, indentWithTab } from "@codemirror/commands";
 import { bracketMatching, HighlightStyle, indentOnInput, indentUnit, syntaxHighlighting } from "@codemirror/language";
-import { search } from "@codemirror/search";
+import { search, searchKeymap } from "@codemirror/search";
 import { EditorState, type Extension } from "@codemirror/state";
 import { drawSelection, EditorView } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
@@ -43,6 +44,9 @@ const theme = EditorView.theme({
   ".cm-searchMatch": { backgroundColor: "var(--warn-tint)" },
   ".cm-searchMatch-selected": { backgroundColor: "color-mix(in oklab, var(--warn) 40%, transparent)" },
 });
+
+/** What the keys do in all of them. The one that leads to the matching bracket is the side panel's here. */
+export const editorKeys = [...searchKeymap, ...defaultKeymap.filter(({ key }) => key !== "Shift-Mod-\\"), indentWithTab];
 
 export const editorLook: Extension = [
   EditorState.tabSize.of(2),

@@ -78,7 +78,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
               />
             ))}
           </div>
-          {active && isRendered && (
+          {active && isRendered && !view.outside && (
             <Button size="small" variant="quiet" onClick={() => view.showSource(active.path, !view.asSource.has(active.path))}>
               {view.asSource.has(active.path) ? "Preview" : "Edit source"}
             </Button>

@@ -143,7 +143,8 @@ function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) =
   useEffect(() => {
     if (guest) return;
     const press = (event: KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || event.altKey) return;
+      // An editor has its own use for some of these.
+      if (event.defaultPrevented || !(event.metaKey || event.ctrlKey) || event.altKey) return;
       if (event.key.toLowerCase() === "k") setPaletteOpen((open) => !open);
       // With Shift the key types another character, so the key itself counts.
       else if (event.shiftKey && event.code === "Backslash") latest.current.togglePanel();

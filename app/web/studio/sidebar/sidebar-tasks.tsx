@@ -89,7 +89,7 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
   projects: readonly StudioProject[];
 }) {
   const { onTogglePin, onRename, onShare, onDelete } = useSidebarWorkspaces();
-  const { id, title, pinned, role } = workspace;
+  const { id, title, pinned, owner, role } = workspace;
   const holder = projectOfTask(projects, id);
   const others = projects.filter((project) => project !== holder);
   const KindIcon = pinned ? Pin : taskIcon(kind);
@@ -114,14 +114,14 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
             {pinned ? "Remove from favorites" : "Add to favorites"}
           </MenuItem>
           {role !== "use" && (
-            <>
-              <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
-                Rename
-              </MenuItem>
-              <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
-                Share
-              </MenuItem>
-            </>
+            <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
+              Rename
+            </MenuItem>
+          )}
+          {!owner && (
+            <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
+              Share
+            </MenuItem>
           )}
           {others.length > 0 && (
             <MenuSub icon={<FolderInput />} label="Move to…">
@@ -144,7 +144,7 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
           )}
           <MenuSeparator />
           <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(workspace)}>
-            {workspace.owner ? "Dismiss" : "Delete"}
+            {owner ? "Remove" : "Delete"}
           </MenuItem>
         </>
       }

@@ -12,6 +12,7 @@ import {
   readWorkbenchState,
   WORKBENCH_KEY,
   WorkbenchContext,
+  withOpen,
   withoutTab,
   withTab,
 } from "./workbench.ts";
@@ -54,11 +55,11 @@ export function WorkbenchProvider({ children }: { children: ReactNode }) {
       selectTab: (activeId: string) => change({ activeId }),
       setOpen(open: boolean) {
         closedByPerson.current = !open;
-        change({ open });
+        setState((before) => withOpen(before, open));
       },
       toggle() {
         closedByPerson.current = true;
-        setState((before) => ({ ...before, open: !before.open }));
+        setState((before) => withOpen(before, !before.open));
       },
       setExpanded: (expanded: boolean) => change({ expanded }),
       setWidth: (width: number) => change({ width: Math.max(PANEL_MIN_WIDTH, Math.round(width)) }),

@@ -93,6 +93,10 @@ export function withTab(state: WorkbenchState, tab: PanelTab, { background = fal
   return { ...state, tabs, open: state.open || opens, activeId: stays ? state.activeId : tab.id };
 }
 
+/** Shown or hidden by the person. One that has nothing to show begins with a web page. */
+export const withOpen = (state: WorkbenchState, open: boolean): WorkbenchState =>
+  open && !state.tabs.length ? withTab(state, { id: newPanelTabId(), kind: "browser" }) : { ...state, open };
+
 /** Without the tab. Its neighbour at the right comes to the front when it was there, else the one at the left. */
 export function withoutTab(state: WorkbenchState, id: string): WorkbenchState {
   const index = state.tabs.findIndex((tab) => tab.id === id);

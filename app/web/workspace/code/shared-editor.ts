@@ -1,11 +1,10 @@
 /** The editor of a shared text. It is large, so it is fetched with the first file that is shown. */
-import { defaultKeymap, indentWithTab } from "@codemirror/commands";
-import { searchKeymap } from "@codemirror/search";
 import { Compartment, EditorSelection, EditorState, type Extension, type StateEffect } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
 import * as Y from "yjs";
 import { fileId } from "../../../common/shared-code.ts";
+import { editorKeys } from "../../files/editor-look.ts";
 import { languageForFileName } from "../../files/languages.ts";
 import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
 import { hasRoom } from "./files.ts";
@@ -116,7 +115,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
           language.of([]),
           withinSize(text),
           yCollab(text, null, { undoManager: memory.undo }),
-          keymap.of([...yUndoManagerKeymap, ...searchKeymap, ...defaultKeymap, indentWithTab]),
+          keymap.of([...yUndoManagerKeymap, ...editorKeys]),
           EditorView.contentAttributes.of({ "aria-label": filename }),
           placing,
           extensions,
@@ -159,7 +158,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
             /\r\n/.test(doc) ? windowsLines : [],
             locked.of([]),
             language.of([]),
-            keymap.of([...searchKeymap, ...defaultKeymap, indentWithTab]),
+            keymap.of(editorKeys),
             EditorView.contentAttributes.of({ "aria-label": filename }),
             EditorView.updateListener.of(({ docChanged, state }) => {
               // The editor is still at work on the letter.

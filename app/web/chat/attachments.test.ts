@@ -4,6 +4,7 @@ import { attachmentMimeType, detectMimeType, isSkippedPath } from "./attachment-
 import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
 import { attachedFilesFromParts, intakeFolder, textFilePart } from "./local-attachments.ts";
 import { filesFromClipboard, formatByteSize, pictureSize } from "./prepare-attachment.ts";
+import { uploadToWorkspace } from "./upload-to-workspace.ts";
 
 /** A file of a chosen folder; only its size is looked at here, so it needs no content of that length. */
 function fileAt(path: string, size = 10, type = "") {
@@ -88,6 +89,15 @@ test.each([
   ["old.txt", new Uint8Array([0xe9, 65]), "old.txt is not readable text. "],
   ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
 ])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
+
+test("a file whose upload lost the connection goes over the next one", async () => {
+  const lost = { uploadChatAttachment: () => Promise.reject(new Error("RPC session was shut down")) };
+  const next = { uploadChatAttachment: async () => ({ id: "a" }) };
+  const given = [lost, next];
+  const file = { mimeType: "text/plain", content: bytes("Eight"), name: "places.txt" };
+  const uploaded = await uploadToWorkspace(() => given.shift() as never, file, null);
+  expect(uploaded.reference).toEqual({ id: "a" });
+});
 
 test("attached text counts for a message's length", () => {
   const part = (length: number) => ({ type: "text", text: "a".repeat(length) });

@@ -1,4 +1,5 @@
 import { containsPrivateKey } from "../../common/private-keys.ts";
+import { isConnectionError } from "../foundation/errors.ts";
 import type { UploadedFile } from "./cloud-attachments.ts";
 import { privateKeyFileError } from "./local-attachments.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
@@ -11,9 +12,12 @@ function readableText(content: Uint8Array): string | null {
   return new TextDecoder(wide ?? "utf-8").decode(content);
 }
 
+/** How long a file waits for a connection that was lost. */
+const PATIENCE_MS = 60_000;
+
 /**
- * Uploads a file for a message of the workspace. One with a private key in it stays here: it fails with a sentence for the
- * person.
+ * Uploads a file for a message of the workspace, over the next connection where one is lost meanwhile. A file with a private key in
+ * it stays here: it fails with a sentence for the person.
  */
 export async function uploadToWorkspace(
   getWorkspace: GetWorkspace,
@@ -22,8 +26,16 @@ export async function uploadToWorkspace(
 ): Promise<UploadedFile> {
   const text = file.mimeType.startsWith("image/") ? null : readableText(file.content);
   if (text !== null && containsPrivateKey(text)) throw new Error(privateKeyFileError(file.name));
-  const workspace = await getWorkspace();
-  const { id } = await workspace.uploadChatAttachment(file, modelId);
-  // Taken back from the workspace that has it, whichever the box works with by then.
-  return { reference: { id }, discard: () => workspace.deleteChatAttachment(id) };
+  const patientUntil = Date.now() + PATIENCE_MS;
+  for (;;) {
+    try {
+      const workspace = await getWorkspace();
+      const { id } = await workspace.uploadChatAttachment(file, modelId);
+      // Taken back from the workspace that has it, whichever the box works with by then.
+      return { reference: { id }, discard: () => workspace.deleteChatAttachment(id) };
+    } catch (error) {
+      if (!isConnectionError(error) || Date.now() > patientUntil) throw error;
+      await new Promise((resolve) => setTimeout(resolve, 1_000));
+    }
+  }
 }

@@ -328,7 +328,6 @@ test.runIf(HERE)(
       expect(readFileSync(file, "utf8")).toBe(text);
     }
     await page.goto(chat);
-    await button("Show the panel").click();
     await until(async () => expect(await state()).toMatchObject({ url, tunnel: null, staging }));
     // Whoever asks for the site while a change waits sees that.
     await page.evaluate(

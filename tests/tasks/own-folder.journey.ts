@@ -59,6 +59,9 @@ test("in a folder of their own a person is asked first, opens the documents that
   await until(() => expect(app.opened().join()).toContain("Prices.csv"));
 
   if (await button("Show the panel").isVisible()) await button("Show the panel").click();
+  await page.getByRole("tab", { name: /Changes/ }).click();
+  await button("Accept all").click();
+  await page.getByText("2 files accepted").waitFor();
   await page.getByRole("tab", { name: "Files" }).click();
   await page.getByRole("group", { name: "Files" }).getByText("Prices.csv").click();
   const plate = page.getByRole("row", { name: "Plate 18,00 €" });
@@ -67,5 +70,14 @@ test("in a folder of their own a person is asked first, opens the documents that
   await page.getByRole("link", { name: "New task" }).first().click();
   await plate.waitFor({ state: "detached" });
   await page.goBack();
+  await plate.waitFor();
+  await documents.waitFor();
+
+  // The window's own panel lies over the task's.
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox").fill("Open side panel");
+  await page.keyboard.press("Enter");
+  await plate.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: /^Close panel/ }).click();
   await plate.waitFor();
 });

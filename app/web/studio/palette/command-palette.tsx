@@ -7,15 +7,16 @@ import { parseSharedLink } from "../../foundation/addresses.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
-import { Kbd, returnFocus, Search } from "../../ui/index.ts";
+import { Kbd, keyLabel, PanelRight, returnFocus, Search } from "../../ui/index.ts";
 import { useStudioPages } from "../pages.ts";
 import { useStudioProjects } from "../projects.ts";
 import { loadTemplates } from "../templates.ts";
+import { useMaybeWorkbench } from "../workbench/workbench.ts";
 import { beginList, withNews } from "../workspace-news.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { useChatSearch } from "./chat-search.ts";
 import type { TextRun } from "./matching.ts";
-import { type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
+import { type Choice, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 
 const paletteLists = defineAnswer(
   async (api: AccountStub): Promise<PaletteLists & { asked: number }> => {
@@ -49,7 +50,12 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   const { tasks, loading } = useEveryLocalTask(query.trim() !== "");
   const projects = useStudioProjects();
   const { first, more } = useStudioPages();
-  const groups = paletteGroups({ ...lists, tasks, projects, pages: [...first, ...more] }, query, hits);
+  const workbench = useMaybeWorkbench();
+  const around: Choice[] =
+    workbench && !workbench.open
+      ? [{ name: "Open side panel", hint: keyLabel("Mod+Shift+\\"), icon: PanelRight, run: () => workbench.setOpen(true) }]
+      : [];
+  const groups = paletteGroups({ ...lists, tasks, projects, pages: [...first, ...more], around }, query, hits);
   const items = groups.flatMap((group) => group.items);
   // Results that arrive late move what is selected, never the selection.
   const kept = chosen ? items.findIndex(({ key }) => key === chosen.key) : 0;

@@ -28,7 +28,10 @@ function linked({ page, id, query, hash }: SharedLink): Choice {
 export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };
 
 /** `folder`: it is found by this name, too. */
-type Choice = { name: string; folder?: string; hint?: string; icon: Icon } & ({ to: NavigateOptions } | { run: () => void });
+export type Choice = { name: string; folder?: string; hint?: string; icon: Icon } & (
+  | { to: NavigateOptions }
+  | { run: () => void }
+);
 export type PaletteItem = Choice & {
   /** The same for as long as it leads to the same place. */ key: string;
   label: TextRun[];
@@ -36,7 +39,7 @@ export type PaletteItem = Choice & {
 };
 export type PaletteGroup = { name: string; items: PaletteItem[] };
 
-const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[]): Choice[] => [
+const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[], around: readonly Choice[]): Choice[] => [
   { name: "New workspace", icon: Plus, to: { to: "/" } },
   ...formats.map((format) => ({
     name: `New ${format.output.noun}`,
@@ -51,14 +54,18 @@ const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[])
     : [{ name: "Templates", icon: LayoutTemplate, to: { to: "/explore" } } as const]),
   ...pages.map(({ name, icon, to, params }) => ({ name, icon, to: { to, params } as NavigateOptions })),
   { name: "Reset layout", hint: "Panel sizes", icon: RotateCcw, run: resetStoredLayout },
+  ...around,
 ];
 
 const newest = <Item>(items: Iterable<Item>, time: (item: Item) => number) => [...items].sort((a, b) => time(b) - time(a));
 const MOST = 8;
 
+/** `around`: what can be done with the window around the page. */
+type Offered = PaletteLists & LocalLists & { pages: readonly StudioPage[]; around?: readonly Choice[] };
+
 /** The groups in the order they are shown, one with exactly the typed name first; a group without items is left out. */
 export function paletteGroups(
-  { workspaces, templates, formats, tasks, projects, pages }: PaletteLists & LocalLists & { pages: readonly StudioPage[] },
+  { workspaces, templates, formats, tasks, projects, pages, around = [] }: Offered,
   text: string,
   hits: ReadonlyMap<string, ChatSearchHit>,
 ): PaletteGroup[] {
@@ -100,7 +107,7 @@ export function paletteGroups(
   );
   const groups = query
     ? [
-        found("Actions", actions(formats, pages)),
+        found("Actions", actions(formats, pages, around)),
         found("Workspaces", workspaceChoices, MOST),
         found(
           "Tasks on this computer",
@@ -130,7 +137,7 @@ export function paletteGroups(
           MOST,
         ),
       ]
-    : [found("Actions", actions(formats, pages)), found("Recent workspaces", workspaceChoices, 4)];
+    : [found("Actions", actions(formats, pages, around)), found("Recent workspaces", workspaceChoices, 4)];
   const shown = groups.filter(({ items }) => items.length);
   return query ? exactFirst(shown, ({ items }) => items.some(isExact)) : shown;
 }

@@ -20,8 +20,10 @@ export function MadeDocuments({ sessionId, folder, version }: Props) {
       .then(
         (answer) => {
           if (!current || !answer.ok) return;
-          const there = answer.changes.filter(({ status }) => status !== "deleted").map(({ path }) => path);
-          setPaths(there.filter(isDocument).slice(0, MOST));
+          // What the person accepted is no open change any more.
+          const accepted = answer.decisions.flatMap(({ kind, files }) => (kind === "accepted" ? files : []));
+          const written = [...answer.changes, ...accepted].filter(({ status }) => status !== "deleted");
+          setPaths([...new Set(written.map(({ path }) => path))].filter(isDocument).slice(0, MOST));
         },
         // The Changes tab tells why it can't be read.
         () => {},

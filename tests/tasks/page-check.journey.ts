@@ -288,6 +288,16 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `<h1>todo</h1><p>Loading dock 4: open<p>In JavaScript a missing value is undefined, and <code>NaN</code> is no number.<p style="text-transform:uppercase">todo today<label style="position:relative"><button>Choose</button><input type=file style="position:absolute;inset:0;opacity:0"></label>`,
       { ok: true, errors: [], quality: [] },
     ],
+    [
+      "a list of thousands",
+      `<ul></ul><script>document.querySelector("ul").innerHTML = "<li>Row</li>".repeat(12_000)</script>`,
+      { ok: true, quality: [] },
+    ],
+    [
+      "a way to where nobody can be reached",
+      `<p>Hello<script>location = "http://nowhere.invalid/"</script>`,
+      { ok: false, cutOff: true },
+    ],
     ["a page that only loads", "<p>Loading…", failing('The page never gets further than "Loading…"')],
     [
       "a button that asks first",

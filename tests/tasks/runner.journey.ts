@@ -284,6 +284,22 @@ describe.concurrent("a project's run", () => {
     }
   });
 
+  test("nothing that is told of a page names a secret", async () => {
+    const said = "Error: no way to postgres://ada:pa55word@db.example/shop";
+    const errors = [`Build error shown on the page: ${said}`];
+    const failing = app(
+      `createServer((q, a) => { a.statusCode = 500; a.end(${JSON.stringify(said)}); }).listen(process.env.PORT, "127.0.0.1");`,
+    );
+    for (const runner of [
+      runnerIn(failing),
+      runnerIn({ "index.html": "Shop" }, { verify: async () => ({ ok: false, errors, blank: false }) }),
+    ]) {
+      const told = JSON.stringify(await runner.start());
+      expect(told).toContain("no way to postgres://****@db.example/shop");
+      expect(told).not.toContain("pa55word");
+    }
+  });
+
   test("the page is found among what the run itself serves, and is nobody else's", async () => {
     // Another project's page, on the port that this one names and would like.
     const taken = createHttpServer((_request, response) => void response.end("<h1>Somebody else's</h1>"));

@@ -28,8 +28,8 @@ const placeOf = (url: string) => url.split(/[?#]/)[0]!;
 type Watchers = {
   /** Every message of the page's console, by level, with the address of the script or resource that it is about. */
   onConsole: (level: string, message: string, source: string) => void;
-  /** The page could not be loaded, or its process has ended. */
-  onFailure: (sentence: string) => void;
+  /** The page could not be loaded from an address, or its process has ended. */
+  onFailure: (sentence: string, url?: string) => void;
   onFailedRequest: (request: FailedRequest) => void;
   /** Whether an address is served by the project itself. */
   isOwn: (url: string) => boolean;
@@ -72,7 +72,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // A load that another one replaced is no failure.
-    if (isMainFrame && code !== -3) onFailure(`${description} (${code}) loading ${url}`);
+    if (isMainFrame && code !== -3) onFailure(`${description} (${code}) loading ${url}`, url);
   });
   let arrive: (document: { url: string; status: number }) => void;
   const nextDocument = () =>

@@ -65,6 +65,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   const listOf = { fault: errors, doubt: doubts, warning: warnings };
   const failed: FailedRequest[] = [];
   let loadFailure = "";
+  /** What could not be loaded is where the page sends people on to. */
+  let leadsAway = false;
   let pressing: string | null = null;
   const over = new AbortController();
   const ends = signal ? AbortSignal.any([signal, over.signal]) : over.signal;
@@ -99,8 +101,9 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         if (judged.as === "fault" && errors.some((error) => error.startsWith(headline))) return;
         listOf[judged.as].push(judged.text);
       },
-      onFailure(sentence) {
+      onFailure(sentence, url) {
         loadFailure = sentence;
+        leadsAway = url !== undefined && !isOwn(url);
       },
       onFailedRequest(request) {
         if (failed.length < MOST_FAILED_REQUESTS) failed.push(request);
@@ -137,7 +140,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 
   async function inspect(page: HiddenPage): Promise<PageCheck> {
-    if (!(await arrive(page))) return { ok: false, errors: [loadFailure], warnings, blank: true };
+    if (!(await arrive(page)))
+      return { ok: false, errors: [loadFailure], warnings, blank: true, ...(leadsAway ? { cutOff: true } : {}) };
     const { look, blank, problem, flaws } = await settled(page);
     const missing = missingFromOutside(failed, isOwn, page.hasOutside());
     const setAside = (from: number) => {

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck } from "../../bridge/runner-records.ts";
+import { redact } from "../../common/redact.ts";
 import { portsOf } from "../../programs/listening.ts";
 import type { Run } from "../../programs/members.ts";
 import { isThisComputer } from "./local-url.ts";
@@ -10,6 +11,10 @@ export type Verify = (
   url: string,
   options: { signal: AbortSignal; isOwn: (url: string) => boolean; sources: () => string; isPlain: boolean },
 ) => Promise<PageCheck>;
+
+/** What a page says of itself may hold what its server knows. */
+const masked = (check: PageCheck): PageCheck =>
+  JSON.parse(JSON.stringify(check), (_name, value) => (typeof value === "string" ? redact(value) : value));
 
 /** Has a page checked within a time limit. What the run's own processes serve is the project's own. Never rejects. */
 export async function judgePage(
@@ -34,10 +39,8 @@ export async function judgePage(
     const ports = run ? await portsOf(run) : [];
     const isOwn = (address: string) =>
       isThisComputer(address) && ports.some(({ number }) => number === Number(new URL(address).port));
-    return await Promise.race([
-      verify(url, { signal: unwanted, isOwn, sources: () => writtenIn(dir), isPlain: !run }),
-      pause(limitMs, late, { signal: unwanted }),
-    ]);
+    const check = verify(url, { signal: unwanted, isOwn, sources: () => writtenIn(dir), isPlain: !run });
+    return masked(await Promise.race([check, pause(limitMs, late, { signal: unwanted })]));
   } catch (error) {
     return { ok: false, errors: [(error as Error).message], blank: false };
   } finally {

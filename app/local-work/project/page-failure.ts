@@ -1,5 +1,6 @@
 /** Why a page that is served does not do: one plain sentence for people, and what the agent needs to know. */
 import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
+import { redact } from "../../common/redact.ts";
 import type { HttpReply } from "../../programs/ports.ts";
 import { briefly, errorLine, namedCause } from "./cause.ts";
 import { classifyFailure } from "./failures.ts";
@@ -16,7 +17,7 @@ const MEANINGS: Readonly<Record<number, string>> = {
 
 const ENTITIES: Readonly<Record<string, string>> = { lt: "<", gt: ">", amp: "&", quot: '"', nbsp: " ", "#39": "'", "#x27": "'" };
 
-/** The words of an error page, without its scripts and styles. Whatever never ends goes to the end, or each of thousands would be read on. */
+/** The words of an error page, without its scripts, styles and secrets. Whatever never ends goes to the end, or each of thousands would be read on. */
 function wordsOf(html: string): string[] {
   const told = /data-next-error-message="([^"]+)"/.exec(html)?.[1];
   const text = html
@@ -25,7 +26,7 @@ function wordsOf(html: string): string[] {
     .replace(/<(?:br|\/p|\/div|\/h\d|\/li|\/tr|\/pre)\b[^>]*(?:>|$)/gi, "\n")
     .replace(/<[a-z/!][^>]*(?:>|$)/gi, "");
   return [told ?? "", ...text.split("\n")]
-    .map((line) => line.replace(/&(#?\w+);/g, (whole, name) => ENTITIES[name] ?? whole).trim())
+    .map((line) => redact(line.replace(/&(#?\w+);/g, (whole, name) => ENTITIES[name] ?? whole).trim()))
     .filter(Boolean);
 }
 

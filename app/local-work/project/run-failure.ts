@@ -12,14 +12,13 @@ const maskedLines = (text: string) => stripAnsi(text).split(/\r?\n/).map(redact)
 
 export function runFailure(stage: RunStage, text: string, where: Where, extra: Partial<RunFailure> = {}): RunFailure {
   const failure = classifyFailure(text);
+  // Masked before anything is cut: nobody would know half a secret for one.
+  const lines = maskedLines(text).filter((line) => line.trim());
   const told: RunFailure = {
     ...failure,
-    summary: redact(namedCause(stage, failure.category, text) ?? failure.summary),
+    summary: namedCause(stage, failure.category, lines.join("\n")) ?? failure.summary,
     stage,
-    excerpt: maskedLines(text)
-      .filter((line) => line.trim())
-      .slice(-25)
-      .join("\n"),
+    excerpt: lines.slice(-25).join("\n"),
     ...extra,
   };
   return stage === "install" ? told : { ...told, ...folderCause(told, where.dir, text, `${where.printed}\n${text}`) };

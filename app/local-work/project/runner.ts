@@ -669,7 +669,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const text = program.text();
     const summary = isLate
       ? `It took longer than ${BUILD_LIMIT_MS / 60_000} minutes.`
-      : redact(errorLine(stripAnsi(text).split("\n")) ?? classifyFailure(text).summary);
+      : (errorLine(stripAnsi(text).split("\n").map(redact)) ?? classifyFailure(text).summary);
     this.log("system", `✗ build failed: ${summary}`);
     return summary;
   }

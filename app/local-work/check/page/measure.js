@@ -80,17 +80,24 @@
     style.backgroundImage !== "none" || (colorOf(style.backgroundColor)?.alpha ?? 1) > 0.05;
   const overlaps = (/** @type {DOMRect} */ one, /** @type {DOMRect} */ other) =>
     one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
-  const hasBackdrop = (/** @type {Element} */ node, /** @type {Element} */ element) => {
-    for (const pseudo of ["::before", "::after"]) {
+  /** What a node paints around its other parts, looked up once for all of them: a list may have thousands. */
+  const layersOf = (/** @type {Element} */ node) => ({
+    isDecorated: ["::before", "::after"].some((pseudo) => {
       const style = getComputedStyle(node, pseudo);
-      if (style.content !== "none" && isPainted(style)) return true;
-    }
-    return [...node.children].some((child) => {
-      if (child.contains(element)) return false;
+      return style.content !== "none" && isPainted(style);
+    }),
+    layers: [...node.children].filter((child) => {
       const style = getComputedStyle(child);
-      if (!/absolute|fixed/.test(style.position) || !isPainted(style)) return false;
-      return overlaps(child.getBoundingClientRect(), element.getBoundingClientRect());
-    });
+      return /absolute|fixed/.test(style.position) && isPainted(style);
+    }),
+  });
+  /** @type {Map<Element, ReturnType<typeof layersOf>>} */
+  const known = new Map();
+  const hasBackdrop = (/** @type {Element} */ node, /** @type {Element} */ element) => {
+    const { isDecorated, layers } = known.get(node) ?? layersOf(node);
+    known.set(node, { isDecorated, layers });
+    const box = element.getBoundingClientRect();
+    return isDecorated || layers.some((layer) => !layer.contains(element) && overlaps(layer.getBoundingClientRect(), box));
   };
   /** The colour behind an element, or null when nobody could say without looking. */
   const behind = (/** @type {Element} */ element) => {

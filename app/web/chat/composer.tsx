@@ -7,7 +7,7 @@ import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { lastingCall } from "../foundation/session/lasting-call.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
-import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
+import { ArrowUp, addToast, focusIfLost, IconButton, Square } from "../ui/index.ts";
 import { useVoiceInput } from "../voice/use-voice-input.ts";
 import { VoiceButtons } from "../voice/voice-buttons.tsx";
 import { AttachmentList } from "./attachment-list.tsx";
@@ -71,6 +71,12 @@ export function ChatComposer(props: ComposerProps) {
   useEffect(() => {
     if (takesFocus.current) focusUnlessMenu(textBox.current);
   }, []);
+  // Whoever has answered the question that held the agent writes on.
+  const wasDisabled = useRef(disabled);
+  useEffect(() => {
+    if (wasDisabled.current && !disabled) focusIfLost(() => textBox.current);
+    wasDisabled.current = disabled;
+  }, [disabled]);
   const [message] = useState(() => props.message ?? createMessage(destination));
   const { sending } = useSyncExternalStore(message.subscribe, message.get);
   const box = useTokenBox(textBox, mirror, message);

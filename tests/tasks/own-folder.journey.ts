@@ -74,9 +74,7 @@ test("in a folder of their own a person is asked first, opens the documents that
   await documents.waitFor();
 
   // The window's own panel lies over the task's.
-  await page.keyboard.press("Control+k");
-  await page.getByRole("combobox").fill("Open side panel");
-  await page.keyboard.press("Enter");
+  await button("Open side panel").click();
   await plate.waitFor({ state: "detached" });
   await page.getByRole("button", { name: /^Close panel/ }).click();
   await plate.waitFor();

@@ -2,14 +2,15 @@ import { useNavigate } from "@tanstack/react-router";
 import { type CSSProperties, type ReactNode, useEffect } from "react";
 import { formatCredits, planLabel } from "../billing/plan.ts";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
-import { Button, ChevronDown, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
+import { Button, ChevronDown, Globe, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
 import { OpenSidebarButton } from "./sidebar/open-sidebar-button.tsx";
 import { useStudio } from "./studio-context.tsx";
 import { useMaybeWorkbench } from "./workbench/workbench.ts";
 
 /**
  * The head of a studio page, 48 px high; on a phone it takes the lines that it needs. A page may put its own title or buttons at either side; without them the models
- * stand at the left and the plan at the right. With `ownPanel` the page has a side panel itself, which `right` opens.
+ * stand at the left and the plan at the right. With `ownPanel` the page has a side panel itself, which `right` opens, so the
+ * window's own wears the sign of the web beside it.
  */
 export function StudioTopBar({ left, right, ownPanel = false }: { left?: ReactNode; right?: ReactNode; ownPanel?: boolean }) {
   const { sidebarCollapsed, registerTopBar } = useStudio();
@@ -25,7 +26,7 @@ export function StudioTopBar({ left, right, ownPanel = false }: { left?: ReactNo
         {left ?? <StudioModelPicker />}
         <span className="flex-1" />
         {right ?? <StudioPlanChip />}
-        {!ownPanel && <OpenSidePanelButton />}
+        <OpenSidePanelButton icon={ownPanel ? <Globe /> : <PanelRight />} />
       </header>
     </div>
   );
@@ -96,13 +97,13 @@ export function StudioPlanChip() {
 }
 
 /** Only where a side panel is offered, and while it is closed. */
-export function OpenSidePanelButton() {
+function OpenSidePanelButton({ icon }: { icon: ReactNode }) {
   const workbench = useMaybeWorkbench();
   if (!workbench || workbench.open) return null;
   return (
     <Tooltip label={`Open side panel (${keyLabel("Mod+Shift+\\")})`}>
       <Button variant="quiet" size="small" data-square="" aria-label="Open side panel" onClick={() => workbench.setOpen(true)}>
-        <PanelRight />
+        {icon}
       </Button>
     </Tooltip>
   );

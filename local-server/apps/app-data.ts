@@ -200,8 +200,11 @@ export function createAppData(folder: string) {
       const found = [];
       for (const version of keptOf(app)) {
         const name = `${KEPT}${version}`;
+        const place = join(rootOf(app), name);
+        // It only holds what the app began with.
+        if (!isEntered(place, NOBODYS) && !existsSync(join(place, COPIED))) continue;
         const { isMore, texts } = await missingIn(app, name);
-        const { time = 0, by = "" } = readJson<About>(join(rootOf(app), name, ABOUT));
+        const { time = 0, by = "" } = readJson<About>(join(place, ABOUT));
         if (isMore) found.push({ version, texts, time, by });
       }
       return found;

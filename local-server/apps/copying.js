@@ -45,18 +45,38 @@ function copy({ from, to }) {
 /** So many rows of a table are looked at for what was entered. */
 const MOST_ROWS = 500;
 const quote = (name) => `"${name.replaceAll('"', '""')}"`;
-/** What people may have written, and no number, time or name that the app gave. */
-const isWritten = (text) => /\p{L}/u.test(text) && !/^[\w-]{20,}$|^\d{4}-\d\d-\d\dT/.test(text);
+/** What people may have written, and no number, time, file or name that the app gave. */
+const isWritten = (text) => /\p{L}/u.test(text) && !/^[\w-]{20,}$|^\d{4}-\d\d-\d\dT|^data:|^[a-z]+\/[\w/-]+$/.test(text);
+/** Parts of a record that say what it is or how it looks. */
+const LOOKS = new Set(["id", "type", "kind", "fmt", "color", "fill", "ink", "font", "theme", "background"]);
+const SIGNS = { "&nbsp;": " ", "&lt;": "<", "&gt;": ">", "&amp;": "&" };
+const wordsOf = (html) =>
+  html
+    .replace(/<[^<>]*>/g, " ")
+    .replace(/&(?:nbsp|lt|gt|amp);/g, (sign) => SIGNS[sign])
+    .replace(/\s+/g, " ")
+    .trim();
+/** The words in what an app keeps, also in a record or a piece of a page that it keeps as one text. */
 function* textsIn(value) {
-  if (typeof value === "string") yield value.trim();
-  else if (value instanceof Uint8Array) {
+  if (typeof value === "string") {
+    const text = value.trim();
+    if (/^[[{]/.test(text)) {
+      try {
+        return yield* textsIn(JSON.parse(text));
+      } catch {
+        // Somebody wrote it like this.
+      }
+    }
+    yield text.startsWith("<") ? wordsOf(text) : text;
+  } else if (value instanceof Uint8Array) {
     try {
       yield* textsIn(deserialize(value));
     } catch {
       // Bytes of the app's own.
     }
   } else if (value && typeof value === "object")
-    for (const part of value instanceof Map || value instanceof Set ? value.values() : Object.values(value)) yield* textsIn(part);
+    for (const [name, part] of value instanceof Map || value instanceof Set ? value.entries() : Object.entries(value))
+      if (!LOOKS.has(name)) yield* textsIn(part);
 }
 /** The texts that stand in one folder of databases and not in another, and whether it holds anything that the other lacks. */
 function added({ from, than }) {

@@ -223,6 +223,27 @@ test("undoing accepted changes brings back a working app with its entries, and a
   expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge", entries: { setAside: true } });
 });
 
+test.each([
+  [
+    "spreadsheet",
+    (text: string) => `await brimlo.writeSheet({ sheet: "Prices", rows: [["${text}"]], formats: { A1: { bg: "#1f2937" } } })`,
+  ],
+  [
+    "document",
+    (text: string) => `const { revision } = await brimlo.getDocument();
+      await brimlo.setDocument({ title: "Prices", blocks: ["<p><b>${text}</b></p>"], revision })`,
+  ],
+])("what is set aside of a %s is told by its words, and what it only began with isn't", async (format, write) => {
+  const { ask, workspace } = await beginList();
+  await accept(workspace, await ask(call("createBrimlo", { title: "Bakery", format })));
+  const bakery = workspace.getBrimlo(2);
+  const fill = (text: string) => ask(call("executeCode", { brimlo: 2, code: write(text) }));
+  await fill("Rye & more");
+  expect(await bakery.listSetAside()).toEqual([]);
+  await fill("Buns");
+  expect(await bakery.listSetAside()).toMatchObject([{ texts: ["Rye & more"], more: 0 }]);
+});
+
 test("what is discarded of a chat's version takes its entries along, and gives back those from before", async () => {
   const { model, workspace } = await begin();
   const first = guestList("guests", "name");

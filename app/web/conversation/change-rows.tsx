@@ -38,7 +38,7 @@ export function PendingChanges({ overseer, chatId, apps, changes, working, onDec
   return (
     <div className="flex items-center gap-2 border-b border-line px-4 py-2">
       <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
-      <p className="min-w-0 flex-1 truncate" title={about}>
+      <p className="line-clamp-3 min-w-0 flex-1 break-words" title={about}>
         {about}
       </p>
       <Popover

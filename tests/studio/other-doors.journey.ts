@@ -96,6 +96,12 @@ test("Activity says when the server is too old for it, and keeps its list when a
 });
 
 test("Computers leads to the page of a kind, whose examples fill the message box each time; its game can be played", async () => {
+  await link("New task").click();
+  await button("Cloud").click();
+  await page.getByRole("menuitemradio", { name: "New folder" }).click();
+  await link("Computers").first().click();
+  await link("New cloud task").click();
+  await button("Cloud").waitFor();
   await link("Computers").first().click();
   await link("Make a game").click();
   await page.waitForURL("**/studio/game");

@@ -2,9 +2,13 @@ import { Link, Navigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Cloud, Laptop, Plus } from "../ui/index.ts";
 import { KIND_THUMBNAILS } from "./home/kind-drawings.tsx";
+import { useTaskInHand } from "./home/task-in-hand.ts";
+import { CLOUD } from "./home/task-place.ts";
 import { PageBody, PageHead } from "./page-head.tsx";
+import { useStudio } from "./studio-context.tsx";
 import "./computers.css";
 
 type Place = "cloud" | "here" | "platform";
@@ -51,14 +55,17 @@ const COMPUTER_USES: readonly ComputerUse[] = [
 ];
 
 /** The page of `/computers`. In a browser there is no computer to work on. */
-export function ComputersPage() {
+export const ComputersPage = () => (isDesktop() ? <Computers /> : <Navigate to="/" replace />);
+
+function Computers() {
   useDocumentTitle("Computers");
-  if (!isDesktop()) return <Navigate to="/" replace />;
+  const { authenticatedApi } = useAuthenticatedApi();
+  const task = useTaskInHand({ api: authenticatedApi, modelId: useStudio().selectedModel });
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Computers">
         <Button asChild>
-          <Link to="/">
+          <Link to="/" onClick={() => task.choose({ place: CLOUD })}>
             <Plus />
             New cloud task
           </Link>

@@ -294,7 +294,8 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
 
 test("two windows edit one file, and neither loses what was typed in the other", async () => {
   write("shared.txt", "tea\n");
-  await button("Refresh files").click();
+  // Whoever put it there with another program comes back to Velmo.
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
   await row("shared.txt").click();
   await type("first ");
   const other = await openWindow();

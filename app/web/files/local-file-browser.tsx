@@ -28,9 +28,21 @@ export type LocalFileBrowserProps = {
 type Entry = { path: string; isFolder: boolean };
 type FileResult = { ok: true; path?: string } | { ok: false; error?: string };
 
+/** Counts how often the person came back to the window: elsewhere they may have changed files. */
+function useReturns(): number {
+  const [returns, setReturns] = useState(0);
+  useEffect(() => {
+    const comeBack = () => setReturns((count) => count + 1);
+    window.addEventListener("focus", comeBack);
+    return () => window.removeEventListener("focus", comeBack);
+  }, []);
+  return returns;
+}
+
 /** The files of one folder: its tree, a search, and an editor. Give it a key of the folder. */
-export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChange, onShowApp }: LocalFileBrowserProps) {
+export function LocalFileBrowser({ folder, refreshKey: given, openRequest, onDirtyChange, onShowApp }: LocalFileBrowserProps) {
   const [files] = useState(getLocalFilesBridge);
+  const refreshKey = `${given} ${useReturns()}`;
   const tree = useFolderTree(folder, refreshKey);
   const view = useOpenFiles(folder, files, refreshKey);
   const [query, setQuery] = useState("");

@@ -44,7 +44,7 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
 
   function load() {
     bridge?.folders().then(
-      ({ recent }) => setFolders(recent.slice(0, SHOWN_FOLDERS)),
+      ({ recent }) => setFolders(recent.filter(({ exists }) => exists).slice(0, SHOWN_FOLDERS)),
       // The list stays as it was.
       () => {},
     );

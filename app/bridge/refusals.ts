@@ -9,6 +9,9 @@ export const PERSON_STOPPED = "The person stopped this task.";
 export const SAID_NO_TO = { build: "The user did not approve this build", tools: "The user chose not to install" };
 const saidNoToTool = (error: string) => Object.values(SAID_NO_TO).some((start) => error.startsWith(start));
 
+/** How the engine ends a question of the agent that the person skipped. */
+const SKIPPED = "The user dismissed this question";
+
 const REJECTED = /^The user rejected permission to use this specific tool call(?: with the following feedback: |\.?$)/;
 const rejectedWith = (reason: string) =>
   `The user rejected permission to use this specific tool call with the following feedback: ${reason}`;
@@ -20,6 +23,7 @@ const STOPPED = /^(?:Tool execution aborted|Task cancelled)\.?$/;
 export function failureInWords(error: string): string {
   if (wasStopped(error)) return "Stopped";
   if (saidNoToTool(error)) return "Not run: you said no";
+  if (error.startsWith(SKIPPED)) return "You skipped this question";
   const reason = error.replace(REJECTED, "");
   if (reason === error) return error;
   if (reason === PERSON_STOPPED) return "Not run: you stopped the task";
@@ -29,5 +33,6 @@ export function failureInWords(error: string): string {
 /** The same of a call that never ran. */
 export const whyNotRun = (error: string) => failureInWords(wasStopped(error) ? rejectedWith(PERSON_STOPPED) : error);
 
-export const wasRefused = (error: unknown) => typeof error === "string" && (REJECTED.test(error) || saidNoToTool(error));
+export const wasRefused = (error: unknown) =>
+  typeof error === "string" && (REJECTED.test(error) || saidNoToTool(error) || error.startsWith(SKIPPED));
 export const wasStopped = (error: unknown) => typeof error === "string" && STOPPED.test(error);

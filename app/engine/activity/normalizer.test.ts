@@ -91,6 +91,7 @@ test("a command that needs two answers waits for both, and a refused one never r
 test.each([
   ["Tool execution aborted", "Stopped"],
   ["Task cancelled", "Stopped"],
+  ["The user dismissed this question", "You skipped this question"],
   [
     `The user rejected permission to use this specific tool call with the following feedback: ${PERSON_SAID_NO}`,
     "Not run: you said no",

@@ -191,6 +191,9 @@ test("what waits, what broke off, and what the person refused", () => {
   const build = tool("velmo_build_start", {}, { status: "error", error: `${SAID_NO_TO.build}, so nothing was built.` });
   const declined = blocksOf([asked, message("assistant", [build])], true)[1];
   expect(declined).toMatchObject({ summary: "Not run: you said no", failed: 0, refused: 1 });
+  const question = tool("question", {}, { status: "error", error: "The user dismissed this question" });
+  const skipped = blocksOf([asked, message("assistant", [question])], true)[1];
+  expect(skipped).toMatchObject({ summary: "Asked you a question", failed: 0, refused: 0 });
 });
 
 test("a change that the agent took back is none", () => {

@@ -205,7 +205,8 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
   const edits = parts
     .filter(({ tool, state }) => toolCategory(tool) === "edit" && state?.status === "completed")
     .map((part) => editStats(part));
-  const ran = parts.filter((_, index) => outcomes[index] !== "refused");
+  // A question that the person skipped was asked all the same.
+  const ran = parts.filter(({ tool }, index) => outcomes[index] !== "refused" || tool === "question");
   const block: ToolsBlock = {
     kind: "tools",
     id: first.id,
@@ -215,7 +216,7 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
     failed: count("failed"),
     timedOut: count("timedOut"),
     interrupted: count("interrupted"),
-    refused: count("refused"),
+    refused: parts.length - ran.length,
     outcomes,
     additions: edits.reduce((sum, { additions }) => sum + additions, 0),
     deletions: edits.reduce((sum, { deletions }) => sum + deletions, 0),

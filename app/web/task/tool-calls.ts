@@ -275,7 +275,9 @@ export function verbAndTarget(part: ToolPart, outcome: ToolOutcome, folder: stri
   const [done, todo] = createsFile(part) ? ["Created", "create"] : (VERBS[category] ?? []);
   if (!done || !target) {
     const phrase = summarizeToolGroup([part]) || toolPhrase(part.tool ?? "").done;
-    return outcome === "completed" ? { verb: phrase, target: "" } : { verb: `Not done: ${phrase}`, target: "" };
+    // What was asked was asked, also when the person skipped it.
+    const isDone = outcome === "completed" || part.tool === "question";
+    return isDone ? { verb: phrase, target: "" } : { verb: `Not done: ${phrase}`, target: "" };
   }
   const ran = outcome === "completed" || part.state?.status === "completed";
   if (ran && category === "command" && isTestCommand(target)) return { verb: "Ran the tests:", target };

@@ -51,6 +51,7 @@ test.each([
   ["velmo_browser_screenshot", "velmo_browser_screenshot", "failed", "Taking a picture of a page"],
   ["velmo_browser_hover", "velmo_browser_hover", "done", "Used the browser"],
   ["webfetch", "https://a.test (text/html)", "done", "https://a.test (text/html)"],
+  ["question", "question", "stopped", "Asked you a question"],
   ["invalid", "Invalid Tool", "done", "Tried a step that isn’t possible"],
 ] as const)("a step with %s, labelled %s and %s, reads %s", (tool, label, status, text) =>
   expect(toolTitle({ tool, label, status })).toBe(text),

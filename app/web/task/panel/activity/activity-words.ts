@@ -51,7 +51,9 @@ const IN_BROWSER: readonly [name: RegExp, done: string, doing: string][] = [
 export function toolTitle({ tool, label, status }: Pick<ToolEntry, "tool" | "label" | "status">): string {
   const [, inBrowser, browsing] = IN_BROWSER.find(([name]) => name.test(tool)) ?? [];
   const { done, doing } = inBrowser && browsing ? { done: inBrowser, doing: browsing } : toolPhrase(tool);
-  const verb = status === "done" ? done.charAt(0).toUpperCase() + done.slice(1) : doing;
+  // What was asked was asked, also when the person skipped it.
+  const isDone = status === "done" || (tool === "question" && status !== "running");
+  const verb = isDone ? done.charAt(0).toUpperCase() + done.slice(1) : doing;
   if (label === tool || tool === "invalid") return verb;
   return label.startsWith(`${tool} `) ? `${verb}: ${label.slice(tool.length + 1)}` : label;
 }

@@ -6,6 +6,7 @@ import type { AuditLog } from "./audit-log.ts";
 import type { HostStore } from "./hosts.ts";
 import type { ServerRecord } from "./server-profile.ts";
 import type { Connections } from "./ssh/connections.ts";
+import { leaveTimeToDraw } from "./ssh/drawing-time.ts";
 import type { SshSession } from "./ssh/ssh-session.ts";
 import { runsInTerminal } from "./terminal-work.ts";
 
@@ -166,9 +167,12 @@ export class ServerTerminals {
       Object.assign(terminal, { shell, session, release });
       // A letter may come in two pieces.
       const text = new TextDecoder();
-      const tell = (chunk: Buffer) => terminal.onData(terminal.id, text.decode(chunk, { stream: true }));
-      shell.on("data", tell);
-      shell.stderr.on("data", tell);
+      for (const stream of [shell, shell.stderr]) {
+        stream.on("data", (chunk: Buffer) => {
+          terminal.onData(terminal.id, text.decode(chunk, { stream: true }));
+          leaveTimeToDraw(chunk, stream);
+        });
+      }
       let exited = false;
       shell.on("exit", () => {
         exited = true;

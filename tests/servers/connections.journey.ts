@@ -262,8 +262,12 @@ test("a command runs where it should, and is waited for no longer than it should
   const onData = (_stream: string, chunk: Buffer) => {
     arrived += chunk.length;
   };
-  const long = await session.exec("head -c 300000 /dev/zero; echo whole >&2", { onData });
-  expect([long.stdoutBuffer.length, long.truncated, long.stderr, arrived]).toEqual([200_000, true, "whole\n", 300_006]);
+  const long = await session.exec("head -c 300000 /dev/zero; seq 20000 >&2", { onData });
+  expect([long.stdoutBuffer.length, long.truncated, long.stderr.length, arrived]).toEqual([200_000, true, 108_894, 408_894]);
+  // What is shown as it arrives, comes no faster than a page can draw it.
+  arrived = 0;
+  const endless = await session.exec("yes", { onData, timeoutMs: 1_500 });
+  expect(arrived / endless.durationMs).toBeLessThan(5_000);
 
   const late = await session.exec("echo begun; sleep 30", { timeoutMs: 1_500 });
   expect(late).toMatchObject({ code: null, timedOut: true, stopped: false, stdout: "begun\n" });

@@ -91,6 +91,10 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.keyboard.type("echo again-$((1+1))\n");
   await screen.getByText("again-2").first().waitFor();
 
+  // A program that prints without end takes nothing else down.
+  await page.keyboard.type("timeout 5 yes 'one line of a long log'; echo calm-$((1+1))\n");
+  await screen.getByText("calm-2").first().waitFor();
+
   // What runs goes on while another page is on screen, and isn't ended by accident.
   await page.keyboard.press("Control+l");
   await page.keyboard.type("echo kept-$((1+1)); sleep 600; echo over\n");

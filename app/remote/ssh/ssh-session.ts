@@ -1,9 +1,10 @@
 /** One signed-in connection to a server, and what can be done over it. */
 import type { EventEmitter } from "node:events";
-import type { Duplex } from "node:stream";
+import type { Duplex, Readable } from "node:stream";
 import type ssh2 from "ssh2";
 import type { ClientChannel, SFTPWrapper } from "ssh2";
 import { createListeners } from "../../common/listeners.ts";
+import { leaveTimeToDraw } from "./drawing-time.ts";
 import type { OfferedKey } from "./offered-key.ts";
 import { shellQuote } from "./shell-quote.ts";
 
@@ -152,20 +153,28 @@ export class SshSession {
             channel = opened;
             // It opened only after the wait was over.
             if (!open) return letGo();
-            const take = (stream: "stdout" | "stderr", keeper: typeof stdout) => (chunk: Buffer) => {
-              if (!open) return;
-              onData?.(stream, chunk);
-              if (!keeper.keep(chunk)) ended.truncated = true;
-            };
-            channel.on("data", take("stdout", stdout));
-            channel.stderr.on("data", take("stderr", stderr));
-            channel.on("close", (code: unknown, exitSignal: unknown) => {
-              if (typeof code === "number" || typeof exitSignal === "string") return finish(code, exitSignal);
-              // With its connection a channel closes without a word, a moment before that is known to be gone.
-              setImmediate(() => {
-                ended.lost = this.closed;
-                finish();
+            const take = (name: "stdout" | "stderr", keeper: typeof stdout, stream: Readable) =>
+              stream.on("data", (chunk: Buffer) => {
+                if (!open) return;
+                if (!keeper.keep(chunk)) ended.truncated = true;
+                if (!onData) return;
+                onData(name, chunk);
+                leaveTimeToDraw(chunk, stream);
               });
+            take("stdout", stdout, channel);
+            take("stderr", stderr, channel.stderr);
+            channel.on("close", (code: unknown, exitSignal: unknown) => {
+              const over = () => {
+                if (typeof code === "number" || typeof exitSignal === "string") return finish(code, exitSignal);
+                // With its connection a channel closes without a word, a moment before that is known to be gone.
+                setImmediate(() => {
+                  ended.lost = this.closed;
+                  finish();
+                });
+              };
+              // The library waits for the end of one output alone.
+              if (opened.stderr.readableEnded) over();
+              else opened.stderr.once("end", over);
             });
             channel.on("error", () => {});
             channel.end(input);

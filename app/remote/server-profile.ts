@@ -48,6 +48,7 @@ export type ServerRecord = {
 /** What the person decides about a server. What the input didn't mention is absent; a preview address of null takes it away. */
 export type ServerProfile = Omit<ServerRecord, "id" | "hostKey" | "workspaces" | "previewUrl"> & { previewUrl?: string | null };
 
+const LONGEST_NAME = 60;
 const LABEL = "[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?";
 const HOST_NAME = new RegExp(`^(?=.{1,253}$)${LABEL}(?:\\.${LABEL})*$`);
 const IPV6 = /^(?=.*:)[0-9a-f:]+$/;
@@ -112,6 +113,21 @@ export function validateProfile(input: unknown): { ok: true; profile: ServerProf
     profile.tunnelPorts = lastOnes(ports.filter(isPort), 50);
   }
   return { ok: true, profile };
+}
+
+/** A name that the list takes and no server has: an address or a config's name may hold what a server's name must not. */
+export function freeName(wanted: string, servers: readonly ServerRecord[]): string {
+  const name = wanted.replace(/[^\p{L}\p{M}\p{N} ._()-]+/gu, "-");
+  const taken = new Set(servers.map((server) => server.name.toLowerCase()));
+  for (let number = 1; ; number++) {
+    const end = number > 1 ? ` ${number}` : "";
+    const candidate =
+      [...name]
+        .slice(0, LONGEST_NAME - end.length)
+        .join("")
+        .trim() + end;
+    if (!taken.has(candidate.toLowerCase())) return candidate;
+  }
 }
 
 /** Whether the server can still ask the person for a password. */

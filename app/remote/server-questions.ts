@@ -135,7 +135,7 @@ function describe(question: ServerQuestion): QuestionOptions {
         detail: inParagraphs(
           `Velmo Code asked to work on this server (${host.role})${question.folder ? `, starting in ${question.folder}` : ""}.`,
           `Sign in: ${SIGN_IN[question.host.signIn] ?? SIGN_IN.auto}`,
-          "Velmo checks the server’s identity first (against the servers your computer already trusts, or by asking you). After that it works on the server as you would in a terminal: it can read, change and delete files and run commands as this account, without asking again.",
+          `Velmo checks the server’s identity first (against the servers your computer already trusts, or by asking you). After that it works on the server as you would in a terminal: ${isLive(host) ? "it can read files and run commands as this account. Your websites are changed in a copy, and it asks before it changes anything else there." : "it can read, change and delete files and run commands as this account, without asking again."}`,
           "If you did not ask for this, choose Cancel.",
         ),
         view: connectView(question.host, question.folder),

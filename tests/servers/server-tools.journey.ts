@@ -48,11 +48,13 @@ test("connecting asks once and looks around; what names no reachable server save
   ] as const) {
     expect(await connect(words)).toEqual({ isError: true, text: expect.stringContaining(answer) });
   }
+  const wanted = { connection: `ssh -p ${lab.port} words@127.0.0.1`, name: "Bob's shop" };
+  expect((await call("connect", { ...wanted, project_folder: "shop" })).text).toContain("must be an absolute path");
   person.mockResolvedValueOnce("no");
-  expect((await connect(`ssh -p ${lab.port} words@127.0.0.1`)).text).toContain("did not allow connecting");
+  expect((await call("connect", wanted)).text).toContain("did not allow connecting");
   expect([store.list(), person.mock.calls.length]).toEqual([[], 1]);
   // As long as nobody said what the server is for, the question says of it what the windows after it do.
-  expect(person.mock.lastCall?.[0].host).toMatchObject({ role: "production", roleUnsaid: true });
+  expect(person.mock.lastCall?.[0].host).toMatchObject({ name: "Bob-s shop", role: "production", roleUnsaid: true });
 
   put("domains/shop.example/public_html/Blog/index.php", "");
   put("domains/shop.example/public_html/.env", "SHOP_TOKEN=abcdefgh");
@@ -74,7 +76,9 @@ test("connecting asks once and looks around; what names no reachable server save
   expect((await connect("my server")).text).toContain("use its name: Kiln web.");
   store.upsert(saved!.id, saved);
   expect([store.list().length, person.mock.calls.length]).toEqual([1, 2]);
-  expect((await call("hosts")).text).toContain("websites: shop.example, blog.shop.example (show with preview); connected");
+  expect((await call("hosts")).text).toMatch(
+    /; websites are changed in a staging copy.*websites: shop.example, blog.shop.example \(show with preview\); connected/,
+  );
   const known = await call("hosts", { host: "127.0.0.1" });
   expect(known.text).toContain("What Velmo learned about it, just now");
   expect(context.get(store.list()[0]!.id)?.version).toBe(2);

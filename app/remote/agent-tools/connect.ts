@@ -3,7 +3,16 @@ import { homedir } from "node:os";
 import { basename, isAbsolute, join } from "node:path";
 import { isFile } from "../../common/on-disk.ts";
 import { isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
-import { ROLES, type Role, type ServerAuth, type ServerRecord, serverLabel, serverPlace } from "../server-profile.ts";
+import {
+  freeName,
+  ROLES,
+  type Role,
+  type ServerAuth,
+  type ServerRecord,
+  serverLabel,
+  serverPlace,
+  validateProfile,
+} from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { parseSshTarget, type SshTarget } from "../ssh/ssh-target.ts";
 import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
@@ -127,13 +136,6 @@ export function createConnect(access: Collaborators) {
     }
   }
 
-  function freeName(wanted: string): string {
-    const taken = new Set(store.list().map(({ name }) => name.toLowerCase()));
-    let name = wanted;
-    for (let count = 2; taken.has(name.toLowerCase()); count++) name = `${wanted} ${count}`;
-    return name;
-  }
-
   return async function connect(args: ToolArgs): Promise<ToolAnswer> {
     const named = store.find(args.connection);
     if (named) return again(named, args);
@@ -156,11 +158,17 @@ export function createConnect(access: Collaborators) {
     const saved = store.list().find((one) => one.host === host && one.port === port && one.username === username);
     if (saved) return again(saved, args, target);
 
-    const name = freeName(textArg(args.name).trim() || alias || host);
+    const name = freeName(textArg(args.name).trim() || alias || host, store.list());
     const said = readRole(args.role);
     // Until the server was looked at, the stricter role counts.
     const role = { role: said ?? ("production" as const), ...(!said && { roleUnsaid: true as const }) };
     const folder = textArg(args.project_folder).trim() || null;
+    const auth = signInWith(keyPath ? expandHome(keyPath) : null);
+    const profile = { name, host, port, username, ...role, auth, defaultDir: folder };
+    const unsaved = (error: string) => fail(`The server could not be saved: ${error}`);
+    // Nobody is asked about a server that can't be saved.
+    const checked = validateProfile(profile);
+    if (!checked.ok) return unsaved(checked.error);
     const candidate = {
       name,
       username,
@@ -174,17 +182,8 @@ export function createConnect(access: Collaborators) {
       report({ kind: "connect", host: { id: "-", name, role: candidate.role }, decision: "refused", decidedBy: "user", reason });
       return fail(REFUSED);
     }
-    const auth = signInWith(keyPath ? expandHome(keyPath) : null);
-    const added = store.upsert(null, {
-      name,
-      host,
-      port,
-      username,
-      ...role,
-      auth,
-      defaultDir: folder,
-    });
-    if (!added.ok) return fail(`The server could not be saved: ${added.error}`);
+    const added = store.upsert(null, profile);
+    if (!added.ok) return unsaved(added.error);
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
     try {
       const server = await findRole(added.host);

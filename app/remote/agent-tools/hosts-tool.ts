@@ -9,16 +9,22 @@ const MOST_SITES = 6;
 
 const inParts = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join("; ");
 
-export function createHostsTool({ store, connections, context, usableHost }: ServerAccess) {
+export function createHostsTool({ store, connections, context, isGuarded, usableHost }: ServerAccess) {
+  function approvalsOf(host: ServerRecord): string {
+    if (host.askBeforeChanges)
+      return `asks the user before changes; approved folders: ${host.workspaces.join(", ") || "(none yet)"}`;
+    if (isGuarded(host)) return "websites are changed in a staging copy, and the user is asked before anything else changes";
+    return "no approvals needed";
+  }
+
   function line(host: ServerRecord): string {
-    const { role, defaultDir, askBeforeChanges, workspaces, previewUrl, id } = host;
+    const { role, defaultDir, previewUrl, id } = host;
     const look = context.get(id);
     const sites = sitesOf(host, look).slice(0, MOST_SITES).join(", ");
-    const folders = workspaces.join(", ") || "(none yet)";
     return inParts(
       `- ${serverLabel(host)} — ${role}`,
       defaultDir ? `project folder ${defaultDir}` : "no project folder set (starts in the account’s home)",
-      askBeforeChanges ? `asks the user before changes; approved folders: ${folders}` : "no approvals needed",
+      approvalsOf(host),
       previewUrl && `site ${previewUrl}`,
       sites && `websites: ${sites} (show with preview)`,
       connections.isConnected(id) && "connected",

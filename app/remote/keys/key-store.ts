@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { refuse } from "../../common/refuse.ts";
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
-import { type ServerRecord, validateProfile, withKey } from "../server-profile.ts";
+import { freeName, validateProfile, withKey } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { sshDir } from "../ssh/ssh-home.ts";
 import { inspectKey, normalizeKeyText } from "./inspect-key.ts";
@@ -16,7 +16,6 @@ import { type KeyTarget, serverOfKey } from "./whose-key.ts";
 
 export const MAX_KEY_CHARS = 20_000;
 const MOST_FILES = 50;
-const LONGEST_NAME = 60;
 
 /** Which server a key is for, as the person typed it. */
 export type ServerDetails = { name: string; host: string; port: string; username: string };
@@ -112,21 +111,6 @@ function placeKey(folder: string, name: string, text: string): KeyFile {
     return refuse(`The key could not be saved: ${code}. Nothing was sent.`);
   }
   return refuse("Too many saved keys with that name. Nothing was sent.");
-}
-
-/** A name that the list takes and no server has: an address or a config's name may hold what a server's name must not. */
-function freeName(wanted: string, servers: ServerRecord[]): string {
-  const name = wanted.replace(/[^\p{L}\p{M}\p{N} ._()-]+/gu, "-");
-  const taken = new Set(servers.map((server) => server.name.toLowerCase()));
-  for (let number = 1; ; number++) {
-    const end = number > 1 ? ` ${number}` : "";
-    const candidate =
-      [...name]
-        .slice(0, LONGEST_NAME - end.length)
-        .join("")
-        .trim() + end;
-    if (!taken.has(candidate.toLowerCase())) return candidate;
-  }
 }
 
 /**

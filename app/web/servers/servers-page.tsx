@@ -191,7 +191,7 @@ const rules = defineAnswer((remote: Remote) => remote.settings(), {
 
 const PROMISES: readonly [text: string, sign: Icon][] = [
   [
-    "Velmo Code works on a server the way you do in a terminal: it reads and changes files and runs commands as the account it signs in with, in any folder, on any server you set up, production included.",
+    "Velmo Code works on a server the way you do in a terminal: it reads and changes files and runs commands as the account it signs in with, in any folder. A website that people visit is changed in a copy, which you put live.",
     SquareTerminal,
   ],
   ["It never shows a password or key to the AI.", KeyRound],

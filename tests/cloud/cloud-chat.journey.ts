@@ -243,7 +243,19 @@ test("what the agent proposes to ask next is said once, behind the chat, while a
   expect(await log.getByText("Show them by weekday").count()).toBe(1);
   expect(await log.getByText("How many came?").count()).toBe(1);
   expect(await box().inputValue()).toBe("How many came in May?");
-  await page.getByText("Editing an earlier message").locator("..").getByRole("button", { name: "Cancel" }).click();
+
+  // Escape closes what is open, then gives the message up, and that can be taken back.
+  const rewritten = "How many came in May? https://";
+  await box().press("End");
+  await box().pressSequentially(" https://");
+  await page.getByRole("region", { name: "Connections" }).waitFor();
+  await box().press("Escape");
+  expect(await box().inputValue()).toBe(rewritten);
+  await box().press("Escape");
+  await until(async () => expect(await box().inputValue()).toBe(""));
+  await box().press("ControlOrMeta+z");
+  expect(await box().inputValue()).toBe(rewritten);
+  await box().fill("");
 });
 
 test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {

@@ -137,7 +137,6 @@ export function ChatComposer(props: ComposerProps) {
     (heard, dictation) => {
       const write = dictated.current.get(dictation) ?? createDictated();
       dictated.current.set(dictation, write);
-      box.keepStep("dictating");
       message.set({ draft: write(message.get().draft, heard) });
     },
     (sentence, again) => {
@@ -257,6 +256,7 @@ export function ChatComposer(props: ComposerProps) {
       if (step) return take(() => suggestions.navigate(step));
       if (key === "Enter" && !shiftKey && suggestions.navigated) return take(suggestions.select);
     }
+    if (picker.open && key === "Escape") return take(picker.dismiss);
     if (box.handleKey(event)) return take(() => {});
     if (isSendKeyEvent(event)) return take(() => void send());
     if (picker.open && picker.keys.current?.hasItems()) {

@@ -95,6 +95,7 @@ export function useConnectionPicker(
     keys,
     busy,
     bottom,
+    dismiss: () => dismiss.current(),
     /** Mentions a connection that was made elsewhere, at the caret. */
     async mention(gatekeeper: GatekeeperStub) {
       const made = await tokenFor(gatekeeper);

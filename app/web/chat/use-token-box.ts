@@ -47,6 +47,7 @@ export function useTokenBox(
         const { draft } = message.get();
         const { draft: before, caret } = latest.current;
         if (draft === before) return;
+        history.record(latest.current, "from outside");
         latest.current = atEnd(draft);
         const element = box.current;
         // Whoever writes further up isn't led away by what comes in at the end.
@@ -56,7 +57,7 @@ export function useTokenBox(
         }
         setShown(latest.current);
       }),
-    [message, box],
+    [message, box, history],
   );
   const moveCaret = (caret: number) => caret !== latest.current.caret && show({ ...latest.current, caret });
 
@@ -76,8 +77,6 @@ export function useTokenBox(
     selection.current = { from: next.caret, to: next.caret };
     show(next);
   }
-  /** Undo comes back to here; changes of one kind that follow each other are one step. */
-  const keepStep = (kind: string) => history.record(latest.current, kind);
   /** Keeps or ends a place for something that is on its way; nobody sees it. */
   const mark = (change: (draft: Draft) => Draft) => show({ ...latest.current, draft: change(latest.current.draft) });
 
@@ -194,7 +193,6 @@ export function useTokenBox(
     latest: () => latest.current,
     edit,
     put,
-    keepStep,
     mark,
     handleKey,
     boxProps: {

@@ -6,6 +6,7 @@ import {
   Ellipsis,
   EmptyState,
   IconButton,
+  LongList,
   Menu,
   MenuItem,
   MenuRadioGroup,
@@ -106,23 +107,27 @@ export function ChatList({ chats, failed, onRetry, ...row }: Props) {
           onAction={() => setScope("all")}
         />
       )}
-      {SECTIONS.map((section) => {
-        const items = shown.filter(({ lastActive }) => sectionOf(lastActive, now) === section);
-        return (
-          items.length > 0 && (
-            <section key={section} aria-label={section} className="mt-3">
-              <SectionLabel>{section}</SectionLabel>
-              <ul>
-                {items.map((chat) => (
-                  <li key={chat.id}>
-                    <ChatRow chat={chat} time={timeLabel(chat.lastActive, now)} {...row} />
-                  </li>
-                ))}
-              </ul>
-            </section>
-          )
-        );
-      })}
+      <LongList items={shown} search={scope}>
+        {(drawn) =>
+          SECTIONS.map((section) => {
+            const items = drawn.filter(({ lastActive }) => sectionOf(lastActive, now) === section);
+            return (
+              items.length > 0 && (
+                <section key={section} aria-label={section} className="mt-3">
+                  <SectionLabel>{section}</SectionLabel>
+                  <ul>
+                    {items.map((chat) => (
+                      <li key={chat.id}>
+                        <ChatRow chat={chat} time={timeLabel(chat.lastActive, now)} {...row} />
+                      </li>
+                    ))}
+                  </ul>
+                </section>
+              )
+            );
+          })
+        }
+      </LongList>
     </div>
   );
 }

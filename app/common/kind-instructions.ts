@@ -19,3 +19,15 @@ export const KIND_INSTRUCTIONS = {
 
   audio: `Build this as an audio piece with a player to listen to it in the app. The Export menu can't save sound: its MP4 is silent and needs an animated canvas. So don't promise an audio or video download, and tell me that the piece is listened to in the app. The audio piece:`,
 } as const satisfies Record<string, string>;
+
+/** Heads the list of what a request asks for, which stands behind the person's words. */
+export const CHECKLIST_HEAD =
+  "Checklist from this request (build every item, or name in your reply each one you could not build):";
+
+/** Where the person's own words begin and end in a message, between what such an instruction and the list add to them. */
+export function ownWordsIn(message: string): [from: number, to: number] {
+  const instruction = Object.values(KIND_INSTRUCTIONS).find((instruction) => message.startsWith(`${instruction} `));
+  if (!instruction) return [0, message.length];
+  const list = message.lastIndexOf(`\n\n${CHECKLIST_HEAD}\n`);
+  return [instruction.length + 1, list < 0 ? message.length : list];
+}

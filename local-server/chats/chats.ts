@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { mergeUpdates } from "yjs";
-import { KIND_INSTRUCTIONS } from "../../app/common/kind-instructions.ts";
+import { ownWordsIn } from "../../app/common/kind-instructions.ts";
 import { withConnections } from "../../app/common/with-connections.ts";
 import type {
   ActionRecord,
@@ -590,7 +590,7 @@ export function readAction(record: ActionRecord): ActionRecord {
  * goes on from it: “Site for my bakery”.
  */
 export function titleOf(message: string, formats: readonly MessageFormat[] = []): string {
-  let start = Object.values(KIND_INSTRUCTIONS).find((instruction) => message.startsWith(instruction))?.length ?? 0;
+  let [start] = ownWordsIn(message);
   for (const { position, length } of formats) {
     const goesOn = /^\s*\p{Ll}/u.test(message.slice(position + length));
     if (!goesOn && !message.slice(start, position).trim()) start = position + length;

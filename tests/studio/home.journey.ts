@@ -189,6 +189,7 @@ test("a kind's request carries its instruction and checklist; what only the clou
   await box().fill("Make a racing game with 3 tracks, a garage");
   await send();
   await page.waitForURL(/workspace/);
+  await page.getByRole("log").getByText("Make a racing game with 3 tracks, a garage", { exact: true }).waitFor();
   const [game] = await newWorkspaces();
   expect(game!.first).toMatchObject({
     message: expect.stringMatching(

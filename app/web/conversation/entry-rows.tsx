@@ -1,5 +1,6 @@
 import { memo, type ReactNode, useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
+import { ownWordsIn } from "../../common/kind-instructions.ts";
 import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
@@ -75,6 +76,7 @@ function Remark({ icon: Sign, title, children }: { icon: Icon; title?: string; c
   );
 }
 
+type SaidMessage = Extract<ChatMessage, { type: "message" }>;
 type EntryProps = Props & { row: Extract<TimelineRow, { kind: "message" }> };
 function Entry(props: EntryProps) {
   const { message, command } = props.row;
@@ -138,7 +140,7 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
               getWorkspace={controls.workspace}
             />
           ) : (
-            said && <MarkdownText text={said.message} capsules={said.capsules} formats={said.formats} breaks />
+            said && <AskedText {...said} />
           )}
         </div>
       )}
@@ -153,6 +155,29 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
         </time>
       </div>
     </div>
+  );
+}
+
+/** Shows the person their own words: what was added for the agent is unfolded when they ask for it. */
+function AskedText({ message: text, capsules, formats }: Pick<SaidMessage, "message" | "capsules" | "formats">) {
+  const [whole, setWhole] = useState(false);
+  const [from, to] = whole ? [0, text.length] : ownWordsIn(text);
+  const placed = <Mention extends { position: number }>(mentions?: Mention[]) =>
+    from ? mentions?.map((mention) => ({ ...mention, position: mention.position - from })) : mentions;
+  return (
+    <>
+      <MarkdownText text={text.slice(from, to)} capsules={placed(capsules)} formats={placed(formats)} breaks />
+      {(from > 0 || whole) && (
+        <button
+          type="button"
+          className="text-small text-ink-soft underline underline-offset-3 hover:text-ink"
+          aria-expanded={whole}
+          onClick={() => setWhole(!whole)}
+        >
+          {whole ? "Show less" : "Show what Velmo added"}
+        </button>
+      )}
+    </>
   );
 }
 

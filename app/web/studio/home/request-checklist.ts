@@ -1,4 +1,5 @@
 /** Reads out of a request what somebody wants built, so that the agent gets it as a list to tick off. */
+import { CHECKLIST_HEAD } from "../../../common/kind-instructions.ts";
 
 const MAKE = "(?:create|make|build|design|develop|code|write|generate)";
 const GREETING = /^(?:hi|hello|hey|hiya|greetings|good (?:morning|afternoon|evening))(?:\s+there)?\b[\s,!.]*/i;
@@ -96,7 +97,7 @@ export function requestChecklistText(text: string): string {
   const { subject, features } = extractRequestChecklist(text);
   if (!subject && !features.length) return "";
   const lines = [
-    "Checklist from this request (build every item, or name in your reply each one you could not build):",
+    CHECKLIST_HEAD,
     ...(subject ? [`- What to make: ${subject} (keep it this, not a different or generic one)`] : []),
     ...features.map((feature) => `- ${feature}`),
   ];

@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { ownWordsIn } from "../../../common/kind-instructions.ts";
 import { Clock, FileText, TextButton } from "../../ui/index.ts";
 import type { UserBlock } from "../timeline.ts";
 
@@ -52,11 +53,13 @@ const LINE_LENGTH = 80;
 
 function Bubble({ text, waits }: { text: string; waits: boolean }) {
   const [open, setOpen] = useState(false);
-  const lines = useMemo(() => text.split("\n"), [text]);
-  const isLong = lines.length > MOST_LINES || text.length > MOST_LINES * LINE_LENGTH;
-  const shown =
-    open || !isLong
-      ? text
+  const own = useMemo(() => text.slice(...ownWordsIn(text)), [text]);
+  const lines = useMemo(() => own.split("\n"), [own]);
+  const isLong = lines.length > MOST_LINES || own.length > MOST_LINES * LINE_LENGTH;
+  const shown = open
+    ? text
+    : !isLong
+      ? own
       : lines
           .slice(0, LINES_SHOWN)
           .join("\n")
@@ -68,16 +71,22 @@ function Bubble({ text, waits }: { text: string; waits: boolean }) {
     >
       <p className="whitespace-pre-wrap [overflow-wrap:anywhere]">
         {shown}
-        {shown !== text && "…"}
+        {isLong && !open && "…"}
       </p>
-      {isLong && (
+      {(isLong || own !== text) && (
         <button
           type="button"
           aria-expanded={open}
           className="justify-self-start text-small text-ink-soft underline underline-offset-3 hover:text-ink"
           onClick={() => setOpen(!open)}
         >
-          {open ? "Show less" : lines.length > MOST_LINES ? `Show all ${lines.length.toLocaleString()} lines` : "Show all"}
+          {open
+            ? "Show less"
+            : !isLong
+              ? "Show what Velmo added"
+              : lines.length > MOST_LINES
+                ? `Show all ${lines.length.toLocaleString()} lines`
+                : "Show all"}
         </button>
       )}
     </div>

@@ -282,7 +282,7 @@ describe("picking an element", () => {
     await start();
     await ready(page);
     await page.reload();
-    expect(await answer()).toMatchObject({ ok: false, error: expect.stringMatching(/^The pick ended: ./) });
+    expect(await answer()).toMatchObject({ ok: false, error: "The pick ended: the page was left or loaded again." });
     await app.page.evaluate(() => velmoDesktop.local.hidePreview());
     expect(await start()).toEqual({ ok: false, error: "There is no page in the Preview to pick from." });
   });

@@ -37,8 +37,8 @@ export function createElementPicker({ shownPreviewContents, tellPicked }: Collab
       const { result, exceptionDetails } = await protocol.sendCommand("Runtime.evaluate", evaluation);
       if (exceptionDetails) return { ok: false, error: "The page could not be inspected." };
       return { ok: true, pick: sanitizePick(result.value), source };
-    } catch (error) {
-      return pick.cancelled ? nothing : { ok: false, error: `The pick ended: ${messageOf(error)}` };
+    } catch {
+      return pick.cancelled ? nothing : { ok: false, error: "The pick ended: the page was left or loaded again." };
     }
   }
 

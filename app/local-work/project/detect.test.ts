@@ -98,6 +98,11 @@ describe("what a folder holds", () => {
         reason: expect.stringMatching(/work.a\.ipynb: NOT a valid notebook -- The top level must be a JSON object\.$/),
       },
     ],
+    [
+      "a folder full of notebooks",
+      Object.fromEntries([..."abcdefgh"].map((name) => [`${name}.ipynb`, "[]"])),
+      { reason: expect.stringMatching(/Notebook check: 0 of 8 notebooks are valid\. (?:.\.ipynb: NOT [^.]*\. ?){5}$/) },
+    ],
   ])("%s", (_name, files, expected) => {
     const { command, ...project } = detectProject(folderWith(files));
     expect({ root: undefined, noPreview: undefined, ...project, command }).toMatchObject(expected);

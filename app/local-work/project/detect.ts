@@ -12,6 +12,9 @@ import { dependenciesOf, detectPackageManager, type Manifest, needsInstall, read
 /** How every reason begins for a project that is no page. */
 const NO_PREVIEW = "Preview isn't available for this kind of project.";
 
+/** Of more notebooks than these only faulty ones are named. */
+const MOST_NOTEBOOKS = 5;
+
 type Framework = { id: string; label: string; mobile?: true };
 /** The first row with one of its packages decides; `vite` rows need Vite as well. */
 const FRAMEWORKS: (Framework & { packages: string[]; vite?: true })[] = [
@@ -202,8 +205,14 @@ function safariExtension(dir: string, git: boolean, visible: string[]): Detected
 function notebooks(dir: string, git: boolean): DetectedProject | null {
   const found = describeNotebooks(dir);
   if (!found.length) return null;
+  const faulty = found.filter(({ ok }) => !ok);
+  const isMany = found.length > MOST_NOTEBOOKS;
+  const lines = [
+    ...(isMany ? [`${found.length - faulty.length} of ${found.length} notebooks are valid.`] : []),
+    ...(isMany ? faulty.slice(0, MOST_NOTEBOOKS) : found).map(({ line }) => line),
+  ];
   return notAPage(dir, git, "notebook", "Jupyter notebook", {
-    how: `A notebook opens in Jupyter or VS Code. Notebook check: ${found.map(({ line }) => line).join(" ")}`,
+    how: `A notebook opens in Jupyter or VS Code. Notebook check: ${lines.join(" ")}`,
   });
 }
 

@@ -95,6 +95,7 @@ export function pageFailure({ timedOut, hangsOn, cutOff, blank, errors }: PageCh
     ? `The page has an error: ${own}: ${said}`
     : (headline.endsWith(":") ? `${headline} ${next.trim()}` : headline)
         .replace(/^Interaction check failed: /, "")
+        .replace(/^Styling is missing: .*/, "The page's styling is missing.")
         .replace(/(?<=: )Uncaught (?:\(in promise\) )?/, "")
         .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
         .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");

@@ -250,7 +250,7 @@ export function LocalRunnerPreview({
 
 function Message({ sign, action, children }: { sign?: ReactNode; action?: ReactNode; children: ReactNode }) {
   return (
-    <div className="m-auto flex max-w-80 flex-col items-center gap-3 p-6 text-center text-balance text-ink-soft">
+    <div className="m-auto flex max-h-full max-w-80 flex-col items-center gap-3 overflow-y-auto p-6 text-center text-balance text-ink-soft">
       {sign && <span className="ui-tile">{sign}</span>}
       <p className="flex items-center gap-2">{children}</p>
       {action}

@@ -42,6 +42,7 @@ describe("what a folder holds", () => {
       { kind: "browser-extension", noPreview: true },
     ],
     ["a manifest of something else", { ...html, "manifest.json": { manifest_version: "3" } }, { kind: "static" }],
+    ["a list of data by that name", { ...html, "manifest.json": `{"manifest_version":3}${" ".repeat(3e6)}` }, { kind: "static" }],
     [
       "a Safari extension",
       { "Dark.xcodeproj/": "", "Shared (App)/": "" },

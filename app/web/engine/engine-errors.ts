@@ -34,6 +34,8 @@ function providerMessage(body: unknown): string {
 /** A sentence for an error of the engine; null when there is nothing to tell, as after the person pressed Stop. */
 export function engineErrorText(error: unknown): string | null {
   if (!isRecord(error) || error.name === "MessageAbortedError") return null;
+  if (error.name === "ContextOverflowError")
+    return "This chat has grown too long for the model to read. To go on, start a new task in the same folder.";
   const data = isRecord(error.data) ? error.data : {};
   const status = typeof data.statusCode === "number" ? data.statusCode : 0;
   const message = plain(providerMessage(data.responseBody) || withoutStack(trimmed(data.message)));

@@ -147,6 +147,8 @@ export interface Brimlo extends RpcTarget {
   exportPdf(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
   exportPng(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
   exportMp4(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
+  /** Whether copies of earlier entries are kept. What `listSetAside` lists of them may still stand in the app, too. */
+  hasSetAside(): MaybePromise<boolean>;
   /** The newest first. */
   listSetAside(): MaybePromise<SetAside[]>;
   /** They take the place of the app's entries, which are set aside. Refuses with "Entries lost: …" where people have to agree first. */

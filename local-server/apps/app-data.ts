@@ -177,6 +177,12 @@ export function createAppData(folder: string) {
     namesIn(rootOf(app))
       .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
       .sort((one, other) => other - one);
+  /** Those that hold more than the app began with. */
+  const enteredOf = (app: App): number[] =>
+    keptOf(app).filter((version) => {
+      const place = join(rootOf(app), `${KEPT}${version}`);
+      return isEntered(place, NOBODYS) || existsSync(join(place, COPIED));
+    });
   /** What of a copy is missing in the version that it was made of, or, once that is gone, in this one. */
   const missingIn = (branch: Branch, name: string) => {
     const place = join(rootOf(branch), name);
@@ -195,16 +201,15 @@ export function createAppData(folder: string) {
     has,
     /** It held nothing of its own, and was cleared away since. */
     wasCleared: (app: App, name: string) => existsSync(join(rootOf(app), name, CLEARED)),
+    /** Whether something may have been set aside. Reads no entries: that would hold up whoever opens the app. */
+    maySetAside: (app: App): boolean => enteredOf(app).length > 0,
     /** What was set aside of the app's entries and isn't in this version of it, the newest first. */
     async setAside(app: Branch): Promise<({ version: number; texts: string[] } & About)[]> {
       const found = [];
-      for (const version of keptOf(app)) {
+      for (const version of enteredOf(app)) {
         const name = `${KEPT}${version}`;
-        const place = join(rootOf(app), name);
-        // It only holds what the app began with.
-        if (!isEntered(place, NOBODYS) && !existsSync(join(place, COPIED))) continue;
         const { isMore, texts } = await missingIn(app, name);
-        const { time = 0, by = "" } = readJson<About>(join(place, ABOUT));
+        const { time = 0, by = "" } = readJson<About>(join(rootOf(app), name, ABOUT));
         if (isMore) found.push({ version, texts, time, by });
       }
       return found;

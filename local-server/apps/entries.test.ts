@@ -239,9 +239,9 @@ test.each([
   const bakery = workspace.getBrimlo(2);
   const fill = (text: string) => ask(call("executeCode", { brimlo: 2, code: write(text) }));
   await fill("Rye & more");
-  expect(await bakery.listSetAside()).toEqual([]);
+  expect([await bakery.hasSetAside(), await bakery.listSetAside()]).toEqual([false, []]);
   await fill("Buns");
-  expect(await bakery.listSetAside()).toMatchObject([{ texts: ["Rye & more"], more: 0 }]);
+  expect([await bakery.hasSetAside(), await bakery.listSetAside()]).toMatchObject([true, [{ texts: ["Rye & more"], more: 0 }]]);
 });
 
 test("what is discarded of a chat's version takes its entries along, and gives back those from before", async () => {

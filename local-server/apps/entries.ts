@@ -197,6 +197,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     together,
     offer,
     bringBack,
+    mayList: (workspaceId: string, brimloId: number): boolean => data.maySetAside({ workspaceId, brimloId }),
     /** What was set aside of an app's entries, or replaced, and doesn't stand there now. */
     async list(workspaceId: string, brimloId: number): Promise<SetAside[]> {
       const found = await data.setAside(homeOf(workspaceId, brimloId));

@@ -6,14 +6,33 @@ import { askBeforeLoss } from "../../conversation/entries-lost.ts";
 import {
   errorMessageOr,
   friendlyErrorMessage,
+  isConnectionError,
   isMissingMethodError,
   NOT_AVAILABLE_YET_MESSAGE,
 } from "../../foundation/errors.ts";
 import { addToast, Button, Notice, Popover, Skeleton } from "../../ui/index.ts";
 
-/** What was set aside of the app's entries, with the way back. */
-export function EarlierEntries({ app }: { app: RpcStub<Brimlo> }) {
+type Props = {
+  app: RpcStub<Brimlo>;
+  /** Another number whenever entries may have been set aside. */
+  revision: number;
+};
+/** What was set aside of the app's entries, with the way back. Not shown for an app of which nothing ever was. */
+export function EarlierEntries({ app, revision }: Props) {
   const [open, setOpen] = useState(false);
+  const [some, setSome] = useState(false);
+  useEffect(() => {
+    let over = false;
+    app.hasSetAside().then(
+      (has) => !over && setSome(has),
+      // The next session asks again.
+      (error: unknown) => isConnectionError(error) || console.error("Failed to look for earlier entries:", error),
+    );
+    return () => {
+      over = true;
+    };
+  }, [app, revision]);
+  if (!some) return null;
   return (
     <Popover
       label="Earlier entries"

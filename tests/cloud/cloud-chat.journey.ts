@@ -380,9 +380,13 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   const { page } = app;
   const chat = page.getByRole("region", { name: "Chat" });
   const workspace = page.url().replace(/\?.*/, "");
+  const plan = { name: "plan.txt", mimeType: "text/plain", buffer: Buffer.from("Sow in May") };
+  await page.locator('input[aria-label="Add files"]').last().setInputFiles([plan]);
+  await page.getByRole("button", { name: "Remove plan.txt" }).waitFor();
   await page.goto("http://velmo-app.localhost/");
   await page.goto(workspace);
   await page.getByText("You are welcome.").waitFor();
+  await page.getByText("Attached files are not kept. Add them again: plan.txt").waitFor();
   model.say({ text: "Of the same list." }, { text: "A clean start." });
   await box().fill("How many begin with A?");
   await box().press("Enter");

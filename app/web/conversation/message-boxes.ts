@@ -1,10 +1,12 @@
 import { useEffect, useState } from "react";
 import type { Destination } from "../chat/attachment-tray.ts";
 import { draftPlace, keepDraft, readDraft } from "../chat/drafts.ts";
+import { lostFilesNotice, namesInTray } from "../chat/lost-files.ts";
 import { createMessage, type Message } from "../chat/message.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast } from "../ui/index.ts";
 
 /** The box holds an earlier message, and the person has changed nothing in it. */
 function isAsItWas({ laidAside, get, tray }: Message): boolean {
@@ -12,14 +14,26 @@ function isAsItWas({ laidAside, get, tray }: Message): boolean {
   return Boolean(earlier && get().draft.text === earlier.text && tray.get().length <= earlier.files);
 }
 
-/** A message whose words outlast the page until they are sent. */
+/** A message whose words outlast the page until they are sent. Of its files the person hears that they are gone. */
 function keptMessage(place: string, destination: Destination): Message {
   const message = createMessage(destination);
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
-  message.subscribe(() => {
-    keepDraft(place, [message.laidAside?.draft.text ?? "", isAsItWas(message) ? "" : message.get().draft.text]);
-  });
+  const keep = () => {
+    const { laidAside, tray } = message;
+    const isOwn = !isAsItWas(message);
+    const files = [...(laidAside?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(tray) : [])];
+    keepDraft(place, [laidAside?.draft.text ?? "", isOwn ? message.get().draft.text : ""], files);
+  };
+  message.subscribe(keep);
+  message.tray.subscribe(keep);
+  const gone = lostFilesNotice(left?.files);
+  // Not while a page is being drawn.
+  if (gone)
+    queueMicrotask(() => {
+      addToast({ title: gone, variant: "info" }, { timeout: 0 });
+      keep();
+    });
   return message;
 }
 

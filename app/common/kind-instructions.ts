@@ -20,13 +20,23 @@ export const KIND_INSTRUCTIONS = {
   audio: `Build this as an audio piece with a player to listen to it in the app. The Export menu can't save sound: its MP4 is silent and needs an animated canvas. So don't promise an audio or video download, and tell me that the piece is listened to in the app. The audio piece:`,
 } as const satisfies Record<string, string>;
 
+/** The same for tasks on this computer, where a workspace's connections and its Export menu are out of reach. */
+export const INSTRUCTIONS_HERE: Readonly<Record<string, string>> = {
+  chatbot: `Build this as a chatbot app with a chat interface. Every reply must come from a real AI model: let me enter a model service's address, model and key in the app's settings, and keep the key out of the code and out of every file of the project that could be shared. Use the conversation so far and a system prompt for the bot's role; show what the model answers. Never use scripted, canned, keyword-matched or random replies, and never fake typing with a timer. When the key is missing or the model can't be reached, say so honestly in the chat. The chatbot:`,
+
+  video: `Build this as a short animated video that plays in the preview. Draw every frame on one canvas of a fixed size, with an even width and height (1280×720 unless I ask otherwise), by a drawing function that depends on the time alone, and play it with animation frames. Add a button that records this canvas and saves the video as a file. Don't use remote images or fonts. The video:`,
+
+  audio: `Build this as an audio piece with a player to listen to it, and put the sound into the project's folder as a file, too. The audio piece:`,
+};
+
 /** Heads the list of what a request asks for, which stands behind the person's words. */
 export const CHECKLIST_HEAD =
   "Checklist from this request (build every item, or name in your reply each one you could not build):";
 
 /** Where the person's own words begin and end in a message, between what such an instruction and the list add to them. */
 export function ownWordsIn(message: string): [from: number, to: number] {
-  const instruction = Object.values(KIND_INSTRUCTIONS).find((instruction) => message.startsWith(`${instruction} `));
+  const known = [...Object.values(KIND_INSTRUCTIONS), ...Object.values(INSTRUCTIONS_HERE)];
+  const instruction = known.find((instruction) => message.startsWith(`${instruction} `));
   if (!instruction) return [0, message.length];
   const list = message.lastIndexOf(`\n\n${CHECKLIST_HEAD}\n`);
   return [instruction.length + 1, list < 0 ? message.length : list];

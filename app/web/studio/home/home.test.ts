@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { applyKindInstruction } from "./kind-request.ts";
-import { findStudioKind } from "./kinds.ts";
+import { ownWordsIn } from "../../../common/kind-instructions.ts";
+import { applyKindInstruction, withInstructionHere } from "./kind-request.ts";
+import { findStudioKind, STUDIO_KINDS } from "./kinds.ts";
 import { extractRequestChecklist } from "./request-checklist.ts";
 import { GROUND, jump, newWorld, PLAYER, step } from "./runner-world.ts";
 
@@ -39,6 +40,17 @@ test("what a request mentions stays where its words are", () => {
   expect([...(sent.capsules ?? []), ...(sent.formats ?? [])].map(wordsAt)).toEqual(["[0]", "Site"]);
   expect(applyKindInstruction(findStudioKind("game"), " ", null, null)).toEqual({ text: " ", capsules: null, formats: null });
 });
+
+test.each(STUDIO_KINDS)(
+  "the person finds their own words in a request for $id, which asks for nothing that its place lacks",
+  (kind) => {
+    const text = "A game with bees,\n\n- honey";
+    const here = withInstructionHere(kind, text);
+    for (const sent of [applyKindInstruction(kind, text, null, null).text, here])
+      expect(sent.slice(...ownWordsIn(sent))).toBe(text);
+    expect(here).not.toMatch(/Binding|Add resource|Export menu/);
+  },
+);
 
 test("the small game can be lost by standing still, and won by jumping in time", () => {
   const run = (play: (world: ReturnType<typeof newWorld>) => void) => {

@@ -1,4 +1,5 @@
 import type { MessageCapsule, MessageFormat } from "../../../../server-api/index.ts";
+import { INSTRUCTIONS_HERE } from "../../../common/kind-instructions.ts";
 import type { StudioKind } from "./kinds.ts";
 import { requestChecklistText } from "./request-checklist.ts";
 
@@ -9,6 +10,10 @@ export function withKindInstruction(kind: Kind, text: string): string {
   if (!kind?.instruction || !text.trim()) return text;
   return `${kind.instruction} ${text}${kind.checklist ? requestChecklistText(text) : ""}`;
 }
+
+/** The same for a task on this computer. */
+export const withInstructionHere = (kind: StudioKind | undefined, text: string): string =>
+  withKindInstruction(kind && { ...kind, instruction: INSTRUCTIONS_HERE[kind.id] ?? kind.instruction }, text);
 
 const moved = <Mention extends { position: number }>(mentions: Mention[] | null, by: number) =>
   mentions?.map((mention) => ({ ...mention, position: mention.position + by })) ?? null;

@@ -16,7 +16,7 @@ import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-m
 import { messageLimitDetail } from "../../foundation/session/refusals.ts";
 import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
-import { applyKindInstruction, withKindInstruction } from "./kind-request.ts";
+import { applyKindInstruction, withInstructionHere } from "./kind-request.ts";
 import type { StudioKind } from "./kinds.ts";
 import { setInTask } from "./task-in-hand.ts";
 import type { TaskPlace } from "./task-place.ts";
@@ -91,7 +91,7 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
     );
   }
   const parts = partsOf(request.attachments);
-  const text = withKindInstruction(kind, message);
+  const text = withInstructionHere(kind, message);
   // Before a folder is made for it.
   const tooLong = messageLengthError(text, parts);
   if (tooLong) return refuse(NOT_STARTED, tooLong);

@@ -64,7 +64,7 @@ case "$*" in
     [ -e account ] || { echo "You are not logged into any GitHub hosts." >&2; exit 1; }
     [ ! -e broken ] || { echo "X github.com: authentication failed - The github.com token in hosts.yml is no longer valid." >&2; exit 1; }
     echo "github.com  Logged in to github.com as $(cat account) (hosts.yml)" >&2 ;;
-  "auth login"*) cat > token; [ ! -e refuses ] && echo ada > account ;;
+  "auth login"*) cat > token; [ ! -e refuses ] || { cat refuses >&2; exit 1; }; echo ada > account ;;
   "auth logout"*) rm -f account ;;
   "repo create taken"*) echo "GraphQL: Name already exists on this account (createRepository)" >&2; exit 1 ;;
   "repo create"*) echo "https://github.com/ada/$3" ;;
@@ -77,7 +77,7 @@ esac
     /** For PATH. */
     path: `${bin}${delimiter}${process.env.PATH}`,
     read: (name: "calls" | "token" | "account") => (existsSync(file(name)) ? readFileSync(file(name), "utf8") : ""),
-    /** "broken" is an account that can't be used, "refuses" a `gh` that takes no token. */
+    /** "broken" is an account that can't be used, "refuses" a `gh` that takes no token, and what it says. */
     set: (name: "account" | "broken" | "refuses", content = "") => writeFileSync(file(name), content),
     unset: (name: "account" | "broken" | "refuses") => rmSync(file(name), { force: true }),
   };

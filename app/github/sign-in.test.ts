@@ -92,6 +92,9 @@ test("a sign-in that fails says why, and the next one can begin", async () => {
   github.approve();
   await auth.signIn();
   expect(await ended()).toMatchObject({ phase: "error", message: expect.stringContaining("would not accept it") });
+  gh.set("refuses", "The value of the GITHUB_TOKEN environment variable is being used for authentication.");
+  await auth.signIn();
+  expect(await ended()).toMatchObject({ phase: "error", message: expect.stringContaining("the variable GITHUB_TOKEN") });
   github.stop();
   await auth.signIn();
   expect(await ended()).toEqual({

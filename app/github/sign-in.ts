@@ -14,6 +14,9 @@ const CACHE_MS = 300_000;
 const UNCONFIGURED =
   "GitHub sign-in is not set up in this build of Velmo. Set VELMO_GITHUB_CLIENT_ID to the client ID of Velmo’s GitHub OAuth app (with Device Flow enabled).";
 const NOT_ACCEPTED = "GitHub approved the sign-in, but the GitHub CLI would not accept it. Try again.";
+/** `gh` heeds a token in such a variable alone, also one that is long over. */
+const heldBy = (variable: string) =>
+  `GitHub approved the sign-in, but the variable ${variable} on this computer holds another one. Remove it, then start Velmo again.`;
 
 type Given = {
   run: RunCommand;
@@ -43,12 +46,14 @@ export function createGithubAuth(given: Given) {
   /** In this run `gh` has got the kept token already, or the person has decided anew. */
   let resynced = false;
 
-  async function syncToGh(token: string): Promise<boolean> {
+  /** Answers why `gh` doesn't take the token; null when it did. */
+  async function syncToGh(token: string): Promise<string | null> {
     const options = { input: `${token}\n`, timeoutMs: 30_000 };
-    const { code } = await run("gh", ["auth", "login", "--hostname", GITHUB, "--with-token"], options);
-    if (code !== 0) return false;
+    const { code, stderr } = await run("gh", ["auth", "login", "--hostname", GITHUB, "--with-token"], options);
+    const [, variable] = /value of the (\w+) environment variable/.exec(stderr) ?? [];
+    if (code !== 0) return variable ? heldBy(variable) : NOT_ACCEPTED;
     await run("gh", ["auth", "setup-git", "--hostname", GITHUB]);
-    return true;
+    return null;
   }
 
   async function check(): Promise<GithubStatus> {
@@ -63,7 +68,7 @@ export function createGithubAuth(given: Given) {
     const token = account.signedIn || resynced || login ? null : vault.get(GITHUB);
     if (token) {
       // A new installation, or an emptied keychain, has lost it.
-      if (await syncToGh(token)) {
+      if ((await syncToGh(token)) === null) {
         resynced = true;
         account = (await readGhAccount(run)) ?? account;
       } else if (await isReachable()) resynced = true;
@@ -110,7 +115,8 @@ export function createGithubAuth(given: Given) {
       openUrl(device.verificationUri);
       const token = await oauth.pollToken(id, device, { signal });
       vault.set(GITHUB, token);
-      if (!(await syncToGh(token))) return { phase: "error", message: NOT_ACCEPTED };
+      const problem = await syncToGh(token);
+      if (problem) return { phase: "error", message: problem };
       resynced = true;
       return { phase: "done", status: await readAnew() };
     } catch (error) {

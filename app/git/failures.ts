@@ -1,6 +1,6 @@
 /** What went wrong with Git, as a category that the studio acts on and a sentence for the person. */
 import type { GitAnswer } from "../bridge/workspace-records.ts";
-import type { GitRun } from "./run-git.ts";
+import { type GitRun, TOOK_TOO_LONG } from "./run-git.ts";
 
 const GIT_SITE = "https://git-scm.com";
 const DETAIL_LINES = 12;
@@ -24,6 +24,11 @@ const ANSWERED = /returned error: (\d{3})/;
 
 /** The first that fits decides. */
 const ROWS: readonly Row[] = [
+  [
+    "unknown",
+    new RegExp(`^${TOOK_TOO_LONG}$`, "m"),
+    "Git took too long here, so it was ended. A large folder takes longest the first time: try again.",
+  ],
   ["not-repo", /not a git repository/i, "This folder is not a Git repository yet."],
   [
     "auth",

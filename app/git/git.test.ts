@@ -16,8 +16,9 @@ import { dirname, join } from "node:path";
 import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { gitBranches, gitCreateBranch, gitSwitchBranch, validBranchName } from "./branches.ts";
 import { findSecrets, gitCommit, gitInit } from "./commit.ts";
-import { classifyGitError, redactUrl } from "./failures.ts";
+import { classifyGitError, failure, redactUrl } from "./failures.ts";
 import { gitPull, gitPush, gitSetRemote, planPush, validRemoteUrl } from "./remotes.ts";
+import { runGit } from "./run-git.ts";
 import { gitStatus, parsePorcelain } from "./status.ts";
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-git-")));
@@ -501,6 +502,11 @@ test.each([
   ["fatal: unable to access 'https://a/': The requested URL returned error: 404", "repo-not-found"],
   ["error: failed to push some refs to 'https://a/'", "unknown"],
 ])("%j is: %s", (text, category) => expect(classifyGitError(text).category).toBe(category));
+
+test("what takes too long on this computer is not put down to the connection", async () => {
+  const ended = await runGit(at, ["-c", "alias.wait=!sleep 30", "wait"], { timeoutMs: 200 });
+  expect(failure("status", ended)).toMatchObject({ category: "unknown", message: expect.stringContaining("took too long") });
+});
 
 test("of what a server says, its reason is shown", () => {
   const said = [

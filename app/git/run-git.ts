@@ -4,6 +4,7 @@ import { startProcess } from "../programs/program.ts";
 
 const TIMEOUT = 60_000;
 const MOST_OUTPUT = 20 * 1024 * 1024;
+export const TOOK_TOO_LONG = "Git took too long.";
 
 /** Helpers with a window of their own may still ask for a password. Messages are in English, since failures are known by them. */
 const GIT_ENV = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", LC_ALL: "C", VELMO_NOTHING: "" };
@@ -56,7 +57,8 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
     }
     function watch() {
       clearTimeout(timer);
-      if (limit !== null) timer = setTimeout(() => stop("Operation timed out"), limit);
+      // Only who waits for a server hears of the connection.
+      if (limit !== null) timer = setTimeout(() => stop(quietMs ? "Operation timed out" : TOOK_TOO_LONG), limit);
     }
     const cancel = () => stop("Stopped.");
 

@@ -503,7 +503,8 @@ test.each([
   ["error: failed to push some refs to 'https://a/'", "unknown"],
 ])("%j is: %s", (text, category) => expect(classifyGitError(text).category).toBe(category));
 
-test("what takes too long on this computer is not put down to the connection", async () => {
+test("neither the connection nor a missing Git is blamed for what is slow or gone on this computer", async () => {
+  expect(await runGit(join(at, "gone"), ["version"])).toMatchObject({ code: -1, missing: false });
   const ended = await runGit(at, ["-c", "alias.wait=!sleep 30", "wait"], { timeoutMs: 200 });
   expect(failure("status", ended)).toMatchObject({ category: "unknown", message: expect.stringContaining("took too long") });
 });

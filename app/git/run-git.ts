@@ -1,4 +1,5 @@
 /** Runs Git on this computer: directly, never through a shell, and without ever waiting for words in a terminal. */
+import { existsSync } from "node:fs";
 import { killTree } from "../programs/kill-tree.ts";
 import { startProcess } from "../programs/program.ts";
 
@@ -89,7 +90,8 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
       });
     }
     child.once("error", (error: NodeJS.ErrnoException) => {
-      missing = error.code === "ENOENT";
+      // It says the same of a folder that is gone.
+      missing = error.code === "ENOENT" && existsSync(dir);
       why ||= error.message;
       if (!run.pid) settle(null);
     });

@@ -36,73 +36,77 @@ export function PendingChanges({ overseer, chatId, apps, changes, working, onDec
       : "Keep this draft and make it the app's current version.";
   const about = apps.length ? `Changes to ${inWords(apps)}` : "Pending changes";
   return (
-    <div className="flex items-center gap-2 border-b border-line px-4 py-2">
-      <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
-      <p className="line-clamp-3 min-w-0 flex-1 break-words" title={about}>
-        {about}
-      </p>
-      <Popover
-        side="top"
-        align="center"
-        label="Discard all pending changes?"
-        className="w-80 p-4"
-        open={asking}
-        onOpenChange={setAsking}
-        onCloseAutoFocus={(event) => {
-          if (!decided.current) return;
-          decided.current = false;
-          event.preventDefault();
-          onDecided();
-        }}
-        trigger={
-          <Button size="small" variant="quiet" disabled={disabled}>
-            Discard…
-          </Button>
-        }
-      >
-        <h2 className="font-medium">Discard all pending changes?</h2>
-        <p className="mt-1 text-ink-soft">
-          Return to the last accepted version. Any apps created by these changes will be permanently deleted.{" "}
-          {lost ? "Their code" : "Pending changes"} can't be restored.
+    <div className="flex flex-wrap items-center gap-x-2 gap-y-1 border-b border-line px-4 py-2">
+      <div className="flex min-w-0 flex-[1_1_115px] items-center gap-2">
+        <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
+        <p className="line-clamp-2 min-w-0 break-words" title={about}>
+          {about}
         </p>
-        {lost && <p className="mt-2 font-medium">{lost}</p>}
-        <p className="mt-2 text-small text-ink-faint">
-          Use the <Undo2 aria-hidden="false" role="img" aria-label="undo arrow" className="inline size-3.5" /> under any agent
-          response to discard from that turn onward.
-        </p>
-        <div className="mt-3 flex justify-end gap-2">
-          <Button size="small" disabled={changes.busy} onClick={() => setAsking(false)}>
-            Cancel
-          </Button>
-          <Button
-            size="small"
-            variant="danger"
-            busy={changes.busy}
-            onClick={async () => {
-              decided.current = true;
-              await changes.discardAll({ acceptLoss: lost !== null });
-              setAsking(false);
-            }}
-          >
-            {changes.busy ? "Discarding..." : "Discard changes"}
-          </Button>
-        </div>
-      </Popover>
-      <Tooltip label={why}>
-        <span>
-          <Button
-            size="small"
-            variant="primary"
-            disabled={disabled}
-            onClick={() => {
-              changes.accept();
-              onDecided();
-            }}
-          >
-            Accept changes
-          </Button>
-        </span>
-      </Tooltip>
+      </div>
+      <div className="ml-auto flex items-center gap-2">
+        <Popover
+          side="top"
+          align="center"
+          label="Discard all pending changes?"
+          className="w-80 p-4"
+          open={asking}
+          onOpenChange={setAsking}
+          onCloseAutoFocus={(event) => {
+            if (!decided.current) return;
+            decided.current = false;
+            event.preventDefault();
+            onDecided();
+          }}
+          trigger={
+            <Button size="small" variant="quiet" disabled={disabled}>
+              Discard…
+            </Button>
+          }
+        >
+          <h2 className="font-medium">Discard all pending changes?</h2>
+          <p className="mt-1 text-ink-soft">
+            Return to the last accepted version. Any apps created by these changes will be permanently deleted.{" "}
+            {lost ? "Their code" : "Pending changes"} can't be restored.
+          </p>
+          {lost && <p className="mt-2 font-medium">{lost}</p>}
+          <p className="mt-2 text-small text-ink-faint">
+            Use the <Undo2 aria-hidden="false" role="img" aria-label="undo arrow" className="inline size-3.5" /> under any agent
+            response to discard from that turn onward.
+          </p>
+          <div className="mt-3 flex justify-end gap-2">
+            <Button size="small" disabled={changes.busy} onClick={() => setAsking(false)}>
+              Cancel
+            </Button>
+            <Button
+              size="small"
+              variant="danger"
+              busy={changes.busy}
+              onClick={async () => {
+                decided.current = true;
+                await changes.discardAll({ acceptLoss: lost !== null });
+                setAsking(false);
+              }}
+            >
+              {changes.busy ? "Discarding..." : "Discard changes"}
+            </Button>
+          </div>
+        </Popover>
+        <Tooltip label={why}>
+          <span>
+            <Button
+              size="small"
+              variant="primary"
+              disabled={disabled}
+              onClick={() => {
+                changes.accept();
+                onDecided();
+              }}
+            >
+              Accept changes
+            </Button>
+          </span>
+        </Tooltip>
+      </div>
     </div>
   );
 }

@@ -58,6 +58,7 @@ export type Endings = {
 
 /** Somebody asked for the application's end, and nobody has refused it. */
 let quitting = false;
+export const isQuitting = () => quitting;
 
 type AtWork = {
   /** Whether a task works. */

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { app, protocol, safeStorage, session } from "electron";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
-import { type Endings, endInOrder, giveUpStart } from "./lifecycle.ts";
+import { type Endings, endInOrder, giveUpStart, isQuitting } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
 import { startTestServer, type TestServer } from "./test-flavor/test-server.ts";
 import { serveBundledUi, signInCoworkersPages } from "./window/serve-studio.ts";
@@ -61,7 +61,7 @@ async function start(endings: Endings) {
   }
   // The host starts its browser in this pause: nothing takes longer until the first page, so nothing goes before it.
   await setImmediate();
-  if (flavor.localServerPort) testServer = startTestServer(flavor.localServerPort);
+  if (flavor.localServerPort) testServer = startTestServer(flavor.localServerPort, () => !isQuitting());
   const { startApplication } = await import("./application.ts");
   await startApplication({ folder: here, flavor, appUrl, uiUrl, devEnv, sessionStore, testServer, endings });
 }

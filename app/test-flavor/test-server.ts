@@ -4,17 +4,13 @@ import { createLocalServer } from "./local-server.ts";
 import { createOpenRouterKeyStore } from "./openrouter-key.ts";
 
 /** Starts the test flavour's own server. The studio waits for it, so it begins before the rest of the application is loaded. */
-export function startTestServer(port: number) {
+export function startTestServer(port: number, isWanted: () => boolean) {
   const data = app.getPath("userData");
   const logFile = join(data, "logs", "local-server.log");
   const keys = createOpenRouterKeyStore(join(data, "openrouter-key.bin"), safeStorage);
   const besideApp = app.isPackaged
     ? join(process.resourcesPath ?? "", "local-server")
     : join(app.getAppPath(), "local-server", "build");
-  let quitting = false;
-  app.once("before-quit", () => {
-    quitting = true;
-  });
   const server = createLocalServer({
     dir: process.env.VELMO_LOCAL_SERVER_DIR || besideApp,
     port,
@@ -22,7 +18,7 @@ export function startTestServer(port: number) {
     logFile,
     admins: ["testadmin"],
     getOpenRouterKey: keys.get,
-    isWanted: () => !quitting,
+    isWanted,
   });
   /** False when it did not come up: the person has been told and the application is quitting. */
   const isUp = server.start().then(

@@ -1,4 +1,5 @@
-import { shell, type WebContents } from "electron";
+import { type BrowserWindow, shell, type WebContents } from "electron";
+import { keepAside } from "./open-windows.ts";
 import { isAllowedInAppNavigation, isAllowedInAppRedirect, isExternallyOpenable, isOwnLetter, isPopupInApp } from "./policy.ts";
 
 /** The one gate to the system browser: web pages pass, everything else is refused and logged. Never fails. */
@@ -31,7 +32,7 @@ export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string;
     refuse(url);
     return { action: "deny" };
   });
-  page.on("did-create-window", (window) => guardPopup(window.webContents, appUrl));
+  page.on("did-create-window", (window) => guardPopup(window, appUrl));
   page.on("will-navigate", (event) => {
     if (isAllowedInAppNavigation(event.url, uiUrl)) return;
     event.preventDefault();
@@ -46,7 +47,10 @@ export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string;
 }
 
 /** A popup carries a connector's sign-in to the server; a provider's own page then belongs in the system browser. */
-export function guardPopup(page: WebContents, appUrl: string) {
+function guardPopup(popup: BrowserWindow, appUrl: string) {
+  const page = popup.webContents;
+  // It goes with the last window of the person's own: alone, it would stand in for the studio.
+  keepAside(popup);
   const handOff = (url: string) => {
     refuse(url);
     // The navigation in progress must be over before its window goes.
@@ -59,7 +63,7 @@ export function guardPopup(page: WebContents, appUrl: string) {
     refuse(url);
     return { action: "deny" };
   });
-  page.on("did-create-window", (window) => guardPopup(window.webContents, appUrl));
+  page.on("did-create-window", (window) => guardPopup(window, appUrl));
   page.on("will-navigate", (event) => {
     if (isPopupInApp(event.url, appUrl)) return;
     event.preventDefault();

@@ -121,7 +121,7 @@ test("a popup that the server sends to a sign-in provider closes, and the provid
   await until(() => expect(pages()).toBe(before));
 });
 
-test("popups of the page's own making stay in the application", async () => {
+test("popups of the page's own making stay in the application, and end with its last window", async () => {
   const popups: string[] = [];
   app.page.context().on("page", (page) => popups.push(page.url()));
   await app.page.evaluate(() => {
@@ -131,4 +131,6 @@ test("popups of the page's own making stay in the application", async () => {
   await app.page.evaluate((server) => void open(`${server}/help`, "_blank", "noopener"), app.server);
   await until(() => expect(popups.length).toBe(2));
   expect(app.opened()).toEqual([providerUrl]);
+  await (await app.menu()).getByRole("menuitem", { name: "Close Window" }).click();
+  await until(() => expect(app.process.exitCode).toBe(0));
 });

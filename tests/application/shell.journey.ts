@@ -1,8 +1,15 @@
 import { spawn } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { freePort, launch, newHome, ownBuild, type Running, until } from "../launch.ts";
 
+/** Those that the application reads as it starts. */
+const OWN_FILES =
+  "workspace window-state zoom code-server code-folder dev-servers seen-files half-answers task-tool-groups browser-sites remote-hosts remote-settings remote-passwords remote-staging remote-key-bindings github-token unsaved-edits mobile-runtime toolchains/installed toolchains/consent".split(
+    " ",
+  );
 const TITLE = "Velmo Test - TEST (local server, not production)";
 const windowTitle = (app: Running) => app.page.evaluate(() => document.querySelector("title")?.textContent);
 
@@ -158,6 +165,19 @@ describe("start and end", () => {
     await again.page.getByRole("heading").first().waitFor();
     await again.stop();
   });
+
+  test.each(['[null, 1, "x"]', '{ "version": 1, "port": "x", "one": null, "two": { "three": 4 } }'])(
+    "begins whatever its own files hold by now: %s",
+    async (content) => {
+      const home = newHome();
+      const data = join(home, "config/Velmo Test");
+      mkdirSync(join(data, "toolchains"), { recursive: true });
+      for (const name of OWN_FILES) writeFileSync(join(data, `${name}.json`), content);
+      const app = await launch({ home });
+      await app.page.getByLabel("Username or email").waitFor();
+      await app.stop();
+    },
+  );
 
   test("goes on, and ends, when nobody reads any more what it prints", async () => {
     const app = await launch();

@@ -42,10 +42,14 @@ export const humanSize = (bytes: number): string => {
   return `${Math.max(1, Math.round(bytes / 1e6))} MB`;
 };
 
+const isInstalled = (value: unknown): value is Installed =>
+  isRecord(value) && typeof value.home === "string" && isRecord(value.commands) && isRecord(value.variables);
+
 const fileOf = (root: string) =>
   new JsonFile<Record<string, Installed>>(join(root, "installed.json"), {
     what: "the list of installed toolchains",
-    understand: (stored) => (isRecord(stored) ? (stored as Record<string, Installed>) : null),
+    understand: (stored) =>
+      isRecord(stored) && Object.values(stored).every(isInstalled) ? (stored as Record<string, Installed>) : null,
   });
 
 /** What is there now, by the toolchain's name. */

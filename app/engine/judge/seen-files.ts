@@ -20,7 +20,7 @@ const SAVE_MS = 300;
 export function createSeenFiles(path: string) {
   const file = new JsonFile<[string, Stamp][]>(path, {
     what: "what agents have seen of files",
-    understand: (stored) => (Array.isArray(stored) ? stored : null),
+    understand: (stored) => [...new Map(stored as [string, Stamp][])],
     disposable: true,
   });
   /** By session and file; what was seen last stands last. */

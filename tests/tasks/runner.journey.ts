@@ -77,19 +77,25 @@ describe.concurrent("a project's run", () => {
 
   test("Stop during an install ends it, and nothing later says otherwise", async () => {
     const runner = runnerIn({
-      ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "sleep 60" } }),
+      ...app(answering(), {
+        ...linked,
+        scripts: { dev: "node server.js", postinstall: "test -e begun || { touch begun; sleep 60; }" },
+      }),
       ...tool,
     });
     const started = runner.start();
     const reinstall = runner.start({ forceInstall: true });
-    await vi.waitFor(() => expect(runner.state.status).toBe("installing"), 10_000);
-    await pause(300);
+    await vi.waitFor(() => expect(existsSync(join(runner.dir, "begun"))).toBe(true), 30_000);
     const stopped = await runner.stop();
     expect(stopped.status).toBe("stopped");
     expect((await started).status).toBe("stopped");
     expect((await reinstall).status).toBe("stopped");
     await pause(100);
     expect(runner.state).toMatchObject({ status: "stopped", error: undefined });
+
+    // All packages are there, and what the project does with them was cut short.
+    expect((await runner.start()).status).toBe("running");
+    expect(runner.log$()).toContain("✓ Dependencies installed");
   });
 
   test("an install without a connection can be tried again later", async () => {

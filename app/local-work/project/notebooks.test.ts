@@ -1,3 +1,5 @@
+import { rmSync, utimesSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "./fixture.ts";
 import { describeNotebooks, validateNotebook } from "./notebooks.ts";
@@ -53,4 +55,19 @@ test("finds the notebooks of a folder and of its own folders", () => {
   expect(lines).toHaveLength(2);
   expect(lines).toContain("a.ipynb: valid nbformat 4 notebook, 1 cell.");
   expect(lines.join()).toMatch(/c\.ipynb: NOT a valid notebook -- Not valid JSON/);
+});
+
+test("tells of a notebook that came since the last look, and no more of one that went", () => {
+  const dir = folderWith({ "work/notes.txt": "" });
+  const work = join(dir, "work");
+  const names = () => describeNotebooks(dir).map(({ name }) => basename(name));
+  // Nothing has changed there for long.
+  for (const folder of [dir, work]) utimesSync(folder, 1_000, 1_000);
+  expect(names()).toEqual([]);
+  writeFileSync(join(work, "a.ipynb"), "[]");
+  expect(names()).toEqual(["a.ipynb"]);
+  utimesSync(work, 2_000, 2_000);
+  expect(names()).toEqual(["a.ipynb"]);
+  rmSync(join(work, "a.ipynb"));
+  expect(names()).toEqual([]);
 });

@@ -41,16 +41,32 @@ function cellErrors(cell: unknown): string[] {
   ].filter((error) => error !== false);
 }
 
+type Entry = { path: string; isFolder: boolean };
+
+// Folders are looked at again and again, and one of photos holds thousands: it is read again when something came or went.
+const listed = new Map<string, { changedAt: number; entries: Entry[] }>();
+/** A change in the same moment as a look might have the time that is known already. */
+const SAME_MOMENT_MS = 1_000;
+
+/** The notebooks and folders right in a folder. */
+function entriesOf(folder: string): Entry[] {
+  const changedAt = statSync(folder).mtimeMs;
+  const known = listed.get(folder);
+  if (known?.changedAt === changedAt) return known.entries;
+  const entries = readdirSync(folder, { withFileTypes: true })
+    .filter(({ name }) => !name.startsWith(".") && name !== "node_modules")
+    .filter((entry) => entry.isDirectory() || (entry.isFile() && entry.name.endsWith(".ipynb")))
+    .map((entry) => ({ path: join(folder, entry.name), isFolder: entry.isDirectory() }));
+  if (listed.size >= 5_000) listed.clear();
+  if (Date.now() - changedAt > SAME_MOMENT_MS) listed.set(folder, { changedAt, entries });
+  return entries;
+}
+
 /** The notebooks in a folder and one level down. */
 function findNotebooks(dir: string): string[] {
   const search = (folder: string, deeper: boolean): string[] => {
     try {
-      return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
-        if (entry.name.startsWith(".") || entry.name === "node_modules") return [];
-        const path = join(folder, entry.name);
-        if (entry.isDirectory()) return deeper ? search(path, false) : [];
-        return entry.isFile() && entry.name.endsWith(".ipynb") ? [path] : [];
-      });
+      return entriesOf(folder).flatMap(({ path, isFolder }) => (!isFolder ? [path] : deeper ? search(path, false) : []));
     } catch {
       return [];
     }

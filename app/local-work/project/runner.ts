@@ -138,6 +138,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #site: Server | null = null;
   #watcher: { close(): void } | null = null;
   #endInstall: (reason: string) => void = () => {};
+  /** The last install was ended early: its packages may all be there, and not what the project's own scripts make of them. */
+  #isHalfInstalled = false;
   /** Settles once the processes of earlier runs are gone. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
@@ -570,7 +572,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       if (signal.aborted) return undefined;
       if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
     }
-    if (!packageManager || !(forceInstall || needsInstall)) return undefined;
+    if (!packageManager || !(forceInstall || needsInstall || this.#isHalfInstalled)) return undefined;
     if (!offline) return this.#install(packageManager, signal);
     const text = "network request failed: this computer is offline (ENOTFOUND registry).";
     return this.fail("install", text, { command: `${packageManager} install`, retryable: true });
@@ -590,6 +592,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     let cutShort = "";
     this.#endInstall = (reason) => {
       cutShort = reason;
+      this.#isHalfInstalled = true;
       this.#tidy(end());
     };
     const timer = setTimeout(this.#endInstall, installTimeoutMs, `Timed out after ${Math.round(installTimeoutMs / 1000)}s.`);
@@ -601,6 +604,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       const output = `${text()}${cutShort}`;
       return this.fail("install", output, { command, retryable: classifyFailure(output).category === "network" });
     }
+    this.#isHalfInstalled = false;
     noteInstalled(this.dir);
     this.log("system", "✓ Dependencies installed");
     return undefined;

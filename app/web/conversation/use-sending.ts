@@ -170,7 +170,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       capsules,
       attachments: files,
       formats,
-      after: messages.at(-1)?.sequence ?? -1,
+      after: replaced === null ? (messages.at(-1)?.sequence ?? -1) : replaced - 1,
     });
     if (connectionLost) {
       if (queued) hold("A message is already waiting to send.");

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { EventEmitter, once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
@@ -167,6 +167,17 @@ describe("opening a folder", () => {
     expect(answer).toMatchObject({ ok: false, tooBroad: true });
     expect(at.asked[1]).toMatchObject({ type: "warning", message: "Velmo Code can’t use that folder" });
     expect(at.workspace.isAllowedDirectory(homedir())).toBe(false);
+  });
+
+  test("one that a link leads to is opened where it really lies, as the engine does", async () => {
+    const { act } = at.window();
+    const shop = at.folder("disk/shop");
+    symlinkSync(at.folder("disk"), join(at.home, "projects"));
+    at.answers.push(join(at.home, "projects/shop"));
+    expect(await act("folder:pick")).toEqual({ ok: true, dir: shop });
+    // It is the same one by either name: nobody is asked again.
+    expect(await act("folder:open", { dir: join(at.home, "projects/shop") })).toEqual({ ok: true, dir: shop });
+    expect(at.asked).toEqual([]);
   });
 
   test("a new project gets the name without the ending that a dialog adds", async () => {

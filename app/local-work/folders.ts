@@ -7,6 +7,7 @@ import type { BaseWindow, MessageBoxOptions } from "electron";
 import type { FolderRefusal, OpenedFolder } from "../bridge/workspace-actions.ts";
 import { folderKey, isPlainAbsoluteFolder, misreadPart } from "../common/folders.ts";
 import { howMany } from "../common/how-many.ts";
+import { realFolder } from "../common/on-disk.ts";
 import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { checkFolder, WRITE_CHECK } from "./check-folder.ts";
@@ -65,17 +66,20 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
   const tellFailure = (window: BaseWindow, message: string, dir: string, error: unknown) =>
     dialogs.ask(window, { type: "error", message, detail: paragraphs(dir, (error as Error).message) });
 
-  /** `chosen`: the person picked this very folder in a dialog just now, which allows it. */
+  /**
+   * `chosen`: the person picked this very folder in a dialog just now, which allows it. Named by a link, it is opened where it really
+   * lies: there the engine keeps its tasks.
+   */
   async function openFolder(window: BaseWindow | null, dir: unknown, { chosen = false } = {}): Promise<OpenedFolder> {
     if (!isPlainAbsoluteFolder(dir)) return NOT_USABLE;
-    const folder = resolve(dir);
-    if (!chosen && !isAllowedDirectory(dir)) {
+    const folder = realFolder(resolve(dir));
+    if (!chosen && !isAllowedDirectory(folder)) {
       const detail =
         "The coding agent will be able to read and change the files in it and run commands there. Only allow a folder you meant to open.";
       const allowed = await allows(window, "Let Velmo Code work in this folder?", paragraphs(folder, detail), "Allow");
       if (!allowed) return CANCELLED;
     }
-    const check = await checkFolder(dir);
+    const check = await checkFolder(folder);
     if (!check.ok) {
       const unreadable = process.platform !== "win32" && check.exists && check.readable === false;
       const hint = "On macOS, allow it in System Settings → Privacy & Security → Files and Folders → Velmo.";
@@ -192,7 +196,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     /** Asked before a new task starts in a folder that the person named: it may share it with other work. */
     async confirmTaskFolder(window: BaseWindow | null, dir: unknown): Promise<OpenedFolder> {
       if (!isPlainAbsoluteFolder(dir)) return NOT_USABLE;
-      const folder = resolve(dir);
+      const folder = realFolder(resolve(dir));
       const names = isAllowedDirectory(folder) ? await readdir(folder).catch(() => null) : null;
       // Not allowed yet, gone or unreadable: opening it asks, or says why.
       if (!names) return openFolder(window, folder);

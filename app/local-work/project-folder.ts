@@ -1,17 +1,18 @@
 import { existsSync, mkdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { realFolder } from "../common/on-disk.ts";
 
-/** Where projects go when the person has chosen no folder: `Velmo Code` in their home folder, made when missing. */
+/** Where projects go when the person has chosen no folder: `Velmo Code` in their home folder, made when missing. No link leads there. */
 export function resolveDefaultCodeProject(env: NodeJS.ProcessEnv = process.env, home = homedir()): string {
   const wanted = env.VELMO_CODE_PROJECT?.trim();
-  if (wanted && existsSync(wanted)) return resolve(wanted);
+  if (wanted && existsSync(wanted)) return realFolder(resolve(wanted));
   const folder = join(home, "Velmo Code");
   try {
     mkdirSync(folder, { recursive: true });
-    return folder;
+    return realFolder(folder);
   } catch {
-    return home;
+    return realFolder(home);
   }
 }
 

@@ -1,4 +1,4 @@
-import { realpathSync } from "node:fs";
+import { realFolder } from "../../common/on-disk.ts";
 import { eachName, type ProcessTable, processTable } from "../../programs/process-table.ts";
 import { endProcesses, endWindowsTree, type RunningProcess, systemOutput } from "../../programs/processes.ts";
 
@@ -63,12 +63,4 @@ function groupOf({ pid, group = 0 }: RunningProcess, noted: NotedServer[]): numb
   // 0 and 1 are no server: signalled as a group, they reach every process there is.
   if (pid <= 1 || group <= 1) return [];
   return [group === pid || noted.some((server) => server.pid === group) ? -group : pid];
-}
-
-function realFolder(dir: string): string {
-  try {
-    return realpathSync(dir);
-  } catch {
-    return dir;
-  }
 }

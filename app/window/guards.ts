@@ -27,17 +27,17 @@ function refuse(url: string) {
 
 /** Keeps the home view on the studio and sign-in pages; other pages open in the system browser. */
 export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string; appUrl: string }) {
+  const open = (url: string) => (isOwnLetter(url, page.getURL(), uiUrl) ? void handOver(url) : refuse(url));
   page.setWindowOpenHandler(({ url }) => {
     if (isPopupInApp(url, uiUrl) || isPopupInApp(url, appUrl) || url.startsWith("blob:")) return { action: "allow" };
-    refuse(url);
+    open(url);
     return { action: "deny" };
   });
   page.on("did-create-window", (window) => guardPopup(window, appUrl));
   page.on("will-navigate", (event) => {
     if (isAllowedInAppNavigation(event.url, uiUrl)) return;
     event.preventDefault();
-    if (isOwnLetter(event.url, page.getURL(), uiUrl)) void handOver(event.url);
-    else refuse(event.url);
+    open(event.url);
   });
   page.on("will-redirect", (event) => {
     if (isAllowedInAppRedirect(event.url, event.isMainFrame, uiUrl)) return;

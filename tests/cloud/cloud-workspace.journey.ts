@@ -19,7 +19,7 @@ export class Brimlo extends DurableObject {
   }
 }`;
 const PAGE = `
-document.body.innerHTML = '<form><input aria-label="Name"><button>Add one</button></form><output></output><p id="tried"></p>';
+document.body.innerHTML = '<form><input aria-label="Name"><button>Add one</button></form><a href="mailto:noor@example.com">Write to Noor</a><output></output><p id="tried"></p>';
 const output = document.querySelector("output");
 document.querySelector("form").onsubmit = async (event) => {
   event.preventDefault();
@@ -73,6 +73,8 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   await frame().getByText("Sum 1").waitFor();
   await frame().locator("#tried", { hasText: '["undefined",null,"no network",0]' }).waitFor();
   await frame().getByLabel("Name").fill("half a name");
+  await frame().getByRole("link", { name: "Write to Noor" }).click();
+  await until(() => expect(app.opened()).toContain("mailto:noor@example.com"));
 
   killServer(app);
   await frame().getByRole("button", { name: "Add one" }).click();

@@ -52,11 +52,14 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     },
     true,
   );
+  // In the app's own frame another page would only be refused, and take along what somebody was writing.
+  const STAYS = /^\s*($|#|javascript:)/i;
   addEventListener(
     "click",
-    (event) => {
-      const link = event.target instanceof Element ? event.target.closest("a[href][target]") : null;
-      if (link?.getAttribute("target").toLowerCase() !== "_blank") return;
+    ({ target }) => {
+      const link = target instanceof Element ? target.closest("a[href],area[href]") : null;
+      if (!link || STAYS.test(link.getAttribute("href"))) return;
+      link.setAttribute("target", "_blank");
       link.relList.add("noopener");
     },
     true,

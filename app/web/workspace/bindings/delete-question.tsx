@@ -11,6 +11,7 @@ export function DeleteQuestion({ title, children, onDelete, onCancel }: Props) {
   return (
     <li
       ref={row}
+      data-own-escape=""
       className="flex flex-wrap items-center gap-x-4 gap-y-2 bg-bad-tint px-3.5 py-2.5"
       onKeyDown={({ key }) => key === "Escape" && !deleting && onCancel()}
     >
@@ -29,7 +30,7 @@ export function DeleteQuestion({ title, children, onDelete, onCancel }: Props) {
             setDeleting(false);
           }}
         >
-          Delete
+          {deleting ? "Deleting..." : "Delete"}
         </Button>
         <Button size="small" autoFocus disabled={deleting} onClick={onCancel}>
           Cancel

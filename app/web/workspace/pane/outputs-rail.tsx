@@ -124,10 +124,13 @@ function RenameApp({ title, onRename, onClose }: { title: string; onRename: (tit
       className="flex items-center gap-0.5"
       onSubmit={(event) => {
         event.preventDefault();
-        if (value.trim()) onRename(value.trim());
+        onRename(value.trim());
         onClose();
       }}
-      onKeyDown={(event) => event.key === "Escape" && onClose()}
+      onKeyDown={({ key }) => {
+        // With its button disabled, a form isn't sent.
+        if (key === "Escape" || (key === "Enter" && !value.trim())) onClose();
+      }}
     >
       <TextInput
         aria-label="App name"

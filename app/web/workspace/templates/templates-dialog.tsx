@@ -23,6 +23,7 @@ import {
   Spinner,
   Trash2,
 } from "../../ui/index.ts";
+import { DeleteQuestion } from "../bindings/delete-question.tsx";
 import { type FormState, TemplateForm } from "./template-form.tsx";
 
 type Props = {
@@ -127,12 +128,14 @@ export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props)
                   blueprint.id === doomed ? (
                     <DeleteQuestion
                       key={blueprint.id}
-                      title={blueprint.title}
+                      title={`Delete "${blueprint.title}"?`}
                       onCancel={() => setDoomed(null)}
                       onDelete={() =>
                         act(() => overseer.deleteBlueprint(blueprint.id), "Template deleted.", "Failed to delete blueprint.")
                       }
-                    />
+                    >
+                      People who started an app from this blueprint won't be affected, but the link will stop working.
+                    </DeleteQuestion>
                   ) : (
                     <BlueprintRow
                       key={blueprint.id}
@@ -218,29 +221,6 @@ function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate, onRetry }: RowPro
         >
           {copied ? <Check /> : <Link />}
           {copied === null ? "Copy link" : copied ? "Copied" : "Copy failed"}
-        </Button>
-      </div>
-    </li>
-  );
-}
-
-function DeleteQuestion({ title, onDelete, onCancel }: { title: string; onDelete: () => Promise<void>; onCancel: () => void }) {
-  const [deleting, setDeleting] = useState(false);
-  async function remove() {
-    setDeleting(true);
-    await onDelete();
-    setDeleting(false);
-  }
-  return (
-    <li className="grid gap-2 bg-bad-tint px-3.5 py-2.5">
-      <strong className="font-semibold text-bad">Delete "{title}"?</strong>
-      <p>People who started an app from this blueprint won't be affected, but the link will stop working.</p>
-      <div className="flex gap-2">
-        <Button size="small" variant="danger" busy={deleting} onClick={remove}>
-          {deleting ? "Deleting..." : "Delete"}
-        </Button>
-        <Button size="small" disabled={deleting} onClick={onCancel}>
-          Cancel
         </Button>
       </div>
     </li>

@@ -6,7 +6,7 @@ import type { AuditLog } from "./audit-log.ts";
 import type { HostStore } from "./hosts.ts";
 import type { ServerRecord } from "./server-profile.ts";
 import type { Connections } from "./ssh/connections.ts";
-import { leaveTimeToDraw } from "./ssh/drawing-time.ts";
+import { readAtPace } from "./ssh/paced-output.ts";
 import type { SshSession } from "./ssh/ssh-session.ts";
 import { runsInTerminal } from "./terminal-work.ts";
 
@@ -168,10 +168,7 @@ export class ServerTerminals {
       // A letter may come in two pieces.
       const text = new TextDecoder();
       for (const stream of [shell, shell.stderr]) {
-        stream.on("data", (chunk: Buffer) => {
-          terminal.onData(terminal.id, text.decode(chunk, { stream: true }));
-          leaveTimeToDraw(chunk, stream);
-        });
+        readAtPace(stream, (output) => terminal.onData(terminal.id, text.decode(output, { stream: true })));
       }
       let exited = false;
       shell.on("exit", () => {

@@ -264,10 +264,13 @@ test("a command runs where it should, and is waited for no longer than it should
   };
   const long = await session.exec("head -c 300000 /dev/zero; seq 20000 >&2", { onData });
   expect([long.stdoutBuffer.length, long.truncated, long.stderr.length, arrived]).toEqual([200_000, true, 108_894, 408_894]);
-  // What is shown as it arrives, comes no faster than a page can draw it.
-  arrived = 0;
-  const endless = await session.exec("yes", { onData, timeoutMs: 1_500 });
-  expect(arrived / endless.durationMs).toBeLessThan(5_000);
+  // What is shown as it arrives comes no faster than a page can draw it, in large pieces and in small ones.
+  for (const command of ["yes", "while :; do echo x; done"]) {
+    const sizes: number[] = [];
+    const endless = await session.exec(command, { onData: (_stream, { length }) => void sizes.push(length), timeoutMs: 1_500 });
+    const sum = sizes.reduce((all, size) => all + size, 0);
+    expect([sum / endless.durationMs < 5_000, sizes.length / endless.durationMs < 0.1, sum > 10_000]).toEqual([true, true, true]);
+  }
 
   const late = await session.exec("echo begun; sleep 30", { timeoutMs: 1_500 });
   expect(late).toMatchObject({ code: null, timedOut: true, stopped: false, stdout: "begun\n" });

@@ -92,7 +92,9 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await screen.getByText("again-2").first().waitFor();
 
   // A program that prints without end takes nothing else down.
-  await page.keyboard.type("timeout 5 yes 'one line of a long log'; echo calm-$((1+1))\n");
+  await page.keyboard.type(
+    "timeout 5 yes 'one line of a long log'; timeout 3 sh -c 'while :; do echo x; done'; echo calm-$((1+1))\n",
+  );
   await screen.getByText("calm-2").first().waitFor();
 
   // What runs goes on while another page is on screen, and isn't ended by accident.

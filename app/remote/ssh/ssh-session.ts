@@ -4,8 +4,8 @@ import type { Duplex, Readable } from "node:stream";
 import type ssh2 from "ssh2";
 import type { ClientChannel, SFTPWrapper } from "ssh2";
 import { createListeners } from "../../common/listeners.ts";
-import { leaveTimeToDraw } from "./drawing-time.ts";
 import type { OfferedKey } from "./offered-key.ts";
+import { readAtPace } from "./paced-output.ts";
 import { shellQuote } from "./shell-quote.ts";
 
 const COMMAND_LIMIT_MS = 120_000;
@@ -153,16 +153,17 @@ export class SshSession {
             channel = opened;
             // It opened only after the wait was over.
             if (!open) return letGo();
-            const take = (name: "stdout" | "stderr", keeper: typeof stdout, stream: Readable) =>
-              stream.on("data", (chunk: Buffer) => {
+            const follow = (name: "stdout" | "stderr", keeper: typeof stdout, stream: Readable) => {
+              const take = (chunk: Buffer) => {
                 if (!open) return;
+                onData?.(name, chunk);
                 if (!keeper.keep(chunk)) ended.truncated = true;
-                if (!onData) return;
-                onData(name, chunk);
-                leaveTimeToDraw(chunk, stream);
-              });
-            take("stdout", stdout, channel);
-            take("stderr", stderr, channel.stderr);
+              };
+              if (onData) readAtPace(stream, take);
+              else stream.on("data", take);
+            };
+            follow("stdout", stdout, channel);
+            follow("stderr", stderr, channel.stderr);
             channel.on("close", (code: unknown, exitSignal: unknown) => {
               const over = () => {
                 if (typeof code === "number" || typeof exitSignal === "string") return finish(code, exitSignal);

@@ -1,5 +1,15 @@
 /** For tests: a project's folder with a tracker that watches it, made anew for each test, and what a task does there. */
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { beforeEach } from "vitest";
@@ -14,7 +24,7 @@ export let trash: string;
 export let tracker: ChangeTracker;
 
 beforeEach(() => {
-  base = mkdtempSync(join(tmpdir(), "velmo-changes-"));
+  base = realpathSync(mkdtempSync(join(tmpdir(), "velmo-changes-")));
   dir = join(base, "project");
   backups = join(base, "change-backups");
   trash = join(base, "trash");

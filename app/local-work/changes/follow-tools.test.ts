@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
@@ -67,6 +67,29 @@ test("what changes after the turn, while such a program still runs, is told apar
   await tracker.reject("ses_1", dir, ["bundle.js", "new.log", "orders.json"], true);
   expect(everything()).toEqual({ "bundle.js": "old", "notes.md": "mine", "orders.json": "old" });
 }, 30_000);
+
+test("a file that a tool writes by the name of a link can be undone, too", async () => {
+  let tell = (_event: unknown) => {};
+  const on = (name: string, listener: typeof tell) => {
+    if (name === "event") tell = listener;
+  };
+  const turns = { taskOf: (session: string) => session, folders: { folderOf: () => dir } };
+  followTools({ feed: { on, turns } as never, changes: tracker });
+  put("releases/1/menu.txt", "old");
+  symlinkSync("releases/1", join(dir, "current"));
+  await tracker.begin("ses_1", dir);
+  await pause(50);
+  const edit = (status: string) => {
+    const state = { status, input: { filePath: join(dir, "current/menu.txt") }, time: { start: Date.now(), end: Date.now() } };
+    const part = { type: "tool", tool: "edit", sessionID: "ses_1", messageID: "msg_1", callID: "call_1", state };
+    tell({ type: "message.part.updated", properties: { part }, directory: dir });
+  };
+  edit("running");
+  put("releases/1/menu.txt", "new");
+  edit("completed");
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["modified releases/1/menu.txt"]);
+});
 
 test("while a program of an earlier turn still runs, a tool's work is its own, however late it is heard of", async () => {
   put("menu.txt", "old");

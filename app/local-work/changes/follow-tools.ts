@@ -5,6 +5,7 @@ import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts
 import type { CommandRun } from "../../engine/commands/commands.ts";
 import { MCP_KEYS } from "../../engine/engine.ts";
 import type { EngineFeed } from "../../engine/events/feed.ts";
+import { followPath } from "../../engine/judge/places.ts";
 import type { ChangeTracker } from "./turn-changes.ts";
 
 /** Tools that change no file. Commands are told of when they really run, which is after their questions and before their answers. */
@@ -50,7 +51,7 @@ export function followTools({ feed, changes }: Collaborators) {
     const { tool, state, sessionID } = part;
     const { filePath } = state.input;
     const dir = feed.turns.folders.folderOf(sessionID, directory);
-    const file = dir !== null && typeof filePath === "string" ? resolve(dir, filePath) : null;
+    const file = dir !== null && typeof filePath === "string" ? writtenThrough(dir, filePath) : null;
     const task = feed.turns.taskOf(sessionID);
     if (tool === "read" && state.status === "running" && file !== null) changes.toolReads(task, file);
     if (isReader(tool)) return;
@@ -62,7 +63,7 @@ export function followTools({ feed, changes }: Collaborators) {
         task,
         dir,
         start: state.time.start,
-        paths: writtenPaths(tool, state.input)?.map((path) => resolve(dir, path)) ?? null,
+        paths: writtenPaths(tool, state.input)?.map((path) => writtenThrough(dir, path)) ?? null,
         command: JSON.stringify(state.input),
       });
       // The question may be heard of before the call.
@@ -100,6 +101,9 @@ export function followTools({ feed, changes }: Collaborators) {
   feed.on("event", take);
   feed.on("command", followCommand);
 }
+
+/** A file that is named by a link changes where that leads. */
+const writtenThrough = (dir: string, path: string) => followPath(path, dir) ?? resolve(dir, path);
 
 const idOf = ({ messageID, callID }: { messageID: string; callID: string }) => `${messageID} ${callID}`;
 

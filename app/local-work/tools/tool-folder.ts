@@ -4,6 +4,7 @@ import { basename, resolve } from "node:path";
 import { namedFolder } from "../../bridge/named-folder.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
 import { folderKey } from "../../common/folders.ts";
+import { realFolder } from "../../common/on-disk.ts";
 import type { Turns } from "../../engine/events/turns.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { checkFolder } from "../check-folder.ts";
@@ -56,7 +57,8 @@ export function createToolFolder({ store, turns, defaultFolder, startFolder }: C
 
   /** Fails with a sentence for the agent when the folder may not or cannot be used. */
   return async function resolveToolDir(args: ToolArguments): Promise<string> {
-    const folder = resolve(namedFolder(args) ?? defaultToolDir());
+    // By whichever name: the person's window shows the one that really is there.
+    const folder = realFolder(resolve(namedFolder(args) ?? defaultToolDir()));
     const allowed = [
       ...[store.currentFolder, defaultFolder],
       ...[...store.data.recentFolders.map(({ dir }) => dir), ...store.data.approvedFolders, ...turns.folders.known()],

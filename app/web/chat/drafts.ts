@@ -5,6 +5,7 @@
 import { isRecord } from "../../common/is-record.ts";
 import { mayBeKept } from "../../common/may-be-kept.ts";
 import { localStore, tabStore } from "../foundation/storage.ts";
+import { LOGO_SPACER } from "./tokens.ts";
 
 /** `files`: the names of those that were attached. */
 export type Draft = { text: string; files: readonly string[] };
@@ -36,7 +37,9 @@ export function readDraft(place: string): Draft | null {
  * something was kept and nothing is now.
  */
 export function keepDraft(place: string, texts: readonly string[], files: readonly string[] = [], more = {}): boolean {
-  const text = texts.filter((text) => text.trim() && mayBeKept(text)).join("\n\n");
+  const kept = texts.filter((text) => text.trim() && mayBeKept(text)).join("\n\n");
+  // Tokens come back as words, which need no room for a logo.
+  const text = kept.replaceAll(LOGO_SPACER, "");
   const draft = text || files.length ? JSON.stringify({ text, files, ...more }) : null;
   const before = known.has(place) ? known.get(place) : localStore.get(place);
   if (draft === before) return true;

@@ -1,5 +1,6 @@
 /** What is sent to the engine stays small enough to store, and its failures are told in words a person can use. */
 import { boundOutput } from "../common/bound-output.ts";
+import { formatSessionStorageError } from "../common/session-storage-error.ts";
 
 /** A message for the engine whose long texts are cut, so that none is too large to be stored. */
 export function boundSessionPayload<Body>(body: Body, limit = 200_000): Body {
@@ -17,19 +18,6 @@ export function boundSessionPayload<Body>(body: Body, limit = 200_000): Body {
 }
 
 type Details = { name?: string; code?: string; message?: string };
-
-/** What to tell the person when the engine cannot store its data; null when the failure is another one. */
-export function formatSessionStorageError(error: unknown): string | null {
-  const { code, name, message, data } = (error ?? {}) as Details & { data?: Details };
-  const text = [code, name, message ?? (typeof error === "object" ? "" : error), data?.code, data?.message].join(" ");
-  if (/SQLITE_FULL|ENOSPC|no space left|database or disk is full/i.test(text)) {
-    return "Unable to save session data. Your disk may be full. Free up some space before continuing.";
-  }
-  if (/SQLITE_BUSY|database is locked/i.test(text)) {
-    return "Unable to save session data right now because it is busy. Please continue; Velmo will try again on the next update.";
-  }
-  return null;
-}
 
 export type EngineHttpError = Error & { status: number; data?: Details };
 

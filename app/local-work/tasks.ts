@@ -3,8 +3,9 @@
 import type { EngineEvent } from "../bridge/engine-events.ts";
 import type { EngineStatus, PlanItem } from "../bridge/workspace-records.ts";
 import { folderKey, sameFolder } from "../common/folders.ts";
+import { formatSessionStorageError } from "../common/session-storage-error.ts";
 import { type EngineClient, sessionRoute } from "../engine/client.ts";
-import { formatSessionStorageError, persistSession } from "../engine/engine-failures.ts";
+import { persistSession } from "../engine/engine-failures.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
 import { folderFrom } from "../engine/events/task-folders.ts";
 import { isAbortError } from "../engine/events/turns.ts";

@@ -4,7 +4,7 @@
  */
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
 import type { ActivityMessage } from "../../bridge/records.ts";
-import { formatSessionStorageError } from "../engine-failures.ts";
+import { formatSessionStorageError } from "../../common/session-storage-error.ts";
 import { isAbortError, type TurnEvents } from "../events/turns.ts";
 import { createFeed } from "./feed.ts";
 import { bounded, fieldsOf, firstText, listOf } from "./fields.ts";

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -6,6 +7,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { createEngineBridge } from "./engine-bridge.ts";
 import { promptBodyProblem } from "./message-checks.ts";
+import { createStoredMessages } from "./stored-messages.ts";
 
 const home = realpathSync(mkdtempSync(join(homedir(), ".velmo-bridge-")));
 const shop = join(home, "shop");
@@ -16,11 +18,16 @@ symlinkSync("/usr/local", tools);
 /** What happened, in order: stops that were noted, and requests that reached the engine. */
 const log: string[] = [];
 let answer: (response: ServerResponse) => unknown;
+/** What the engine tells of a message once it has answered. */
+const STORED = { type: "message.updated", properties: { sessionID: "ses_a", info: { role: "user" } } };
+let told: object = STORED;
+const events = new EventEmitter();
 const server = createServer(async (request, response) => {
   let body = "";
   for await (const chunk of request) body += chunk;
   log.push([request.method, request.url, request.headers["content-type"], body].filter(Boolean).join(" "));
   answer(response);
+  if (request.url?.includes("prompt_async")) response.once("finish", () => events.emit("event", told));
 });
 let origin: string | null = null;
 
@@ -34,6 +41,7 @@ const bridge = createEngineBridge({
   scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
   addLiveTexts: () => {},
   names: { give: () => {} },
+  storageProblem: createStoredMessages({ on: events.on.bind(events) as never }),
   stops: { stop: async (id) => void log.push(`stop ${id}`), readyFor: async () => {} },
   requests: { open: () => [], answer: async (id) => id === "per_open", answerTo: () => "denied" },
 });
@@ -138,6 +146,14 @@ test("the studio learns what the engine said, or why it said nothing", async () 
   expect(log).toEqual([]);
 });
 const UNREACHABLE = { ok: false, status: 0, reason: "unreachable" };
+
+test("words that the engine takes and can't store are refused with the reason, so that they stay with the person", async () => {
+  const error = { name: "UnknownError", data: { message: "SqlError: Failed\n  [cause]: SQLiteError: database or disk is full" } };
+  told = { type: "session.error", properties: { sessionID: "ses_a", error } };
+  const sent = call("POST", "/session/ses_a/prompt_async", {}, { parts: [] });
+  await expect(sent).rejects.toThrow("Your disk may be full.");
+  told = STORED;
+});
 
 test("a message may hold 32 MiB and not one byte more", () => {
   const message = (text: string) => ({ parts: [{ type: "text", text }] });

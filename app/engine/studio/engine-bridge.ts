@@ -11,6 +11,7 @@ import type { Stops } from "../stops.ts";
 import type { GivenNames } from "./given-names.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import { type EngineRequest, engineRequest } from "./routes.ts";
+import type { StoredMessages } from "./stored-messages.ts";
 
 const CALL_TIMEOUT = 30_000;
 
@@ -32,6 +33,7 @@ type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   /** Adds to a task's messages what the agent is still writing. */
   addLiveTexts: (messages: unknown) => void;
   names: Pick<GivenNames, "give">;
+  storageProblem: StoredMessages;
   stops: Pick<Stops, "stop" | "readyFor">;
   requests: Pick<Requests, "open" | "answer" | "answerTo">;
 };
@@ -50,7 +52,8 @@ const promptedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
 
 export function createEngineBridge(collaborators: Collaborators): EngineBridge {
-  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, names, stops, requests } = collaborators;
+  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, names, storageProblem, stops, requests } =
+    collaborators;
 
   /** The message as it is sent. Fails with the sentence that refuses it. */
   function checkedMessage(sessionId: string, body: unknown, folder: string | null): unknown {
@@ -116,7 +119,10 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);
       if (prompted && directory !== undefined) await folders().beforeMessage(directory);
-      const answer = await send(origin, request, message);
+      const sending = send(origin, request, message);
+      const problem = prompted && (await storageProblem(prompted, sending));
+      if (problem) throw new Error(problem);
+      const answer = await sending;
       if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);
       return answer;
     },

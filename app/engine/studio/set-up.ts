@@ -8,6 +8,7 @@ import type { LocalEngine } from "../set-up.ts";
 import { createEngineBridge, type EngineBridge, type FolderRules } from "./engine-bridge.ts";
 import { createGivenNames } from "./given-names.ts";
 import { createLiveTexts, understandLiveTexts } from "./live-texts.ts";
+import { createStoredMessages } from "./stored-messages.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "notifyStudios">;
@@ -27,6 +28,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
     }),
   );
   const names = createGivenNames(engine.client);
+  const storageProblem = createStoredMessages(engine.feed);
   const tellStudios = (event: StudioEvent) => windows.notifyStudios("local:event", event);
 
   engine.feed.on("event", (event) => {
@@ -46,7 +48,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
     tellStudios({ type: "engine.stopped", directory: null, task: null, properties: {} });
   });
 
-  const bridge = createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names });
+  const bridge = createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names, storageProblem });
   let ready: Promise<unknown> | undefined;
   return {
     /** After a crash only the engine may know of the last tasks: it runs from the pages' first question on. */

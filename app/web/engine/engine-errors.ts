@@ -2,6 +2,7 @@
 
 import type { EngineStatus } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { formatSessionStorageError } from "../../common/session-storage-error.ts";
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 /** The sentence inside of a failure that was passed on as JSON, whatever it was wrapped in. */
@@ -36,6 +37,8 @@ export function engineErrorText(error: unknown): string | null {
   if (!isRecord(error) || error.name === "MessageAbortedError") return null;
   if (error.name === "ContextOverflowError")
     return "This chat has grown too long for the model to read. To go on, start a new task in the same folder.";
+  const storage = formatSessionStorageError(error);
+  if (storage) return storage;
   const data = isRecord(error.data) ? error.data : {};
   const status = typeof data.statusCode === "number" ? data.statusCode : 0;
   const message = plain(providerMessage(data.responseBody) || withoutStack(trimmed(data.message)));

@@ -125,8 +125,11 @@ test("what is typed in one window appears in the other, also between the line en
   await openFile(page, "client.js");
   await page.keyboard.press("Control+z");
   await openFile(page, "notes.md");
-  await page.keyboard.press("Control+z");
-  await until(() => expect(Copy.text(copy, "notes.md")).toBe("First\r\nSecond\r\nThird\r\nLast"));
+  // What was typed slowly goes in several steps.
+  await until(async () => {
+    await page.keyboard.press("Control+z");
+    expect(Copy.text(copy, "notes.md")).toBe("First\r\nSecond\r\nThird\r\nLast");
+  });
   expect(Copy.text(copy, "client.js")).toBe(FILES["client.js"]);
   await other.close();
 });
@@ -367,6 +370,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
   }
   await editor(page, "lib/a.js").fill("one();");
   await act("lib/a.js", "Rename");
+  await page.locator("input:focus").waitFor();
   await page.keyboard.type("lib/b");
   await page.keyboard.press("Enter");
   await said("Renamed file: lib/a.js → lib/b.js");

@@ -120,13 +120,16 @@ test("an account without commands says what it is for", async () => {
 
 test("a server that cannot be reached is told from one that does not answer", async () => {
   const silent = createServer((connection) => void connection.on("error", () => {}));
-  const port = await freePort();
+  const busy = createServer((connection) => void connection.resetAndDestroy());
+  const [port, busyPort] = [await freePort(), await freePort()];
   await new Promise<void>((resolve) => silent.listen(port, "127.0.0.1", resolve));
+  await new Promise<void>((resolve) => busy.listen(busyPort, "127.0.0.1", resolve));
   const auth = { type: "auto" };
   const ids = [
     await add("any", { name: "nowhere", host: "nowhere.invalid", auth }),
     await add("any", { name: "closed", port: await freePort(), auth }),
     await add("any", { name: "silent", port, auth }),
+    await add("any", { name: "busy", port: busyPort, auth }),
   ];
   const begin = performance.now();
   const answers = await Promise.all(ids.map(tried));
@@ -134,7 +137,9 @@ test("a server that cannot be reached is told from one that does not answer", as
     "That server name could not be found. Check the address.",
     "The server refused the connection. Check the port, and that SSH is running there.",
     "The server did not answer in time. Check the address and your network.",
+    expect.stringContaining("The server closed the connection at once."),
   ]);
   expect(performance.now() - begin).toBeLessThan(30_000);
   silent.close();
+  busy.close();
 });

@@ -9,6 +9,7 @@ import {
   type Listing,
   MAX_READ,
   missing,
+  refuseFor,
   type TextRead,
   tooLongToRead,
 } from "./file-results.ts";
@@ -35,7 +36,7 @@ async function readFile(session: Account, file: string): Promise<TextRead> {
   const options = { timeoutMs: 60_000, maxBytes: MAX_READ + 1, signal: currentSignal() };
   const { code, bytes, error } = await runScript(session, script, [file], options);
   if (code === 3) return isFolderError(file);
-  if (code !== 0) return /no such file/i.test(error) ? missing(file) : refuse(error || `Could not read ${file}.`);
+  if (code !== 0) return /no such file/i.test(error) ? missing(file) : refuseFor(`Could not read ${file}`, error);
   return bytes.length > MAX_READ ? tooLongToRead(file) : asText(file, bytes);
 }
 

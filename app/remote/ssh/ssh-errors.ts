@@ -56,7 +56,9 @@ export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { 
   if (code === "ECONNREFUSED") return "The server refused the connection. Check the port, and that SSH is running there.";
   if (code === "ETIMEDOUT" || /Timed out while waiting for handshake/i.test(text))
     return "The server did not answer in time. Check the address and your network.";
-  if (/Connection lost before handshake/i.test(text))
+  if (code === "EHOSTUNREACH" || code === "ENETUNREACH" || code === "ENETDOWN")
+    return "The server could not be reached from this network. Check the address and your network.";
+  if (code === "ECONNRESET" || code === "EPIPE" || /Connection lost before handshake/i.test(text))
     return "The server closed the connection at once. Some servers turn a computer away for a while after failed sign-ins: wait a minute and try again.";
   if (/encrypted private OpenSSH key|passphrase/i.test(text))
     return "That key file is protected by a passphrase. Add the key to your SSH agent (ssh-add) and choose “SSH agent” instead.";

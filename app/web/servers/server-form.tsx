@@ -88,7 +88,12 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
     setSaving(true);
     setError(null);
     try {
-      const result = await remote.save(server?.id ?? null, { ...profile, defaultDir: profile.defaultDir?.trim() || null });
+      const { port, defaultDir } = profile;
+      const result = await remote.save(server?.id ?? null, {
+        ...profile,
+        port: port || null,
+        defaultDir: defaultDir?.trim() || null,
+      });
       if (result.ok) onSaved();
       else setError(result.error);
     } catch {

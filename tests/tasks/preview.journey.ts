@@ -208,7 +208,9 @@ test("it stays on apps of this computer; one click elsewhere opens one page", as
     // Its own server sends the page there.
     ["away", "/away"],
   ] as const) {
-    await page.getByText(link, { exact: true }).click();
+    // Through the window, as a person does it.
+    const { x, y } = (await page.getByText(link, { exact: true }).boundingBox())!;
+    await app.page.mouse.click(RECT.x + x + 5, RECT.y + y + 5);
     await until(async () => expect(await opened()).toContain(path));
     await new Promise((resolve) => setTimeout(resolve, 600));
   }
@@ -217,6 +219,12 @@ test("it stays on apps of this computer; one click elsewhere opens one page", as
   await page.getByText("more", { exact: true }).click();
   await until(() => expect(address()).toBe("/more"));
   expect(await opened()).toEqual(["/a", "/b", "/away"]);
+
+  // What nobody pressed for takes the person's place at most once.
+  await page.evaluate("let ad = 0; setInterval(() => open(`https://outside.example/ad` + ad++), 600)");
+  await until(async () => expect(await opened()).toHaveLength(4));
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  expect(await opened()).toHaveLength(4);
 });
 
 describe("picking an element", () => {

@@ -1,6 +1,7 @@
 /** Where a previewed app may go: other apps on this computer. Everything else belongs in the browser. */
 import type { WebContents } from "electron";
 import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
+import { followPresses } from "../../browser/presses.ts";
 
 const ABORTED = -3;
 
@@ -11,6 +12,7 @@ type Collaborators = {
 };
 
 export function guardPreview(page: WebContents, { openFromPreview, failed }: Collaborators) {
+  followPresses(page);
   page.setWindowOpenHandler(({ url }) => {
     openFromPreview(page, url);
     return { action: "deny" };

@@ -1,4 +1,5 @@
 import type { WebContents } from "electron";
+import { mayOpenWindow } from "../../browser/presses.ts";
 import { isExternallyOpenable } from "../../window/policy.ts";
 
 const BETWEEN_TWO = 500;
@@ -6,15 +7,21 @@ const BETWEEN_THE_SAME = 3_000;
 
 /**
  * Opens what a previewed page links to outside of it. The page may be hostile: only web pages pass, and one click, which may
- * arrive both as a navigation and as a popup, opens one of them.
+ * arrive both as a navigation and as a popup, opens one of them. By itself each of its documents leads elsewhere once.
  */
 export function createLinksOut({ open, now = Date.now }: { open: (url: string) => void; now?: () => number }) {
   const lastExternalOpen = new WeakMap<WebContents, { url: string; at: number }>();
+  const hasLedAway = new WeakSet<WebContents>();
   return function openFromPreview(page: WebContents, url: string) {
     if (!isExternallyOpenable(url)) return;
     const at = now();
     const last = lastExternalOpen.get(page);
     if (last && at - last.at < (last.url === url ? BETWEEN_THE_SAME : BETWEEN_TWO)) return;
+    if (!mayOpenWindow(page)) {
+      if (hasLedAway.has(page)) return;
+      hasLedAway.add(page);
+      page.once("did-navigate", () => hasLedAway.delete(page));
+    }
     lastExternalOpen.set(page, { url, at });
     open(url);
   };

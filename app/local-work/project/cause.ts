@@ -141,6 +141,12 @@ export function folderCause(
   };
 }
 
+const FAILED = {
+  install: "The project's packages could not be installed",
+  start: "The app could not start",
+  runtime: "The app has stopped",
+};
+
 /** Nothing when the output names no cause that says more than its category. */
 export function namedCause(stage: RunStage, category: OutputCategory, output: string): string | undefined {
   const text = stripAnsi(output);
@@ -151,10 +157,11 @@ export function namedCause(stage: RunStage, category: OutputCategory, output: st
     const name = found?.slice(1).find(Boolean);
     if (name) return say(name);
   }
-  if (stage !== "start" && stage !== "runtime") return undefined;
-  const failed = stage === "start" ? "The app could not start" : "The app has stopped";
+  if (stage !== "install" && stage !== "start" && stage !== "runtime") return undefined;
+  const failed = FAILED[stage];
   const cause = errorLine(text.split("\n"));
   if (cause) return `${failed}: ${cause}`;
+  if (stage === "install") return `${failed}.`;
   // The runner's own last word, or else the program's.
   const said = /^The app (?:ended without|started, but) .*$/m.exec(text)?.[0] ?? lastWord(text.split("\n"));
   return said?.startsWith("The app ") ? said : said && `${failed}: ${said}`;

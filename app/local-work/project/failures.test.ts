@@ -67,6 +67,7 @@ test.each([
     "The project's packages don't fit together (vite@<8 from maker@1.2.0), so they can't be installed.",
   ],
   ["install", `While resolving: x\nnpm warn peer a@"1" from b@2`, /\(a@1 from b@2\)/],
+  ["install", "Generating\nnpm error code 3\nnpm error command sh -c gen", "The project's packages could not be installed."],
   ["verify", "Module not found: Error: Can't resolve './src' in '/shop'", "The app imports ./src, which is not there."],
   ["start", "Server ready\nThe app ended without serving a page.", "The app ended without serving a page."],
   [

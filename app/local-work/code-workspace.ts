@@ -179,6 +179,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     lastEditAt,
     online: network.online,
     runnerFor: runners.runnerFor,
+    taskFolders: () => turns.folders.known(),
   });
   options.lendTools({
     key: "velmo_preview",

@@ -59,6 +59,7 @@ group("a tool call", () => {
     detectProject: () => ({ needsInstall: false }),
     lastEditAt,
     online: () => true,
+    taskFolders: () => ["/work"],
   });
   beforeEach(() => {
     vi.clearAllMocks();
@@ -91,6 +92,11 @@ group("a tool call", () => {
     await settled();
     runner.finish(snapshot({ status: "failed", error: undefined }));
     expect(await restarted).toMatchObject({ isError: true });
+  });
+
+  test("tells the address of an app that no window shows, since it lies in a folder inside the task's", async () => {
+    Object.assign(runner, { state: snapshot({}), live: true });
+    expect((await call("status", {})).text).toMatch(/The user does not see it.*Give them the url/);
   });
 
   test("answers for a run that takes longer than the engine waits", async () => {

@@ -2,7 +2,7 @@
 
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
 import { showsPage } from "../../bridge/shows-page.ts";
-import { folderKey } from "../../common/folders.ts";
+import { folderKey, sameFolder } from "../../common/folders.ts";
 import { howMany } from "../../common/how-many.ts";
 import { within } from "../../common/within.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
@@ -54,12 +54,19 @@ type Collaborators = {
   detectProject: (dir: string) => Pick<DetectedProject, "needsInstall">;
   lastEditAt: Map<string, number>;
   online: () => boolean;
+  /** The folders in which tasks work: their pages show what runs there, and nothing that runs in a folder inside. */
+  taskFolders: () => string[];
 };
 
 const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifying"].includes(state.status);
 
-export function createPreviewTools({ resolveToolDir, runnerFor, detectProject, lastEditAt, online }: Collaborators) {
-  const report = (snapshot: RunnerSnapshot, isError: boolean): ToolResult => ({ text: describe(snapshot), isError });
+export function createPreviewTools(collaborators: Collaborators) {
+  const { resolveToolDir, runnerFor, detectProject, lastEditAt, online, taskFolders } = collaborators;
+  const isShown = ({ dir }: RunnerSnapshot) => taskFolders().some((folder) => sameFolder(folder, dir));
+  const report = (snapshot: RunnerSnapshot, isError: boolean): ToolResult => ({
+    text: describe(snapshot, isShown(snapshot)),
+    isError,
+  });
 
   const tools: Record<string, (runner: ProjectRunner, args: ToolArguments, dir: string) => Promise<ToolResult>> = {
     async run(runner, { reinstall, restart }, dir) {
@@ -133,8 +140,12 @@ function describePage({ verification }: RunnerSnapshot): string[] {
   ];
 }
 
+const SHOWN = "The app is running and the live preview is showing it to the user.";
+const NOT_SHOWN =
+  "The user does not see it: the live preview shows only what runs in the task's own folder. Give them the url above, to open it.";
+
 /** A runner's state as the agent reads it. */
-export function describe(snapshot: RunnerSnapshot): string {
+export function describe(snapshot: RunnerSnapshot, isShown = true): string {
   const { status, project, command, url, error } = snapshot;
   const manager = project?.packageManager ? ` (${project.packageManager})` : "";
   return [
@@ -145,7 +156,9 @@ export function describe(snapshot: RunnerSnapshot): string {
     ...(url ? [`url: ${url}`] : []),
     ...describePage(snapshot),
     ...(error ? failureReport(error) : []),
-    ...(error && showsPage(snapshot) ? ["The user sees the page in the live preview, marked as having problems."] : []),
-    ...(!error && status === "running" ? ["The app is running and the live preview is showing it to the user."] : []),
+    ...(error && showsPage(snapshot) && isShown
+      ? ["The user sees the page in the live preview, marked as having problems."]
+      : []),
+    ...(!error && status === "running" ? [isShown ? SHOWN : NOT_SHOWN] : []),
   ].join("\n");
 }

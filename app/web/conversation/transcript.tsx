@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
@@ -38,8 +38,8 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
   const latestEnd = ends.at(-1);
   const first = messages[0]?.sequence ?? 0;
 
-  const loadEarlier = useEarlierMessages({ store, chatId, chat, scroller, first });
-  useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier, first, leave });
+  const earlier = useEarlierMessages({ store, chatId, chat, scroller, first });
+  useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier: earlier.load, first, leave });
   // Whoever sends a message wants to see what comes of it.
   const last = messages.at(-1);
   const mine = last?.author.type === "user" && last.author.id === controls.userId ? last.sequence : null;
@@ -70,10 +70,8 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
         className="min-h-0 flex-1 overflow-y-auto px-5 [container-type:size] [mask-image:linear-gradient(transparent,#000_28px)]"
         onScroll={() => {
           onScroll();
-          const element = scroller.current!;
-          if (element.scrollTop < NEAR_TOP) loadEarlier();
-          // The browser keeps what is read in its place when something comes above it, but not at the very beginning.
-          if (element.scrollTop < 1 && store.hasEarlier(chat)) element.scrollTop = 1;
+          earlier.notePlace();
+          if (scroller.current!.scrollTop < NEAR_TOP) earlier.load();
         }}
       >
         <div
@@ -83,7 +81,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
           className="mx-auto grid max-w-3xl grid-cols-[minmax(0,1fr)] gap-3.5 pt-4 pb-6 [&_[data-ringed]]:rounded-card [&_[data-ringed]]:ring-2 [&_[data-ringed]]:ring-live [&_[data-ringed]]:ring-offset-4 [&_[data-ringed]]:ring-offset-ground"
         >
           {chat.loadingEarlier && (
-            <p role="status" className="flex items-center justify-center gap-2 text-small text-ink-faint [overflow-anchor:none]">
+            <p role="status" className="flex items-center justify-center gap-2 text-small text-ink-faint">
               <Spinner />
               Loading earlier messages…
             </p>
@@ -156,12 +154,25 @@ function useEarlierMessages({ store, chatId, chat, scroller, first }: EarlierGiv
       }, 5_000);
     });
   }, [store, chatId, chat]);
+
+  /** The first message, and how far down the window it stands. */
+  const place = useRef<{ row: Element; top: number } | null>(null);
+  const notePlace = useCallback(() => {
+    const row = scroller.current?.querySelector("[data-message-sequence]");
+    place.current = row ? { row, top: row.getBoundingClientRect().top } : null;
+  }, [scroller]);
+  // Some browsers keep what is read in its place by themselves, and none does at the very beginning.
+  useLayoutEffect(() => {
+    const before = place.current;
+    if (before?.row.isConnected) scroller.current!.scrollTop += before.row.getBoundingClientRect().top - before.top;
+    notePlace();
+  }, [first, chat.loadingEarlier, scroller, notePlace]);
   // A chat that doesn't fill its place has room for more.
   useEffect(() => {
     const element = scroller.current;
     if (element && element.scrollHeight <= element.clientHeight + NEAR_TOP) load();
   }, [first, chat.loaded, load, scroller]);
-  return load;
+  return { load, notePlace };
 }
 
 type FocusGiven = {

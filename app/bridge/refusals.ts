@@ -5,6 +5,9 @@ export const PERSON_SAID_NO = "The person said no to this.";
 /** What it reads when the person stopped the task before they answered. */
 export const PERSON_STOPPED = "The person stopped this task.";
 
+/** Begins why the engine ends a turn in which the agent gets no further. */
+export const REPEATED = "This very call was made three times in a row.";
+
 /** How the answer of a tool begins that asks by itself, when the person said no. */
 export const SAID_NO_TO = { build: "The user did not approve this build", tools: "The user chose not to install" };
 const saidNoToTool = (error: string) => Object.values(SAID_NO_TO).some((start) => error.startsWith(start));

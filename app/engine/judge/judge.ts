@@ -8,6 +8,7 @@ import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { namedFolder } from "../../bridge/named-folder.ts";
 import type { Agreed, PermissionCard } from "../../bridge/records.ts";
+import { REPEATED } from "../../bridge/refusals.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { isFolder } from "../../common/on-disk.ts";
@@ -210,7 +211,7 @@ export function createJudge({
       case "doom_loop":
         return {
           is: "refused",
-          reason: "This very call was made three times in a row. Do something else, or tell the person what is in the way.",
+          reason: `${REPEATED} Do something else, or tell the person what is in the way.`,
         };
       case "webfetch":
       case "websearch":

@@ -1,6 +1,7 @@
 /** The engine's failures and silences, in words a person can use. */
 
 import type { EngineStatus } from "../../bridge/records.ts";
+import { REPEATED } from "../../bridge/refusals.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { formatSessionStorageError } from "../../common/session-storage-error.ts";
 
@@ -42,6 +43,8 @@ export function engineErrorText(error: unknown): string | null {
   const data = isRecord(error.data) ? error.data : {};
   const status = typeof data.statusCode === "number" ? data.statusCode : 0;
   const message = plain(providerMessage(data.responseBody) || withoutStack(trimmed(data.message)));
+  if (message.includes(REPEATED))
+    return "Velmo took the same step again and again, so this ended here. Say what it should do instead, or press Try again.";
   if (status === 401 || status === 403) {
     // The server's own word on a key that it uses says which one, and where to change it.
     if (/\bkey\b/i.test(message)) return message;

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { StudioEvent } from "../../bridge/records.ts";
+import { REPEATED } from "../../bridge/refusals.ts";
 import { engineErrorText, quietTaskNotice } from "../engine/engine-errors.ts";
 import turn from "./captured-turn.json" with { type: "json" };
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
@@ -105,6 +106,10 @@ test.each<[unknown, string | null]>([
     "The model did not answer: the connection to Velmo was cut or timed out. Press Try again.",
   ],
   [{ data: { message: "No such folder: /a\n    at run (/b.js:1:2) {\n  [cause]: Error\n}" } }, "No such folder: /a"],
+  [
+    { data: { message: `The user rejected permission to use this specific tool call with the following feedback: ${REPEATED}` } },
+    "Velmo took the same step again and again, so this ended here. Say what it should do instead, or press Try again.",
+  ],
   [{ name: "ContextOverflow" }, "The model stopped with an error (ContextOverflow). Press Try again."],
 ])("the failure %j reads as a sentence", (error, sentence) => expect(engineErrorText(error)).toBe(sentence));
 

@@ -110,6 +110,8 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     // Until the next page is there, the one before may still lay something over the window.
     page.on("did-navigate", () => events.pageReplaced(window));
     window.once("closed", () => {
+      // It would live on unseen, with its terminals, and take the agent's questions.
+      if (!page.isDestroyed()) page.close();
       if (process.platform !== "darwin" && !openWindows().length) closeAside();
     });
 

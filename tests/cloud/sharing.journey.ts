@@ -121,6 +121,12 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await page.getByText("You can use this app. Ask ada to let you change it.").waitFor();
   await look("guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
+  // A link may lead to another one than the first.
+  const orders = await workspace.createBrimlo("Orders");
+  await page.goto(`http://velmo-app.localhost/workspace/${id}?w=${await orders.getId()}`);
+  await page.locator("[aria-current=page]", { hasText: "Orders" }).waitFor();
+  await page.getByRole("button", { name: "Bread prices" }).click();
+  await page.locator("[aria-current=page]", { hasText: "Bread prices" }).waitFor();
   const { id: tomas } = await people[2]!.account.whoami();
   await workspace.addCollaborator("tomas", "build");
   await page.getByRole("button", { name: "Share workspace" }).waitFor();

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { formatTimeAgo } from "../../common/amounts.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -170,7 +171,8 @@ function useUpload(api: AccountStub, onDone: () => void) {
       onDone();
     } catch (error) {
       console.error("Failed to upload blueprint:", error);
-      addToast({ title: "Failed to upload template", variant: "error" });
+      const description = errorMessageOr(error, "Please try again.");
+      addToast({ title: "Failed to upload template", description, variant: "error" });
     } finally {
       setBusy(false);
     }

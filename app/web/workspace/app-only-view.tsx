@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useNavigate, useSearch } from "@tanstack/react-router";
 import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
 import { ExportMenu } from "../exports/export-menu.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -27,10 +27,12 @@ export function AppOnlyView({
   onWritten: (isWrittenIn: boolean) => void;
 }) {
   const apps = all.filter((app) => app.chatId === undefined);
-  const [chosen, choose] = useState<number>();
-  const selected = firstOf(apps, chosen, metadata.defaultBrimloId);
+  const { w } = useSearch({ from: "/workspace/$id" });
+  const navigate = useNavigate({ from: "/workspace/$id" });
+  const selected = firstOf(apps, w, metadata.defaultBrimloId);
   const app = useApp(overseer, selected?.id);
   const several = apps.length > 1;
+  const choose = (w: number) => void navigate({ search: (before) => ({ ...before, w }) });
   const tabs = several && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
   const narrow = useWindowWidth() < NARROW_WINDOW;
   return (

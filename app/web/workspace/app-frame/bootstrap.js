@@ -45,6 +45,14 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     }
   }
 
+  // The browser leaves these out, and tells neither the person nor whoever mends the app.
+  for (const [name, answer] of Object.entries({ alert: undefined, confirm: false, prompt: null, print: undefined })) {
+    window[name] = () => {
+      console.error(`${name}() does nothing in app UIs. Ask and tell within the page instead.`);
+      return answer;
+    };
+  }
+
   addEventListener(
     "keydown",
     ({ key }) => {

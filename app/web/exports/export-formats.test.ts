@@ -46,10 +46,11 @@ test("what came of it is told in sentences", () => {
   expect(title("mp4", new ExportContentError("There is NOTHING TO RECORD."))).toBe("This app has no video to export");
   expect(title("pdf", "nothing to record")).toBe("Could not export PDF");
   expect([1023, 1536, 1024 ** 2].map(formatFileSize)).toEqual(["1023 bytes", "2 KB", "1.0 MB"]);
-  expect(["Q3 report: final?", " ../", "con", "Größe"].map((name) => appFileName(name, ".pdf"))).toEqual([
+  expect(["Q3 report: final?", " ../", "con", "Größe", "خطة ٢٠٢٦"].map((name) => appFileName(name, ".pdf"))).toEqual([
     "Q3-report-final.pdf",
     "app.pdf",
     "con-file.pdf",
     "Größe.pdf",
+    "خطة-٢٠٢٦.pdf",
   ]);
 });

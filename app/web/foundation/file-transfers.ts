@@ -30,7 +30,7 @@ export function appFileName(title: string, extension: string, untitled = "app"):
   const name = title
     .normalize("NFC")
     .trim()
-    .replace(/[^\p{L}\p{M}\d._-]+/gu, "-")
+    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-")
     .replace(/-{2,}/g, "-");
   const short =
     bare(

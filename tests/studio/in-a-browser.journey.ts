@@ -63,6 +63,20 @@ test("a first message is answered, though it was sent before the models were kno
   await page.getByText("Who shall see it?").waitFor();
 });
 
+test("whoever is signed out is asked to sign in, also on the way to a page that a browser doesn't have", async () => {
+  const context = await browser.newContext();
+  onTestFinished(() => context.close());
+  const page = await context.newPage();
+  const errors: string[] = [];
+  page.on("console", (message) => message.type() === "error" && errors.push(message.text()));
+  for (const path of ["/profile", "/servers"]) {
+    await page.goto(app.server + path);
+    await page.getByRole("dialog").getByText("Sign in to open the page you asked for").waitFor();
+  }
+  // No page is drawn for somebody who may not see it, not even for a moment.
+  expect(errors).toEqual([]);
+});
+
 test("a link that names what to make, and says it, begins with both", async () => {
   const page = await visit(ada);
   await page.goto(`${app.server}/?prompt=Our%20year&format=format.slides`);

@@ -107,6 +107,7 @@ test.each([
   writeFileSync(file, text);
   const store = new HostStore(file);
   expect(store.list()).toHaveLength(known);
+  for (const { port, auth } of store.list()) expect([port, auth]).toEqual([22, { type: "agent" }]);
   store.upsert(null, shop);
   store.upsert(null, { ...shop, name: "Other" });
   expect(readFileSync(`${file}.old`, "utf8")).toBe(text);

@@ -21,6 +21,8 @@ function readServer(entry: unknown): ServerRecord | null {
     name: text(entry.name),
     host: text(entry.host),
     username: text(entry.username),
+    port: Number(entry.port) || 22,
+    auth: isRecord(entry.auth) ? (entry.auth as ServerRecord["auth"]) : { type: "agent" },
     workspaces,
   };
 }

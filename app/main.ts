@@ -54,7 +54,7 @@ async function start(endings: Endings) {
     console.warn,
   );
   const partition = session.fromPartition("persist:velmo");
-  signInCoworkersPages(partition, { appUrl, readToken: async () => sessionStore.get() });
+  signInCoworkersPages(partition, { uiUrl, appUrl, readToken: async () => sessionStore.get() });
   let testServer: TestServer | null = null;
   if (uiUrl === BUNDLED_UI_URL) {
     serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl, mayRun: async () => (await testServer?.isUp) ?? true });

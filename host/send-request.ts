@@ -2,6 +2,7 @@ import { request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
 import { Readable } from "node:stream";
 import type { ReadableStream as NodeStream } from "node:stream/web";
+import { fromChromium } from "./addresses.ts";
 
 type RequestDetails = { url: string; method: string; requestHeaders: Record<string, string>; resourceType: string };
 export type BeforeSendHeaders = (
@@ -14,8 +15,17 @@ export type HeaderHook = { urls: string[]; listener: BeforeSendHeaders } | null;
 /** The headers after a partition's hook has had its say. */
 export function hookHeaders(hook: HeaderHook, details: RequestDetails): Promise<Record<string, string> | null> {
   if (!hook || !matchesFilter(details.url, hook.urls)) return Promise.resolve(details.requestHeaders);
+  const given = details.requestHeaders;
+  const name = Object.keys(given).find((key) => key.toLowerCase() === "origin");
+  const origin = name && given[name];
+  // The shell knows its own pages by their scheme; on the wire they keep the origin that Chromium gave them.
+  const requestHeaders = name && origin ? { ...given, [name]: fromChromium(origin) } : given;
   return new Promise((resolve) =>
-    hook.listener(details, (answer) => resolve(answer.cancel ? null : (answer.requestHeaders ?? details.requestHeaders))),
+    hook.listener({ ...details, requestHeaders }, (answer) => {
+      if (answer.cancel) return resolve(null);
+      const headers = answer.requestHeaders ?? given;
+      resolve(name && origin && headers[name] === fromChromium(origin) ? { ...headers, [name]: origin } : headers);
+    }),
   );
 }
 

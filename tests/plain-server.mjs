@@ -36,6 +36,8 @@ const server = createServer(async (request, response) => {
     length += chunk.length;
   }
   const { method, headers } = request;
+  if (url.pathname.startsWith("/coworkers"))
+    console.log(`${method} ${request.url} ${headers.authorization ?? "without a token"}`);
   response.writeHead(201, { "content-type": "application/json", "x-from": "server" });
   response.end(JSON.stringify({ method, url: request.url, headers, length, hash: hash.digest("hex") }));
 });

@@ -2,7 +2,7 @@ import { Readable } from "node:stream";
 import type { ReadableStream as NodeStream } from "node:stream/web";
 import { net, type Session, session } from "electron";
 import { originOf } from "./policy.ts";
-import { BUNDLED_UI_SCHEME, createStudioHandler, forwardedServerHeaders } from "./studio-scheme.ts";
+import { BUNDLED_UI_SCHEME, createStudioHandler, forwardedServerHeaders, originIn } from "./studio-scheme.ts";
 
 /** Serves the built-in studio in one partition; its server requests leave through a partition of their own. */
 export function serveBundledUi(
@@ -18,17 +18,22 @@ export function serveBundledUi(
   partition.protocol.handle(BUNDLED_UI_SCHEME, createStudioHandler({ ...studio, forward }));
 }
 
-/** The server's coworkers pages are signed in by this header; no other page gets it. Once for the partition, before its first page. */
+/**
+ * The server's coworkers pages are signed in by this header; no other page gets it, and none of somebody else may use it. Once for
+ * the partition, before its first page.
+ */
 export function signInCoworkersPages(
   partition: Session,
-  { appUrl, readToken }: { appUrl: string; readToken: () => Promise<string | null> },
+  { uiUrl, appUrl, readToken }: { uiUrl: string; appUrl: string; readToken: () => Promise<string | null> },
 ) {
   const server = originOf(appUrl);
   if (!server) return;
+  const own = [undefined, server, originOf(uiUrl)];
   const origins = [server, server.replace(/^http/, "ws")];
   const urls = origins.flatMap((origin) => [`${origin}/coworkers`, `${origin}/coworkers?*`, `${origin}/coworkers/*`]);
   partition.webRequest.onBeforeSendHeaders({ urls }, async (details, callback) => {
-    const token = await readToken();
+    // A sign-in page of others lies in the same partition.
+    const token = own.includes(originIn(details.requestHeaders)) ? await readToken() : null;
     const requestHeaders = token ? { ...details.requestHeaders, Authorization: `Bearer ${token}` } : details.requestHeaders;
     callback({ requestHeaders });
   });

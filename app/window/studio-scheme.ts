@@ -12,6 +12,10 @@ export function isServerPath(path: string): boolean {
   return path === "/api" || SERVER_PATH_PREFIXES.some((prefix) => path.startsWith(prefix));
 }
 
+/** The page that a request comes from, by its origin. A plain visit or a picture says nothing of it. */
+export const originIn = (headers: Record<string, string>): string | undefined =>
+  Object.entries(headers).find(([name]) => name.toLowerCase() === "origin")?.[1];
+
 /** The studio is the server's own client, so its requests carry the server's origin; any other origin stays as it came. */
 export function forwardedServerHeaders(headers: Record<string, string>, uiUrl: string, appUrl: string): Record<string, string> {
   const name = Object.keys(headers).find((key) => key.toLowerCase() === "origin");

@@ -96,15 +96,28 @@ test("only coworkers pages of the server get the session token, over HTTP and as
   // A page of somebody else in the same browser is not lent it.
   const other = await app.page.context().newPage();
   await other.goto(providerUrl);
-  await other.evaluate(
-    (server) => new Promise((resolve) => (new WebSocket(`${server.replace("http", "ws")}/coworkers/foreign`).onerror = resolve)),
-    app.server,
-  );
+  const visit = async (server: string) => {
+    await new Promise((resolve) => {
+      new WebSocket(`${server.replace("http", "ws")}/coworkers/foreign`).onerror = resolve;
+    });
+    await fetch(`${server}/coworkers/foreign`, { method: "POST", mode: "no-cors" });
+  };
+  await other.evaluate(visit, app.server);
   await other.close();
+  // Nor is one that the studio's own window shows, such as for signing in.
+  const studio = app.page.url();
+  await app.page.goto(providerUrl);
+  await app.page.evaluate(visit, app.server);
+  await app.page.goto(studio);
   const sockets = serverLog().match(/^socket \/(coworkers|api$).*/gm);
   expect(sockets).toContain("socket /coworkers/live Bearer token-of-the-test");
   expect(sockets).toContain("socket /coworkersx without a token");
-  expect(sockets).toContain("socket /coworkers/foreign without a token");
+  const foreign = serverLog().match(/^\w+ \/coworkers\/foreign.*/gm);
+  expect([...new Set(foreign)].sort()).toEqual([
+    "POST /coworkers/foreign without a token",
+    "socket /coworkers/foreign without a token",
+  ]);
+  expect(serverLog()).toContain("GET /coworkers/live Bearer token-of-the-test");
 });
 
 test("a popup that the server sends to a sign-in provider closes, and the provider opens in the browser", async () => {

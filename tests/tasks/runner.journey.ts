@@ -290,6 +290,18 @@ describe.concurrent("a project's run", () => {
     }
   });
 
+  test("a script that can't be built is told with what the server printed about it", async () => {
+    // With the live preview open, a bundler may tell that one alone.
+    const said = "[vite] Internal server error: /shop/src/App.jsx: Expected a closing tag";
+    const server = `createServer((q, a) => {
+      if (q.url === "/main.js") { console.error(${JSON.stringify(said)}); a.statusCode = 500; return a.end(); }
+      a.setHeader("content-type", "text/html"); a.end("<!doctype html><title>Shop</title><script type=module src=/main.js></script>");
+    }).listen(process.env.PORT, "127.0.0.1");`;
+    const { error, verification } = await runnerIn(app(server), { verify: verifyPage }).start();
+    expect(error?.summary).toBe("The app can't be built: App.jsx: Expected a closing tag");
+    expect(verification?.errors).toEqual(["The script /main.js could not be loaded (500): App.jsx: Expected a closing tag"]);
+  });
+
   test("nothing that is told of a page names a secret", async () => {
     const said = "Error: no way to postgres://ada:pa55word@db.example/shop";
     const errors = [`Build error shown on the page: ${said}`];

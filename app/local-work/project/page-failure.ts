@@ -96,6 +96,7 @@ export function pageFailure({ timedOut, hangsOn, cutOff, blank, errors }: PageCh
     : (headline.endsWith(":") ? `${headline} ${next.trim()}` : headline)
         .replace(/^Interaction check failed: /, "")
         .replace(/^Styling is missing: .*/, "The page's styling is missing.")
+        .replace(/^The script \S+ could not be loaded \(5\d\d\): /, "The app can't be built: ")
         .replace(/(?<=: )Uncaught (?:\(in promise\) )?/, "")
         .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
         .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");

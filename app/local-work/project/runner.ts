@@ -487,6 +487,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return aroundError(lines.slice(-80)).join("\n");
   }
 
+  /** Why a server fails to answer a page stands in what it prints, and seldom in the page. */
+  #explained(errors: string[], asked: number): string[] {
+    const failed = errors.find((error) => /\(5\d\d\)\.$/.test(error));
+    const why = failed && errorLine(this.#wordsSince(asked, this.#judgedAt).split("\n"), true);
+    return why ? errors.map((error) => (error === failed ? error.replace(/\.$/, `: ${why}`) : error)) : errors;
+  }
+
   #check(): Promise<RunnerSnapshot> {
     const checking = this.#checkPage(this.#run.signal).finally(() => {
       this.#judgedAt = Date.now();
@@ -519,6 +526,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const isGone = !isSecond && this.#server !== null && !(await ask(url, SLOWEST_ANSWER_MS, signal)).status;
     if (signal.aborted) return this.snapshot();
     if (isGone) return this.#checkPage(signal, true);
+    result.errors = this.#explained(result.errors, asked);
 
     if (this.#movedFrom) {
       const told = `The app opened at ${this.pageAt} this time. What people entered in it before is kept at ${this.#movedFrom}, and shows once the app opens there again.`;

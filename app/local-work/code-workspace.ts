@@ -142,6 +142,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     folders: turns.folders,
     lastEditAt,
     detectProject,
+    mayRun: previewRunAutoAllowed,
     online: network.online,
     getRunner: runners.runnerOf,
     runnerFor: runners.runnerFor,
@@ -214,12 +215,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     /** Calls back after each turn that ended by itself, once the project was run and checked. */
     onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
-    /** Whether the agent may run a folder's project unasked: the person allowed these very commands for good, or there are none. */
-    previewRunAutoAllowed(dir: string): boolean {
-      if (!existsSync(dir)) return false;
-      const fingerprint = runFingerprint(dir);
-      return fingerprint === null || fingerprint === store.project(dir).runAllowed;
-    },
+    previewRunAutoAllowed,
     attach: windows.attach,
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,
@@ -245,6 +241,13 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
       await Promise.all([runners.stopAll(), changes.settled(), git.settled()]);
     },
   };
+
+  /** Whether a folder's project may run unasked: the person allowed these very commands for good, or there are none. */
+  function previewRunAutoAllowed(dir: string): boolean {
+    if (!existsSync(dir)) return false;
+    const fingerprint = runFingerprint(dir);
+    return fingerprint === null || fingerprint === store.project(dir).runAllowed;
+  }
 
   function stateOf(window: BaseWindow) {
     const state = windows.stateOf(window);

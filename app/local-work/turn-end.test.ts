@@ -11,42 +11,48 @@ type Case = {
   restarts?: boolean;
   kind?: "static";
   shown?: boolean;
+  allowed?: boolean;
 };
 test.each<[string, Case, string]>([
   ["no edit", { runner: running }, ""],
   ["an app that ran since the edit", { edited: 5, runner: { ...running, updatedAt: 6 } }, ""],
   ["nothing to preview", { edited: 5, shown: false }, ""],
   ["an app that never ran", { edited: 5 }, "start offline, reload"],
+  ["an app whose commands nobody allowed", { edited: 5, allowed: false }, ""],
   ["a site of plain files that never ran", { edited: 5, kind: "static" }, "start offline"],
   ["a server that shows edits", { edited: 5, runner: { ...running, updatedAt: 4 } }, "verify, reload"],
   ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload"],
   ["a page with problems", { edited: 5, runner: { ...running, status: "failed", error: { stage: "verify" } } }, "verify, reload"],
   ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload"],
-])("a turn that ends with %s", async (_name, { edited, runner, restarts = false, shown = true, kind }, expected) => {
-  const did: string[] = [];
-  const made = {
-    state: runner ?? { status: "stopped" },
-    needsRestartForEdits: () => restarts,
-    start: async ({ offline }: { offline: boolean }) => {
-      did.push(offline ? "start offline" : "start");
-      return { project: { kind } };
-    },
-    reverify: async () => did.push("verify"),
-  } as never;
-  const folders = new TaskFolders();
-  folders.remember("ses_a", "/shop");
-  const end = createTurnEnd({
-    folders,
-    lastEditAt: new Map(edited ? [[folderKey("/shop"), edited]] : []),
-    getRunner: () => (runner ? made : undefined),
-    runnerFor: () => made,
-    detectProject: () => ({ previewable: shown }),
-    online: () => false,
-    reload: () => did.push("reload"),
-  });
-  expect(await end("ses_a", "/elsewhere")).toEqual({ folder: "/shop" });
-  expect(did.join(", ")).toBe(expected);
-  did.length = 0;
-  expect(await end("ses_unknown", "global")).toEqual({ folder: null });
-  expect(did).toEqual([]);
-});
+])(
+  "a turn that ends with %s",
+  async (_name, { edited, runner, restarts = false, shown = true, allowed = true, kind }, expected) => {
+    const did: string[] = [];
+    const made = {
+      state: runner ?? { status: "stopped" },
+      needsRestartForEdits: () => restarts,
+      start: async ({ offline }: { offline: boolean }) => {
+        did.push(offline ? "start offline" : "start");
+        return { project: { kind } };
+      },
+      reverify: async () => did.push("verify"),
+    } as never;
+    const folders = new TaskFolders();
+    folders.remember("ses_a", "/shop");
+    const end = createTurnEnd({
+      folders,
+      lastEditAt: new Map(edited ? [[folderKey("/shop"), edited]] : []),
+      getRunner: () => (runner ? made : undefined),
+      runnerFor: () => made,
+      detectProject: () => ({ previewable: shown }),
+      mayRun: () => allowed,
+      online: () => false,
+      reload: () => did.push("reload"),
+    });
+    expect(await end("ses_a", "/elsewhere")).toEqual({ folder: "/shop" });
+    expect(did.join(", ")).toBe(expected);
+    did.length = 0;
+    expect(await end("ses_unknown", "global")).toEqual({ folder: null });
+    expect(did).toEqual([]);
+  },
+);

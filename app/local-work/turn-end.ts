@@ -1,4 +1,7 @@
-/** What runs when a task's turn is over: the app, in the task's own folder, when files changed since it last ran. */
+/**
+ * What runs when a task's turn is over: the app, in the task's own folder, when files changed since it last ran. The agent may have
+ * written what that starts, so it needs the person's word like any other command.
+ */
 
 import type { DetectedProject } from "../bridge/runner-records.ts";
 import { showsPage } from "../bridge/shows-page.ts";
@@ -15,6 +18,8 @@ type Collaborators = {
   getRunner: (dir: string) => Runner | undefined;
   runnerFor: (dir: string) => Runner;
   detectProject: (dir: string) => Pick<DetectedProject, "previewable">;
+  /** Whether the folder's project may start unasked. */
+  mayRun: (dir: string) => boolean;
   online?: () => boolean;
   reload?: (folder: string) => void;
 };
@@ -25,6 +30,7 @@ export function createTurnEnd({
   getRunner,
   runnerFor,
   detectProject,
+  mayRun,
   online = () => true,
   reload = () => {},
 }: Collaborators) {
@@ -33,6 +39,7 @@ export function createTurnEnd({
     const { status } = runner.state;
     if (["installing", "starting", "verifying"].includes(status)) return reload(folder);
     if (showsPage(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
+    else if (!mayRun(folder)) return;
     else {
       const { project } = await runner.start({ offline: !online() });
       // Plain files were whole at once, and the person may be using their page by now.

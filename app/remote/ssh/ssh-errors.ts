@@ -37,6 +37,9 @@ export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { 
   const { code } = failureOf(error);
   const text = textOf(error);
   if (code === HOST_KEY_REJECTED) return text;
+  // Its text is the server's own, which nobody knows yet: it must not speak to the person or the agent in Velmo's name.
+  if (typeof code === "number")
+    return "The server ended the connection before anybody was signed in. Sign in with ssh in a terminal to read why.";
   if (isSignInRefused(error)) {
     if (signIn === "password")
       return "The server did not accept the user name and password. Check both, and that the server allows password sign-in (many only allow keys).";

@@ -11,7 +11,7 @@ import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
 import { engineStore } from "./engine-store.ts";
 import { type EngineNote, stopEnginesOn } from "./leftover-engines.ts";
-import { FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
+import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
 
 const START_LIMIT = 120_000;
@@ -142,9 +142,12 @@ export function createEngineHost(collaborators: Collaborators) {
       commandServer,
       offline,
     });
+    const model = modelOverride ?? catalog?.defaultModel ?? FALLBACK_CODE_MODEL;
+    const name = model.replace("velmo/", "");
     const config = engineConfiguration({
-      model: modelOverride ?? catalog?.defaultModel ?? FALLBACK_CODE_MODEL,
-      models: catalog?.models ?? FALLBACK_CODE_MODELS,
+      model,
+      // The engine asks for none that it wasn't told of; the server has one for every name.
+      models: { [name]: codeModelEntry(name), ...(catalog?.models ?? FALLBACK_CODE_MODELS) },
       proxy,
       mcp: tools,
       instructions,

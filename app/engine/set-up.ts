@@ -63,7 +63,8 @@ export function setUpEngine(collaborators: Collaborators) {
       code: devEnv("VELMO_CODE_PROXY_URL") ?? `${appUrl}/api/code/v1`,
       phone: `${appUrl}/api/code/phone/v1`,
     },
-    modelOverride: process.env.VELMO_CODE_MODEL || process.env.OPENCODE_MODEL || null,
+    // The person's own engine may have models of other providers.
+    modelOverride: [process.env.VELMO_CODE_MODEL, process.env.OPENCODE_MODEL].find((id) => id?.startsWith("velmo/")) ?? null,
     offline,
     readToken: tokens.readAuthToken,
     findEngine: () =>

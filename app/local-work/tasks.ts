@@ -123,8 +123,8 @@ export function createTasks(collaborators: Collaborators) {
   function failed(id: string | undefined, error: unknown, dir: string | null) {
     const { data, message, name } = (error ?? {}) as { name?: string; message?: string; data?: { message?: string } };
     const reason = formatSessionStorageError(error) ?? (data?.message || message || name || "The request failed.");
-    if (id) taskOf(id).error = reason;
     if (isAbortError(error)) return;
+    if (id) taskOf(id).error = reason;
     const offerToResume = async () => {
       if ((await network.check()) || !id) return;
       resume.make(id, dir, reason);

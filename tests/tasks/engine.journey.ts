@@ -40,7 +40,8 @@ describe("a running engine", () => {
     ({ host } = createSupervisedEngine({
       dataFolder: home,
       routes: { code: model.url },
-      modelOverride: null,
+      // The server lists no such model, and has one for every name.
+      modelOverride: "velmo/velmo/chosen",
       offline: true,
       readToken: async () => token,
       findEngine: () => program,
@@ -105,7 +106,7 @@ describe("a running engine", () => {
     await until(() => expect(model.work()).toHaveLength(2), 40_000);
     const [first, second] = model.work();
     expect(first?.headers.authorization).toBe(`Bearer ${token}`);
-    expect(first?.body.model).toBe("velmo/pro");
+    expect(first?.body.model).toBe("velmo/chosen");
     expect(first?.tools).toEqual(expect.arrayContaining(["velmo_browser_look", "velmo_browser_wait"]));
     expect(second?.results).toEqual(["A page about boats."]);
   });

@@ -31,7 +31,8 @@ async function begin() {
 
 beforeAll(async () => {
   model = await startModelServer();
-  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  // Whoever has an engine of their own may have chosen a model for it.
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url, OPENCODE_MODEL: "another/model" } });
   person = await newPerson(app, "ada");
   await begin();
 });

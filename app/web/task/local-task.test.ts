@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import type { LocalBridge } from "../engine/engine-client.ts";
 import type { EngineMessage } from "../engine/engine-records.ts";
 import { createLocalTask } from "./local-task.ts";
@@ -9,10 +9,31 @@ const said = (id: string, role: "user" | "assistant") =>
     parts: [{ id: `prt_${id}`, messageID: id, sessionID: "ses_1", type: "text", text: `Words of ${id}` }],
   }) as unknown as EngineMessage;
 
-test("a message is taken back only while the agent has not begun to answer it, whatever the page has heard so far", async () => {
+beforeAll(() => {
   vi.stubGlobal("window", new EventTarget());
   vi.stubGlobal("requestAnimationFrame", () => 0);
   vi.stubGlobal("cancelAnimationFrame", () => {});
+});
+
+test("a request that failed before its page was there says why", async () => {
+  const data: Record<string, unknown> = {
+    "/session/ses_1": { directory: "/shop" },
+    "/session/ses_1/message": [said("asked", "user")],
+  };
+  const session = { id: "ses_1", error: "Your disk may be full." };
+  const bridge = {
+    start: async () => ({ ok: true }),
+    onEvent: () => () => {},
+    workspace: { action: async () => null, get: async () => ({ session }) },
+    call: async (_method: string, path: string) => ({ ok: true, status: 200, data: data[path] }),
+  } as unknown as LocalBridge;
+  const task = createLocalTask("ses_1", bridge);
+  task.follow();
+  await vi.waitFor(() => expect(task.get().chat.error).toBe("Your disk may be full."));
+  task.end();
+});
+
+test("a message is taken back only while the agent has not begun to answer it, whatever the page has heard so far", async () => {
   const messages = [said("asked", "user"), said("answer", "assistant"), said("first", "user"), said("second", "user")];
   const changed: string[] = [];
   const bridge = {

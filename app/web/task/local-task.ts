@@ -35,6 +35,7 @@ import {
   withEarlier,
   withoutUnfinished,
 } from "./chat-state.ts";
+import { deriveTaskStatus } from "./task-status.ts";
 import { fromFirstRequest, isAnswered, sentText } from "./timeline.ts";
 
 export type TaskPhase =
@@ -130,6 +131,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         show({ phase, session, chat: applyHeldEvents({ ...chat, messages }, id, events), whole: !whole });
         rememberLocalTask(session);
         focus();
+        void tellWhyUnanswered(bridge).catch(() => {});
         whole?.().then(
           (messages) => {
             if (!current) return;
@@ -146,6 +148,13 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         else show({ phase: { kind: "unavailable", message } });
       },
     );
+  }
+
+  /** A request may have failed before this page listened: the shell knows why. */
+  async function tellWhyUnanswered({ workspace }: LocalBridge) {
+    if (deriveTaskStatus(view.chat) !== "pending") return;
+    const { session } = await workspace.get();
+    if (session?.id === id && session.error && deriveTaskStatus(view.chat) === "pending") changeChat({ error: session.error });
   }
 
   const call = async (method: string, path: string, body?: unknown, query = {}) => {

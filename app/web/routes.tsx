@@ -186,6 +186,7 @@ const WorkspaceIdRoute = createRoute({
   validateSearch: search.workspaceSearch,
   component: lazy(() => import("./workspace/workspace-page.tsx"), "WorkspacePage"),
 });
+const ElsewhereRoute = createRoute({ ...parent, path: "$", component: NotFoundPage });
 
 const routeTree = rootRoute.addChildren([
   IndexRoute,
@@ -223,6 +224,7 @@ const routeTree = rootRoute.addChildren([
   StartupsSignupRoute,
   StudioKindRoute,
   WorkspaceIdRoute,
+  ElsewhereRoute,
 ]);
 
 /** Fetches a page's code when somebody is about to follow a link to it, and brings back where they had scrolled to. */
@@ -234,7 +236,6 @@ export const createStudioRouter = () =>
     scrollRestoration: true,
     defaultPreload: "intent",
     defaultPreloadStaleTime: 0,
-    defaultNotFoundComponent: NotFoundPage,
     // It goes with the next address: a page that is being left may fail for a moment.
     defaultErrorComponent: CrashPage,
   });

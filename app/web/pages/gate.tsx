@@ -44,9 +44,8 @@ const GuestShell = loadedLater(() => import("../browser-frame/guest-shell.tsx").
 const EmailLinkPage = loadedLater(() => import("../public-pages/web-host-pages.tsx").then((module) => module.EmailLinkPage));
 const DownloadAppPage = loadedLater(() => import("../public-pages/web-host-pages.tsx").then((module) => module.DownloadAppPage));
 
-/** Of the page that the router draws: on the way to another address, that is still the old one. An address without a page has none. */
-const usePath = () =>
-  useRouterState({ select: ({ matches, location }) => (matches.length > 1 ? matches.at(-1)!.pathname : location.pathname) });
+/** Of the page that the router draws: on the way to another address, that is still the old one. */
+const usePath = () => useRouterState({ select: ({ matches, location }) => matches.at(-1)?.pathname ?? location.pathname });
 
 /** On a public web host only a few pages exist; everywhere else the gate decides. */
 export function RootRoute() {

@@ -8,7 +8,7 @@ import { AuditLog } from "../app/remote/audit-log.ts";
 import { BackupStore } from "../app/remote/change-backups.ts";
 import { HostStore } from "../app/remote/hosts.ts";
 import { ServerContext } from "../app/remote/server-context.ts";
-import type { ServerQuestion } from "../app/remote/server-questions.ts";
+import type { ServerAnswer, ServerQuestion } from "../app/remote/server-questions.ts";
 import { Connections } from "../app/remote/ssh/connections.ts";
 import { createTunnels } from "../app/remote/ssh/tunnels.ts";
 import { createStaging } from "../app/remote/staging/staging.ts";
@@ -18,7 +18,7 @@ import { type Account, PASSWORD, type ServerLab } from "./server-lab.ts";
 /** With the `folder` of an earlier one, it is the same application after a restart. */
 export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "velmo-agent-"))) {
   const store = new HostStore(join(folder, "remote-hosts.json"));
-  const person = vi.fn(async (_question: ServerQuestion): Promise<"yes" | "no"> => "yes");
+  const person = vi.fn(async (_question: ServerQuestion): Promise<ServerAnswer> => "yes");
   const connections = new Connections({
     store,
     confirmNewHostKey: () => true,

@@ -43,7 +43,7 @@ test("the person may spare themselves the question for servers that they name, a
   await askAboutRemote(connect);
   expect(asked).toHaveBeenCalledTimes(3);
   write("Now ssh -p 2222 me@Shop.example.");
-  expect([await askAboutRemote(connect), asked.mock.calls.length]).toEqual(["yes", 3]);
+  expect([await askAboutRemote(connect), asked.mock.calls.length]).toEqual(["unasked", 3]);
   expect(asked.mock.lastCall?.[0]).toMatchObject({ message: "Connect to me@shop.example:2222?", defaultId: 0, cancelId: 1 });
 });
 

@@ -22,6 +22,9 @@ export type ServerQuestion =
   | { kind: "put-back"; host: ServerRecord; file: string; detail: string }
   | { kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string };
 
+/** "unasked": the person has decided about such questions before, and has not seen this one. */
+export type ServerAnswer = "yes" | "no" | "unasked";
+
 type Collaborators = {
   askOneAtATime: (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
   settings: { read: () => RemoteSettings; write: (next: RemoteSettings) => RemoteSettings };
@@ -275,9 +278,9 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
 
   return {
     /** Asks for the agent. Whoever stops its call has said no. */
-    async askAboutRemote(question: ServerQuestion): Promise<"yes" | "no"> {
+    async askAboutRemote(question: ServerQuestion): Promise<ServerAnswer> {
       // The model writes the address, so the setting holds only for a server that the person has written as well.
-      if (question.kind === "connect" && settings.read().connectWithoutAsking && isNamedByPerson(question.host)) return "yes";
+      if (question.kind === "connect" && settings.read().connectWithoutAsking && isNamedByPerson(question.host)) return "unasked";
       const { response, checkboxChecked } = await askOneAtATime(describe(question));
       if (response !== 0) return "no";
       if (question.kind === "connect" && checkboxChecked) settings.write({ connectWithoutAsking: true });

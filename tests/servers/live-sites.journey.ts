@@ -208,6 +208,11 @@ test("a live site is protected under every name of its server", async () => {
     alone.add(account, { role: "production", roleUnsaid: true });
     await alone.call("exec", { host: account, command: "pwd" });
     expect(alone.store.find(account)).toMatchObject({ role });
+    // Nor does it count what the agent says of it, where the person isn't asked.
+    const told = agentOn(lab);
+    told.person.mockResolvedValue("unasked");
+    await told.call("connect", { connection: `${account}@127.0.0.1:${lab.port}`, name: account, role: "development" });
+    expect(told.store.find(account)).toMatchObject({ role });
   }
 });
 

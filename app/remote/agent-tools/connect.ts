@@ -40,6 +40,9 @@ function readRole(role: unknown): Role | null {
   return ROLES.find((one) => one === role) ?? null;
 }
 
+/** Until the server was looked at, the stricter role counts. */
+const UNSAID = { role: "production", roleUnsaid: true } as const;
+
 /** The named key first, then whatever the ssh command would try: an agent may hold the very key without its passphrase. */
 const signInWith = (keyPath: string | null): ServerAuth => {
   if (!keyPath) return { type: "auto" };
@@ -160,8 +163,7 @@ export function createConnect(access: Collaborators) {
 
     const name = freeName(textArg(args.name).trim() || alias || host, store.list());
     const said = readRole(args.role);
-    // Until the server was looked at, the stricter role counts.
-    const role = { role: said ?? ("production" as const), ...(!said && { roleUnsaid: true as const }) };
+    const role = said ? { role: said } : UNSAID;
     const folder = textArg(args.project_folder).trim() || null;
     const auth = signInWith(keyPath ? expandHome(keyPath) : null);
     const profile = { name, host, port, username, ...role, auth, defaultDir: folder };
@@ -177,12 +179,14 @@ export function createConnect(access: Collaborators) {
       ...role,
       signIn: keyPath ? ("key" as const) : ("auto" as const),
     };
-    if ((await ask({ kind: "connect", host: { ...candidate, ...(alias && { alias }) }, folder })) !== "yes") {
+    const answer = await ask({ kind: "connect", host: { ...candidate, ...(alias && { alias }) }, folder });
+    if (answer === "no") {
       const reason = "not allowed";
       report({ kind: "connect", host: { id: "-", name, role: candidate.role }, decision: "refused", decidedBy: "user", reason });
       return fail(REFUSED);
     }
-    const added = store.upsert(null, profile);
+    // A role that only the agent has said would take the protection from a live site.
+    const added = store.upsert(null, { ...profile, ...(answer === "unasked" && UNSAID) });
     if (!added.ok) return unsaved(added.error);
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
     try {

@@ -12,7 +12,7 @@ import type { HostStore } from "../hosts.ts";
 import type { ServerContext } from "../server-context.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
-import type { ServerQuestion } from "../server-questions.ts";
+import type { ServerAnswer, ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { Tunnels } from "../ssh/tunnels.ts";
 import { CHANGED_FILE, FOUND_SETTING, type ToolArgs, textArg, textKind } from "./answers.ts";
@@ -42,7 +42,7 @@ export type Collaborators = {
     renew: (id: string) => void;
   };
   audit: Pick<AuditLog, "write">;
-  ask: (question: ServerQuestion) => Promise<"yes" | "no">;
+  ask: (question: ServerQuestion) => Promise<ServerAnswer>;
   taskOf: TaskOf;
   activity: ActivityReports;
   /** What was found on each server at the last first look. */

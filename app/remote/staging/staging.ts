@@ -12,7 +12,7 @@ import { homeFolder } from "../agent-tools/shell-files.ts";
 import { hasShell, runScript, type ScriptRun } from "../agent-tools/shell-script.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
-import type { ServerQuestion } from "../server-questions.ts";
+import type { ServerAnswer, ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { Tunnels } from "../ssh/tunnels.ts";
 import { after, bytesOf, plainNames, recordsOf } from "./script-records.ts";
@@ -81,7 +81,7 @@ type Collaborators = {
   /** The agent may work in the copy of a folder that it may work in. */
   approve: (hostId: string, folder: string) => void;
   /** Asks the person. */
-  ask: (question: Extract<ServerQuestion, { kind: "copy" }>) => Promise<"yes" | "no">;
+  ask: (question: Extract<ServerQuestion, { kind: "copy" }>) => Promise<ServerAnswer>;
   /** The tasks that the agent works on now. */
   working: () => readonly string[];
   randomPort?: () => number;
@@ -168,7 +168,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
       const shown: Served = await step(host, () => serve(host));
       if (shown.ok || !shown.undecided) return shown;
       const { liveDir } = shown.undecided;
-      const answer = await ask({ kind: "copy", host, liveDir });
+      const answer = (await ask({ kind: "copy", host, liveDir })) === "yes" ? "yes" : "no";
       return step(host, async () => {
         if (store.get(host.id)?.liveDir !== liveDir) return OFF;
         note(host.id, { unguarded: answer });

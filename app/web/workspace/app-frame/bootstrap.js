@@ -55,8 +55,10 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
 
   addEventListener(
     "keydown",
-    ({ key }) => {
-      if (key === "Escape") tell({ type: "escape" });
+    (event) => {
+      if (event.key === "Escape") tell({ type: "escape" });
+      // The browser would save its page, without anything that was entered.
+      if (event.key === "s" && (event.ctrlKey || event.metaKey)) event.preventDefault();
     },
     true,
   );

@@ -64,6 +64,8 @@ export const codeEditor: Extension = [
   theme,
   editorLook,
   numbers,
+  // What is typed is saved already; the browser would save its page.
+  keymap.of([{ key: "Mod-s", run: () => true }]),
   highlightSpecialChars({ render: (code, description, placeholder) => signFor(code, description ?? "", placeholder) }),
 ];
 export const READ_ONLY: Extension = EditorState.readOnly.of(true);

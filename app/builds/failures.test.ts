@@ -14,6 +14,12 @@ test.each([
   ['Exception in thread "main" java.net.UnknownHostException: services.gradle.org', "network"],
   // Said of a misspelt task, too.
   ["Could not determine the dependencies of task ':app:assemble'.\n> Task 'x' not found\nFAILURE: Build failed", "build"],
+  ["> Could not resolve com.example:notes:1.0.\n  > Could not GET 'https://dl.example/notes.pom'.", "network"],
+  // The agent can repair what isn't the connection's fault.
+  ["FAILURE: Build failed\n> Could not resolve all files\n  > Could not find com.example:notes:99.", "build"],
+  ["FAILURE: Build failed\n> Could not get unknown property 'nme' for project ':app'.", "build"],
+  ['npm error Could not resolve dependency:\nnpm error peer react@"^19.2.3" from react-native@0.85.0', "build"],
+  ['error during build:\nCould not resolve "./Tide" from "src/main.js"', "missing-module"],
   ["npm error code ENOTFOUND\nrequest to https://registry.example failed", "network"],
 ])("%j is of the kind %s", (output, category) => expect(classifyBuildFailure(output)).toMatchObject({ category }));
 

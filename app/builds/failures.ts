@@ -79,9 +79,16 @@ const RULES: Rule[] = [
   },
   {
     category: "network",
-    signs: /Could not (?:resolve|download|GET)|Connection (?:reset|refused|timed out)|Read timed out|UnknownHostException/i,
+    // "Could not resolve" and "Could not get" alone are also said of what the project names wrongly.
+    signs:
+      /Could not (?:download|get resource|(?:GET|HEAD) ')|Connection (?:reset|refused|timed out)|Read timed out|UnknownHostException/i,
     summary: "A download the build needs failed (no internet, or a package server did not answer).",
     retryable: true,
+  },
+  {
+    category: "build",
+    signs: /\bERESOLVE\b|Could not resolve dependency:|No matching version found|\bE404\b|Could not find [\w.-]+:[\w.-]+:/i,
+    summary: "The project names packages that don't exist or don't go together.",
   },
   {
     category: "build",

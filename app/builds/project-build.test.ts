@@ -85,7 +85,7 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
 });
 
 test.concurrent("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {
-  const services = servicesForTest();
+  const services = { ...servicesForTest(), adb: () => "adb" };
   const dir = folderWith({
     ...androidFiles("android/"),
     "package.json": {

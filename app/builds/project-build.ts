@@ -175,7 +175,8 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       const summary = "The build finished but produced none of the expected files.";
       throw new BuildFailure({ category: "build", summary, excerpt: excerpt.join("\n") });
     }
-    const error = { category: "check", summary: "The build finished, but a check failed (see checks)." };
+    const stage = "checking the results";
+    const error = { stage, category: "check", summary: "The build finished, but a check failed (see checks)." };
     return { artifacts, checks, phoneTest, ...(isSound ? { status: "succeeded" } : this.#failed(error)), step: "done" };
   }
 

@@ -289,6 +289,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       { ok: true, errors: [], quality: [] },
     ],
     [
+      "nothing but its framework's badge",
+      `<main></main><nextjs-portal></nextjs-portal><script>document.querySelector("nextjs-portal").attachShadow({ mode: "open" }).innerHTML = "<button style='position:fixed;bottom:20px;left:20px;width:40px;height:40px;background:#000;color:#fff'>N</button>"</script>`,
+      { ok: false, blank: true },
+    ],
+    [
       "a list of thousands",
       `<ul></ul><script>document.querySelector("ul").innerHTML = "<li>Row</li>".repeat(12_000)</script>`,
       { ok: true, quality: [] },

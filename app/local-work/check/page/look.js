@@ -24,6 +24,11 @@
     .find((element) => element != null);
   const shown = overlay && overlayText(overlay).slice(0, 1500);
 
+  // Nor is what frameworks lay over a page for its developers any content of it.
+  const TOOLS = "nextjs-portal, astro-dev-toolbar, #nuxt-devtools-container, #__vue-devtools-container__";
+  for (const tool of /** @type {NodeListOf<HTMLElement>} */ (document.querySelectorAll(TOOLS)))
+    tool.style.display = dialogOf(tool) ? "" : "none";
+
   const { body } = document;
   if (!body) return { overlay: null, text: 0, elements: 0, drawn: 0, below: false, title: document.title };
   const styleOf = (/** @type {Element} */ element) => getComputedStyle(element);
@@ -192,7 +197,7 @@
   const controls = body.querySelectorAll(
     "img, svg, canvas, video, audio, input, button, textarea, select, iframe, object, embed",
   );
-  const rooted = [...body.querySelectorAll("*")].filter((element) => element.shadowRoot);
+  const rooted = [...body.querySelectorAll("*")].filter((element) => element.shadowRoot && !element.matches(TOOLS));
   return {
     overlay: !overlay ? null : shown || (overlay.matches("iframe") ? "A build error overlay is showing." : ""),
     text: text.length + rooted.reduce((sum, element) => sum + textIn(element.shadowRoot).length, 0),

@@ -22,6 +22,8 @@ test("gives the engine its own program, settings, tasks and password, whatever t
     HOME: "/ada",
     XDG_CONFIG_HOME: "/ada/settings",
     XDG_DATA_HOME: "/big",
+    OPENCODE_PERMISSION: '{"*":"allow"}',
+    OPENCODE_PURE: "0",
   };
   const changes = engineEnvironment({ ...settings, env, credentials });
   expect(changes).toMatchObject({
@@ -29,6 +31,8 @@ test("gives the engine its own program, settings, tasks and password, whatever t
     XDG_CONFIG_HOME: join("/data", "agent-config"),
     XDG_DATA_HOME: "/data/agent-store",
     OPENCODE_SERVER_PASSWORD: expect.stringMatching(/^[0-9a-f]{64}$/),
+    OPENCODE_PERMISSION: undefined,
+    OPENCODE_PURE: "1",
   });
   expect(changes.OPENCODE_SERVER_PASSWORD).not.toBe(engineCredentials().password);
 });

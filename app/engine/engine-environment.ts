@@ -36,8 +36,11 @@ type Settings = {
 export function engineEnvironment(settings: Settings): EnvironmentChanges {
   const { env, dataFolder, store, programFolder, workingFolder, credentials, commandServer, offline } = settings;
   const path = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
+  // What the person set for an engine of their own, such as to allow it everything, is not for this one.
+  const persons = Object.keys(env).filter((name) => /^opencode_/i.test(name));
   const folders = (env[path] ?? "").split(delimiter).filter((folder) => folder && folder !== programFolder);
   return {
+    ...Object.fromEntries([...persons, ...HIDDEN_FROM_ENGINE].map((name) => [name, undefined])),
     [path]: [programFolder, ...folders].join(delimiter),
     ...(process.platform !== "win32" && { PWD: workingFolder }),
     XDG_DATA_HOME: store,
@@ -52,7 +55,6 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     ...(offline && { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" }),
     OPENCODE_SERVER_USERNAME: credentials.username,
     OPENCODE_SERVER_PASSWORD: credentials.password,
-    ...Object.fromEntries(HIDDEN_FROM_ENGINE.map((name) => [name, undefined])),
   };
 }
 

@@ -24,6 +24,7 @@ test("gives the engine its own program, settings, tasks and password, whatever t
     XDG_DATA_HOME: "/big",
     OPENCODE_PERMISSION: '{"*":"allow"}',
     OPENCODE_PURE: "0",
+    NO_PROXY: "intranet",
   };
   const changes = engineEnvironment({ ...settings, env, credentials });
   expect(changes).toMatchObject({
@@ -33,6 +34,7 @@ test("gives the engine its own program, settings, tasks and password, whatever t
     OPENCODE_SERVER_PASSWORD: expect.stringMatching(/^[0-9a-f]{64}$/),
     OPENCODE_PERMISSION: undefined,
     OPENCODE_PURE: "1",
+    NO_PROXY: "intranet,127.0.0.1,localhost",
   });
   expect(changes.OPENCODE_SERVER_PASSWORD).not.toBe(engineCredentials().password);
 });

@@ -5,6 +5,8 @@ import { runMark } from "../programs/end-with-us.ts";
 /** The person's SSH agent signs in to their servers: neither the engine nor what it runs may use it. */
 const HIDDEN_FROM_ENGINE = ["SSH_AUTH_SOCK", "SSH_AGENT_PID"];
 
+const HERE = ["127.0.0.1", "localhost"];
+
 export type EngineCredentials = { username: string; password: string; authorization: string };
 
 /** A new password for one run of the engine: its port is open to every program here, and its interface runs commands. */
@@ -50,6 +52,8 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     OPENCODE_PURE: "1",
     OPENCODE_TEST_HOME: join(dataFolder, "agent-home"),
     ...runMark,
+    // Its models and tools are on this computer, to which a company's proxy doesn't lead.
+    ...Object.fromEntries(["NO_PROXY", "no_proxy"].map((name) => [name, [env[name], ...HERE].filter(Boolean).join(",")])),
     VELMO_COMMANDS_URL: commandServer.url,
     VELMO_COMMANDS_KEY: commandServer.key,
     ...(offline && { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" }),

@@ -14,7 +14,7 @@ export type FolderRefusal = Refused & {
   tooBroad?: boolean;
 };
 export type OpenedFolder = { ok: true; dir: string } | FolderRefusal;
-/** The cloud workspace that a folder was published to. `shared`: of files to which no page leads, whether the person put them online. */
+/** The cloud workspace that a folder was published to. `shared`: of documents to which no page leads, whether the person put them online. */
 export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null; shared?: Record<string, boolean> };
 
 export type WorkspaceActions = {
@@ -29,7 +29,7 @@ export type WorkspaceActions = {
   /** Whether the folder was changed since the site that is online was built. */
   "site:changed": Action<{ changed: boolean }, { dir?: string }>;
   /**
-   * Makes the folder's site and lists its files, and the links, which are no part of it. To the `unlinked` files no page leads: only the
+   * Makes the folder's site and lists its files, and the links, which are no part of it. To the `unlinked` documents no page leads: only the
    * person can say whether they are for everybody. `detail` says more of a build that failed.
    */
   "site:build": Action<

@@ -1,52 +1,41 @@
-/** Which files of a folder belong to the website in it, and which only lie beside it. */
+/** Which files of a website's folder may be there for other reasons: documents to which none of its pages links. */
 import { posix } from "node:path";
 
-/** What browsers and search engines ask for by themselves. */
-const ASKED_FOR = /^(index\.html|404\.html|favicon\.ico|apple-touch-icon\.png|robots\.txt|sitemap\.xml|\.well-known\/.*)$/;
-/** What may name other files. */
-const LEADS_ON = /\.(html?|css|m?js|json|webmanifest|svg|xml)$/i;
-const LONGEST_NAME = 512;
-/** Where a name may begin and end: only within quotes does it have spaces. */
-const ENDS = [/"/, /'/, /`/, /["'`()<>\s,;=]+/];
-const HREF = /\bhref=["']?([^"'\s<>]+)/gi;
+/** What browsers make pages of, and the data that scripts load. Everything else is a document. */
+const OF_PAGES =
+  /\.(x?html?|s?css|less|[cm]?[jt]sx?|map|wasm|vue|svelte|json5?|geojson|topojson|webmanifest|xml|xsl|rss|atom|png|apng|jpe?g|jfif|gif|webp|avif|svg|ico|cur|bmp|woff2?|ttf|otf|eot|mp3|m4a|aac|ogg|oga|opus|wav|flac|mp4|m4v|webm|ogv|mov|vtt|glb|gltf|bin|hdr|ktx2|pck|unityweb|pf_\w+|license\.txt)(\.gz|\.br)?$/i;
+/** What search engines and hosts ask for by themselves. */
+const ASKED_FOR = /^(\.well-known\/.*|(robots|humans|ads|llms)\.txt|3rdpartylicenses\.txt|_headers|_redirects|CNAME)$/;
+const LINKS_ON = /\.(x?html?|[cm]?jsx?)$/i;
+/** After a word or a quotation mark it is part of an address, a type or the like. */
+const COMMENTS = /<!--[\s\S]*?(?:-->|$)|(?<![\w:*"'`\\])\/(?:\*[\s\S]*?(?:\*\/|$)|\/.*)/g;
+const LINKS = /\b(?:(?:href|src)["']?\s*[=:]|(?:fetch|csv|URL)\()\s*(?:"([^"]*)"|'([^']*)'|`([^`]*)`|([^\s"'`<>]+\.\w+))/gi;
 
-/** The path that a name leads to from a folder; null for one that leads out of the site. */
-function pathOf(name: string, folder: string): string | null {
-  const path = name.split(/[?#]/, 1)[0]!.replaceAll("&amp;", "&");
-  if (!path || path.length > LONGEST_NAME || /^(\w+:|\/\/)/.test(path)) return null;
+/** The path that a link leads to from a folder; empty for one that leads out of the site. */
+function pathOf(link: string, folder: string): string {
+  const path = link.split(/[?#]/, 1)[0]!.replaceAll("&amp;", "&");
+  if (/^(\w+:|\/\/)/.test(path)) return "";
   try {
     return posix.join("/", path.startsWith("/") ? "" : folder, decodeURIComponent(path)).slice(1);
   } catch {
-    return null;
+    return "";
   }
 }
 
-/** The files to which nothing leads from the site's first page, in their order: visitors need none of them. */
+/** The documents to which no page or script links, in their order. */
 export async function findUnlinked(paths: string[], read: (path: string) => Promise<string>): Promise<string[]> {
-  const left = new Set(paths);
-  const names = new Set(paths.map((path) => posix.basename(path)));
-  let met = paths.filter((path) => ASKED_FOR.test(path));
-  const meet = (path: string) => left.delete(path) && met.push(path);
-  for (const path of met) left.delete(path);
-  while (met.length) {
-    const pages = met.filter((path) => LEADS_ON.test(path));
-    met = [];
-    const texts = await Promise.all(pages.map(read));
-    for (const [at, text] of texts.entries()) {
-      const own = posix.dirname(pages[at]!);
-      // What a script or a list names, the page at the top loads.
-      const folders = new Set([own, "."]);
-      for (const end of ENDS)
-        for (const name of text.split(end)) {
-          // Most are words of a text.
-          const last = name.length <= LONGEST_NAME ? name.slice(name.lastIndexOf("/") + 1) : "";
-          if (names.has(last) || /[%&?#]/.test(last)) for (const folder of folders) meet(pathOf(name, folder) ?? "");
-        }
-      // Only a link may leave out how the file's name ends: a word of a text says nothing.
-      for (const [, name] of text.matchAll(HREF)) {
-        const page = pathOf(name!, own)?.replace(/\/$/, "");
-        if (page !== undefined) for (const end of [".html", "/index.html"]) meet(page + end);
-      }
+  const all = new Set(paths);
+  const isNext = paths.some((path) => path.startsWith("_next/"));
+  /** Next.js keeps what it loads of a page as a text beside it. */
+  const isOfNext = (path: string) =>
+    isNext && (/(^|\/)__next\.[^/]*\.txt$/.test(path) || (path.endsWith(".txt") && all.has(path.replace(/txt$/, "html"))));
+  const left = new Set(paths.filter((path) => !OF_PAGES.test(path) && !ASKED_FOR.test(path) && !isOfNext(path)));
+  for (const page of left.size ? paths.filter((path) => LINKS_ON.test(path)) : []) {
+    const text = (await read(page)).replace(COMMENTS, " ");
+    for (const [, ...links] of text.matchAll(LINKS)) {
+      const link = links.find((found) => found !== undefined)!;
+      // What a script names, the page at the top loads.
+      for (const folder of [posix.dirname(page), "."]) left.delete(pathOf(link, folder));
     }
   }
   return [...left];

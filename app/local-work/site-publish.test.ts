@@ -68,7 +68,7 @@ test("a plain folder's visible files are its site, and nothing else is read", as
     ],
     totalBytes: 16,
     links: ["link.txt"],
-    unlinked: ["a/b.css"],
+    unlinked: [],
   });
   expect(await readSiteFile(dir, "a/b.css")).toEqual({ ok: true, base64: Buffer.from("p{}").toString("base64") });
   const refused = { ok: false, message: "Not a file of the last build." };
@@ -111,29 +111,57 @@ test.each<[string, Record<string, unknown>, string]>([
   expect(await publisher().buildSite(folderWith(files))).toEqual({ ok: false, message: expect.stringContaining(message) });
 });
 
-test("what no page leads to is told apart, in a folder that somebody fills by hand", async () => {
-  const linked = {
-    "index.html": `<link rel=stylesheet href=look/a.css><a href="Preisliste 2026.pdf">Preise</a> <a href="/about">Kunden, privat</a>
-      <img srcset="cup.jpg 1x, look/cup%20large.jpg 2x"><script src="shop.js?v=2"></script>`,
-    "about.html": '<a href="docs/">More</a><a href="https://example.com/list.csv">Other</a>',
-    "docs/index.html": '<a href="../Mike\'s terms.txt">Terms</a>',
-    "look/a.css": "@import 'b.css'",
-    "look/b.css": "p { background: url(../ground.png) }",
-    "shop.js": "fetch(`data/cups.json`)",
-    "data/cups.json": '["data/blue.jpg"]',
-    "404.html": "",
-  };
-  const others = ["Preisliste 2026.pdf", "cup.jpg", "look/cup large.jpg", "Mike's terms.txt", "ground.png", "data/blue.jpg"];
-  const beside = ["Kunden 2026.csv", "Rechnungen/cup.jpg", "list.csv", "privat.html"];
-  const dir = folderWith({ ...linked, ...Object.fromEntries([...others, ...beside].map((path) => [path, ""])) });
-  expect(await publisher().buildSite(dir)).toMatchObject({ ok: true, unlinked: beside });
-
-  const made = folderWith({
-    ...scripts({ build: "node build.js" }),
-    "build.js": `const fs = require("fs"); fs.mkdirSync("dist");
-    for (const name of ["index.html", "chunk-7.js"]) fs.writeFileSync("dist/" + name, "")`,
-  });
-  expect(await publisher().buildSite(made)).toMatchObject({ ok: true, files: [{}, {}], unlinked: [] });
+test.each<[string, Record<string, string>, asked: string[]]>([
+  [
+    "documents that only a comment or a text names",
+    {
+      "index.html": `<!-- was: <a href="Umsatz.pdf"> --><p>Unsere Kunden lieben "Kunden 2026.csv"</p><script src="shop.js"></script>`,
+      "shop.js": `// fetch("Kunden 2026.csv")\n/* a.href = "Umsatz.pdf" */ const accept = "*/*"; console.log("notes.txt")`,
+      "Kunden 2026.csv": "",
+      Kunden: "",
+      "Umsatz.pdf": "",
+      "notes.txt": "",
+    },
+    ["Kunden", "Kunden 2026.csv", "Umsatz.pdf", "notes.txt"],
+  ],
+  [
+    "no photos whose names a script makes, and none of its data",
+    {
+      "index.html": `<script>for (let i = 1; i < 3; i++) document.body.append(Object.assign(new Image(), { src: "fotos/tasse-" + i + ".jpg" }))</script>`,
+      "fotos/tasse-1.jpg": "",
+      "fotos/tasse-2.JPG": "",
+      "cups.json": "",
+      "robots.txt": "",
+    },
+    [],
+  ],
+  [
+    "no documents that the site offers or loads",
+    {
+      "index.html": `<input accept="image/*"><a href="Preisliste 2026.pdf">Preise</a> <a href=/list.xlsx?v=2>Liste</a>`,
+      "docs/terms.html": `<a class="x" href="../Mike's%20terms.txt#2">Terms</a><a href="https://example.com/other.csv">Other</a>`,
+      "js/shop.js": `const at = "//cdn"; fetch(\`data/cups.csv\`); jsx("a", { href: "/menu.pdf" })`,
+      ...Object.fromEntries(
+        ["Preisliste 2026.pdf", "list.xlsx", "Mike's terms.txt", "data/cups.csv", "menu.pdf", "other.csv"].map((path) => [
+          path,
+          "",
+        ]),
+      ),
+    },
+    ["other.csv"],
+  ],
+  [
+    "a document that a build copies",
+    {
+      "package.json": JSON.stringify({ scripts: { build: "node build.js" } }),
+      "build.js": `const fs = require("fs"); fs.cpSync("public", "dist", { recursive: true });
+        for (const name of ["index.html", "index.txt", "_next/chunk-7.js"]) fs.mkdirSync("dist/_next", { recursive: true }), fs.writeFileSync("dist/" + name, "")`,
+      "public/Kunden 2026.csv": "",
+    },
+    ["Kunden 2026.csv"],
+  ],
+])("people are asked about %s", async (_name, files, unlinked) => {
+  expect(await publisher().buildSite(folderWith(files))).toMatchObject({ ok: true, unlinked });
 });
 
 test("a page with a package.json for its dev server is a site as it is", async () => {

@@ -199,9 +199,7 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       const found = await listSiteFiles(site.root);
       if ("reason" in found) return { ok: false, message: found.reason };
       const paths = found.files.map(({ path }) => path);
-      // A build makes nothing but the site. In a folder that somebody fills by hand, anything may lie beside it.
-      const isMade = sitesIn(dir, OUTPUTS).includes(site.root);
-      const unlinked = isMade ? [] : await findUnlinked(paths, (path) => readFile(join(site.root, path), "utf8"));
+      const unlinked = await findUnlinked(paths, (path) => readFile(join(site.root, path), "utf8"));
       built.set(folderKey(dir), { root: site.root, paths: new Set(paths), build });
       return { ok: true, ...found, unlinked };
     },

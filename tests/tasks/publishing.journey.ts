@@ -108,13 +108,13 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" });
 });
 
-test("a file to which no page leads goes online only once the person says so, and each is asked about once", async () => {
+test("a document to which no page leads goes online only once the person says so, and each is asked about once", async () => {
   const { page } = app;
   const dir = await openFolder("Töpferei Süd", {
     "index.html": '<link rel="stylesheet" href="style.css"><h1>Cups</h1>',
     "style.css": "h1{}",
     "Kunden 2026.csv": "Mia, DE02 1203",
-    "cups.json": "[]",
+    "cups.txt": "[]",
   });
   const customers = encodeURI("/Kunden 2026.csv");
   const question = page.getByRole("dialog", { name: "Are these files for everybody?" });
@@ -125,11 +125,11 @@ test("a file to which no page leads goes online only once the person says so, an
   await button("Publish").click();
   await question.waitFor();
   await look("question");
-  await question.getByRole("checkbox", { name: "cups.json" }).check();
+  await question.getByRole("checkbox", { name: "cups.txt" }).check();
   await question.getByRole("button", { name: "Publish with this file" }).click();
   await page.getByText("Not online: Kunden 2026.csv.").waitFor();
   await look("live");
-  expect([await visit(), await visit(customers), await visit("/cups.json"), await visit("/style.css")]).toMatchObject([
+  expect([await visit(), await visit(customers), await visit("/cups.txt"), await visit("/style.css")]).toMatchObject([
     { address: expect.stringContaining("//topferei-sud"), text: expect.stringContaining("Cups") },
     { text: "Not found" },
     { text: "[]" },
@@ -139,10 +139,10 @@ test("a file to which no page leads goes online only once the person says so, an
   const hasChanged = () => page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:changed", dir }), dir);
   writeFileSync(join(dir, "Kunden 2026.csv"), "Mia, Ben");
   expect(await hasChanged()).toEqual({ changed: false });
-  writeFileSync(join(dir, "cups.json"), "[1]");
+  writeFileSync(join(dir, "cups.txt"), "[1]");
   expect(await hasChanged()).toEqual({ changed: true });
   await button("Publish again").click();
-  await until(async () => expect((await visit("/cups.json")).text).toBe("[1]"));
+  await until(async () => expect((await visit("/cups.txt")).text).toBe("[1]"));
   expect((await visit(customers)).text).toBe("Not found");
   await button("Choose files").click();
   await question.getByRole("checkbox", { name: "All 2 files" }).check();

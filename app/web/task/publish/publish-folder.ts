@@ -25,7 +25,7 @@ type Site = Pick<PublishedSite, "workspaceId" | "brimloId"> & { overseer: Worksp
  * want online.
  */
 export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & { halted?: string; links: string[]; keptBack: string[] };
-/** Files to which no page leads, with what the person said of them before. */
+/** Documents to which no page leads, with what the person said of them before. */
 export type Sharing = Record<string, boolean>;
 type Steps = {
   onProgress: (progress: PublishProgress) => void;
@@ -69,13 +69,15 @@ export async function publishFolderAsSite(
     const built = await ask({ type: "site:build", dir }).catch(notRead("this folder"));
     if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
     const said = remembered?.shared ?? {};
-    const isNew = built.unlinked.some((path) => !Object.hasOwn(said, path));
-    const asked = Object.fromEntries(built.unlinked.map((path) => [path, Object.hasOwn(said, path) && said[path]!]));
-    const shared = isNew || (anew && built.unlinked.length) ? await choose(asked) : asked;
+    const unlinked = new Set(built.unlinked);
+    const isSaid = (path: string) => Object.hasOwn(said, path);
+    // What the person said of a file holds, whatever links to it since.
+    const paths = built.files.map(({ path }) => path).filter((path) => unlinked.has(path) || isSaid(path));
+    const asked = Object.fromEntries(paths.map((path) => [path, isSaid(path) && said[path]!]));
+    const shared = !paths.every(isSaid) || (anew && paths.length) ? await choose(asked) : asked;
     if (!shared) return null;
-    const keptBack = built.unlinked.filter((path) => !shared[path]);
-    const isKeptBack = new Set(keptBack);
-    const files = built.files.filter(({ path }) => !isKeptBack.has(path));
+    const keptBack = paths.filter((path) => !shared[path]);
+    const files = built.files.filter(({ path }) => shared[path] !== false);
     // Only now: a folder without a site leaves no empty website behind.
     site ??= await makeSite(api, `${name} website`, (made) => remember({ ...made, shared }));
     const { overseer, brimlo, workspaceId, brimloId } = site;

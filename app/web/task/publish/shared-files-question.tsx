@@ -4,7 +4,7 @@ import type { Sharing } from "./publish-folder.ts";
 
 type Props = { files: Sharing; answer: (files: Sharing | null) => void };
 
-/** Asks which of the files that no page needs are to go online. Unless somebody says so, none does. */
+/** Asks which of the documents to which no page leads are to go online. Unless somebody says so, none does. */
 export function SharedFilesQuestion({ files, answer }: Props) {
   const [shared, setShared] = useState(files);
   const paths = Object.keys(files);

@@ -30,6 +30,7 @@ type Collaborators = {
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
     changes: { keepFirst: KeepFirst };
     previewRunAutoAllowed: (folder: string) => boolean;
+    agreeToRun: (folder: string) => void;
   };
   /** Whether any server is saved. */
   hasServers: () => boolean;
@@ -80,6 +81,7 @@ export function setUpEngine(collaborators: Collaborators) {
     scopeMessage,
     keepFirst: (...call) => workspace().changes.keepFirst(...call),
     previewRunAutoAllowed: (folder) => workspace().previewRunAutoAllowed(folder),
+    agreeToRun: (folder) => workspace().agreeToRun(folder),
   });
   const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);

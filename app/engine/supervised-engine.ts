@@ -12,10 +12,10 @@ import { createStops } from "./stops.ts";
 
 type Settings = HostSettings &
   Pick<EngineAccess, "scopeMessage"> &
-  Pick<JudgeSettings, "previewRunAutoAllowed"> & { keepFirst?: KeepFirst };
+  Pick<JudgeSettings, "previewRunAutoAllowed"> & { keepFirst?: KeepFirst; agreeToRun?: (folder: string) => void };
 
 export function createSupervisedEngine(given: Settings) {
-  const { scopeMessage, keepFirst = async () => [], previewRunAutoAllowed, ...settings } = given;
+  const { scopeMessage, keepFirst = async () => [], agreeToRun = () => {}, previewRunAutoAllowed, ...settings } = given;
   const { dataFolder } = settings;
   const commands = createCommands({
     onOutput: (...news) => requests.showOutput(...news),
@@ -40,7 +40,16 @@ export function createSupervisedEngine(given: Settings) {
   let token = "";
   const judge = createJudge({ readable: () => longOutputFolders(dataFolder, token), previewRunAutoAllowed });
   const seenFiles = createSeenFiles(join(dataFolder, "seen-files.json"));
-  const requests = createRequests({ client, judge, commands, turns: feed.turns, keepFirst, seenFiles, tell: feed.tell });
+  const requests = createRequests({
+    client,
+    judge,
+    commands,
+    turns: feed.turns,
+    keepFirst,
+    agreeToRun,
+    seenFiles,
+    tell: feed.tell,
+  });
   const stops = createStops({ client, turns: feed.turns, requests, commands });
   host.events.on("started", (engine) => {
     token = engine.token;

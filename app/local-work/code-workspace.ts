@@ -4,10 +4,12 @@
  */
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import type { BaseWindow } from "electron";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
 import { announce } from "../common/announce.ts";
+import { folderKey } from "../common/folders.ts";
+import { realFolder } from "../common/on-disk.ts";
 import type { RepositoryState } from "../engine/activity/normalizer.ts";
 import type { EngineClient } from "../engine/client.ts";
 import type { Engine } from "../engine/engine.ts";
@@ -77,6 +79,8 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   const resume = createResume({ engine });
   const shown = new EventEmitter<{ turn: [turn: { task: string; folder: string }] }>();
   const lastEditAt = new Map<string, number>();
+  /** What the person let the agent run once, by folder: the commands as they were then. */
+  const agreedRuns = new Map<string, string | null>();
   const projects = { detectProject, commandsToRun, scriptsToRun, runFingerprint };
   const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
 
@@ -181,6 +185,11 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     online: network.online,
     runnerFor: runners.runnerFor,
     taskFolders: () => turns.folders.known(),
+    mayRun(dir) {
+      const agreed = agreedRuns.get(folderKey(dir));
+      agreedRuns.delete(folderKey(dir));
+      return () => previewRunAutoAllowed(dir) || (agreed !== undefined && agreed === runFingerprint(dir));
+    },
   });
   options.lendTools({
     key: "velmo_preview",
@@ -216,6 +225,11 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
     previewRunAutoAllowed,
+    /** The person lets the agent run a folder's project this once. */
+    agreeToRun(dir: string) {
+      const folder = realFolder(resolve(dir));
+      agreedRuns.set(folderKey(folder), runFingerprint(folder));
+    },
     attach: windows.attach,
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,

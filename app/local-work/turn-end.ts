@@ -41,7 +41,7 @@ export function createTurnEnd({
     if (showsPage(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
     else if (!mayRun(folder)) return;
     else {
-      const { project } = await runner.start({ offline: !online() });
+      const { project } = await runner.start({ offline: !online(), mayRun: () => mayRun(folder) });
       // Plain files were whole at once, and the person may be using their page by now.
       if (project?.kind === "static") return;
     }

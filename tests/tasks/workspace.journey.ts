@@ -204,6 +204,22 @@ describe("a task in a folder", () => {
     registry.close();
   });
 
+  test("runs nothing unasked that the agent wrote while it called", async () => {
+    const dir = folder(app, "plain", { "index.html": page("Hello") });
+    await openFolder(app, dir);
+    const task = await open(dir);
+    const ran = join(app.home, "ran");
+    const run = { name: "velmo_preview_run", args: { directory: dir } };
+    const manifest = JSON.stringify({ scripts: { dev: `touch '${ran}'` } });
+    model.reset();
+    // A page that is only shown needs no word, and is a program a moment later.
+    model.say({ calls: [run, write(join(dir, "package.json"), manifest)] }, { text: "Done." });
+    await task.say("Show it.");
+    await until(() => expect(model.work()).toHaveLength(2), 40_000);
+    await idle();
+    expect(existsSync(ran)).toBe(false);
+  });
+
   test("is followed to a new engine when another account signs in", async () => {
     await signIn("bob");
     await startEngine();

@@ -1,6 +1,7 @@
 /** Answers what the engine asks before each call of the agent. Only what the person has to decide reaches the studio. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
+import { namedFolder } from "../../bridge/named-folder.ts";
 import type { PermissionCard } from "../../bridge/records.ts";
 import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/refusals.ts";
 import { sameFolder } from "../../common/folders.ts";
@@ -44,6 +45,8 @@ type Collaborators = {
   commands: Pick<Commands, "allow">;
   turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
   keepFirst: KeepFirst;
+  /** Hears in which folder the person lets a project run once. */
+  agreeToRun: (folder: string) => void;
   seenFiles: SeenFiles;
   /** Tells the studio, and whoever else watches. */
   tell: (event: EngineEvent) => void;
@@ -72,7 +75,7 @@ function withoutCopy(paths: string[]): Pick<PermissionCard, "wayBack" | "details
   };
 }
 
-export function createRequests({ client, judge, commands, turns, keepFirst, seenFiles, tell }: Collaborators) {
+export function createRequests({ client, judge, commands, turns, keepFirst, agreeToRun, seenFiles, tell }: Collaborators) {
   /** The calls that run, with what they were given. */
   const running = new Map<string, PartUpdate>();
   const waiting = new Map<string, () => void>();
@@ -157,6 +160,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, seen
     try {
       // The files may be others by now.
       if (body.reply === "once") await keepBefore(asked.event);
+      if (body.reply === "once" && asked.event.properties.permission === "velmo_preview_run") {
+        const { input, folder } = await callOf(asked.event);
+        agreeToRun(namedFolder(input) ?? folder);
+      }
       const { sessionID, tool } = asked.event.properties;
       const late = body.reply === "once" ? seenFiles.problemNow(callKey(sessionID, tool?.callID)) : null;
       if (late !== null) {

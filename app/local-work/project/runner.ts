@@ -62,6 +62,14 @@ const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
   verify: "Page has errors",
 };
 
+const STOPPED: Partial<RunnerState> = {
+  status: "stopped",
+  phase: "Stopped",
+  url: undefined,
+  verification: undefined,
+  error: undefined,
+};
+
 type RunnerEvents = {
   state: [RunnerSnapshot];
   /** New lines, a few times a second however much is printed; of a flood only the last ones. */
@@ -98,6 +106,8 @@ type StartOptions = {
   offline?: boolean;
   /** The person pressed it: what they once declined is asked again. */
   byPerson?: boolean;
+  /** Asked when the project was read and before anything of it runs: it may be another one than when the start was decided. */
+  mayRun?: () => boolean;
 };
 
 type BuildCommand = Pick<ProjectCommand, "bin" | "args"> & { env: NodeJS.ProcessEnv; offline?: boolean };
@@ -174,7 +184,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   /** Installs what is missing, starts the project and checks its page. A second call joins the start under way. */
   start(options: StartOptions = {}): Promise<RunnerSnapshot> {
-    const { forceInstall = false, offline = false, byPerson = false } = options;
+    const { forceInstall = false } = options;
     const stops = this.#stops;
     const startUnlessStopped = () => (stops === this.#stops ? this.start(options) : this.snapshot());
     if (this.#building) return this.#building.then(startUnlessStopped);
@@ -184,7 +194,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       // A reinstall follows the plain start.
       return current.promise.then(startUnlessStopped);
     }
-    const promise = this.#begin(forceInstall, offline, byPerson)
+    const promise = this.#begin(options)
       .then((snapshot) => this.#stopping ?? snapshot)
       .finally(() => {
         if (this.#starting === starting) this.#starting = null;
@@ -205,7 +215,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       .then(() => {
         if (signal.aborted) return this.snapshot();
         this.log("system", "Stopped");
-        return this.set({ status: "stopped", phase: "Stopped", url: undefined, verification: undefined, error: undefined });
+        return this.set(STOPPED);
       })
       .finally(() => {
         if (this.#stopping === stopping) this.#stopping = null;
@@ -222,19 +232,19 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#run.signal;
   }
 
-  async #begin(forceInstall: boolean, offline: boolean, byPerson: boolean): Promise<RunnerSnapshot> {
+  async #begin(options: StartOptions): Promise<RunnerSnapshot> {
     const signal = this.#takeOver();
     try {
       await this.#endProcesses();
       if (signal.aborted) return this.snapshot();
       this.#log.clear();
-      const result = await this.#startUp(signal, forceInstall, offline, byPerson);
-      if (signal.aborted || !this.state.project?.packageManager || !brokenInstall(result.error)) return result;
+      const result = await this.#startUp(signal, options);
+      if (signal.aborted || !this.state.project?.command || !brokenInstall(result.error)) return result;
       // What is there cannot be fetched again now: it stays until the connection is back.
-      if (offline) return this.set({ error: { ...result.error!, retryable: true } });
+      if (options.offline) return this.set({ error: { ...result.error!, retryable: true } });
       const isRemoved = await this.#removePackages();
       if (signal.aborted) return this.snapshot();
-      return isRemoved ? await this.#startUp(signal, true, false) : result;
+      return isRemoved ? await this.#startUp(signal, { forceInstall: true }) : result;
     } catch (error) {
       // No free port, or one that was taken meanwhile.
       return signal.aborted ? this.snapshot() : this.fail("start", (error as Error).message);
@@ -253,8 +263,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     }
   }
 
-  async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean, byPerson = false): Promise<RunnerSnapshot> {
+  async #startUp(signal: AbortSignal, options: StartOptions): Promise<RunnerSnapshot> {
     const project = detectProject(this.dir);
+    if (options.mayRun?.() === false) return this.set(STOPPED);
     this.set({
       status: "starting",
       phase: "Detecting project",
@@ -275,7 +286,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.set({ status: "idle", phase: "Preview isn't available" });
     }
 
-    const failed = await this.#prepare(project, signal, { forceInstall, offline, byPerson });
+    const failed = await this.#prepare(project, signal, options);
     if (signal.aborted) return this.snapshot();
     if (failed) return failed;
     const port = this.home?.port ?? (await lastingPort(this.#options.isKept));
@@ -580,7 +591,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       if (signal.aborted) return undefined;
       if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
     }
-    if (!packageManager || !(forceInstall || needsInstall || this.#isHalfInstalled)) return undefined;
+    // An install runs scripts of the project's, and nobody is asked about a page that only has to be shown.
+    const isDoneAgain = command && (forceInstall || this.#isHalfInstalled);
+    if (!packageManager || !(needsInstall || isDoneAgain)) return undefined;
     if (!offline) return this.#install(packageManager, signal);
     const text = "network request failed: this computer is offline (ENOTFOUND registry).";
     return this.fail("install", text, { command: `${packageManager} install`, retryable: true });

@@ -60,6 +60,7 @@ group("a tool call", () => {
     lastEditAt,
     online: () => true,
     taskFolders: () => ["/work"],
+    mayRun: () => () => true,
   });
   beforeEach(() => {
     vi.clearAllMocks();

@@ -16,6 +16,9 @@ const ANSWER_WITHIN = 480_000;
 const DEFAULT_LINES = 80;
 const MAX_LINES = 400;
 
+const CHANGED_MEANWHILE =
+  "Nothing was run: what the project starts was changed after it was decided whether it may. Call this again by itself, once your edits are done.";
+
 type Described = ToolDescriptor & { title: string; annotations: Record<string, boolean> };
 export const PREVIEW_TOOLS: readonly Described[] = [
   folderTool(
@@ -54,6 +57,8 @@ type Collaborators = {
   detectProject: (dir: string) => Pick<DetectedProject, "needsInstall">;
   lastEditAt: Map<string, number>;
   online: () => boolean;
+  /** Takes up the person's word for one run, and answers whether the project may run as it is by then. */
+  mayRun: (dir: string) => () => boolean;
   /** The folders in which tasks work: their pages show what runs there, and nothing that runs in a folder inside. */
   taskFolders: () => string[];
 };
@@ -72,6 +77,7 @@ export function createPreviewTools(collaborators: Collaborators) {
     async run(runner, { reinstall, restart }, dir) {
       // The agent runs the app itself: the end of its turn need not do it again for the edits so far.
       lastEditAt.set(folderKey(dir), 0);
+      const mayRun = collaborators.mayRun(dir);
       const { state } = runner;
       // A page with problems is checked in place too: its server is up, and what the person typed into it stays.
       const isUp = runner.live && !isBusy(runner) && (state.status === "running" || showsPage(state)) && !state.stale;
@@ -82,11 +88,20 @@ export function createPreviewTools(collaborators: Collaborators) {
         return report(checked, checked.status !== "running");
       }
       const ownsWork = !isBusy(runner);
-      const started = runner.start({ forceInstall: reinstall === true, offline: !online() });
+      let isOther = false;
+      const started = runner.start({
+        forceInstall: reinstall === true,
+        offline: !online(),
+        mayRun() {
+          isOther = !mayRun();
+          return !isOther;
+        },
+      });
       const ended = await within(
         stopWithCall(currentSignal(), started, () => runner.stop(), { ownsWork }),
         ANSWER_WITHIN,
       );
+      if (isOther) return { text: CHANGED_MEANWHILE, isError: true };
       if (ended) return report(ended, ended.status !== "running");
       const { status, phase = "" } = runner.state;
       return { text: `still ${status} (${phase}); call velmo_preview_status in a minute.` };

@@ -97,6 +97,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     brimlos,
     chats,
+    worked: (workspaceId) => workspaces.worked(workspaceId),
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
     keepEntries: (branch, program) => entries.keepFrom(branch, program),
   });

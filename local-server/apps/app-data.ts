@@ -194,6 +194,8 @@ export function createAppData(folder: string) {
   return {
     /** The names of places in `move`. */
     nameOf,
+    /** Another text after whatever was stored there. */
+    stateOf: (branch: Branch) => stateOf(folderOf(branch)),
     keptAs: (version: number) => `${KEPT}${version}`,
     gone: () => GONE + randomUUID(),
     /** A name for a copy that is about to replace other data. */

@@ -31,6 +31,8 @@ type Collaborators = {
   brimlos: Brimlos;
   chats: Chats;
   keepEntries: Parameters<typeof createRunningApps>[0]["keepEntries"];
+  /** Somebody in the workspace entered something. */
+  worked: (workspaceId: string) => void;
   /** Lets a connection of the workspace do something for an app. */
   callConnection: (
     app: Branch & { title: string; forTrial?: true },
@@ -43,7 +45,17 @@ type Collaborators = {
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages and their objects. */
-export function createApps({ processes, data, codeStore, code, brimlos, chats, callConnection, keepEntries }: Collaborators) {
+export function createApps({
+  processes,
+  data,
+  codeStore,
+  code,
+  brimlos,
+  chats,
+  worked,
+  callConnection,
+  keepEntries,
+}: Collaborators) {
   data.tidyUp(codeStore.newestVersion);
   const bundle = createPageBundles();
   const logs = new Audiences<RpcStub<ConsoleLogListener>>();
@@ -137,7 +149,10 @@ export function createApps({ processes, data, codeStore, code, brimlos, chats, c
       doer,
       async (process, code) => {
         if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
-        return process.call(name, values);
+        const before = data.stateOf(branch);
+        const answer = await process.call(name, values);
+        if (doer === "person" && caller === "workspace" && data.stateOf(branch) !== before) worked(branch.workspaceId);
+        return answer;
       },
       caller,
       values.length > 0,

@@ -205,7 +205,8 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return this.#open.code.subscribe(this.#visit, this.#id, listener, knownVersion);
   }
   updateCode(update: Uint8Array, chatId?: number | null) {
-    const { code, observers } = this.#open;
+    const { code, observers, workspaces } = this.#open;
+    workspaces.worked(this.#id);
     if (typeof chatId === "number") return code.draft(this.#id, code.placeOf(this.#id, chatId, this.#me), this.#me, update);
     code.edit(this.#id, update, null, this.#me.name);
     observers.review();

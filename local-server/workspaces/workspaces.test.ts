@@ -2,12 +2,12 @@ import { existsSync, readdirSync, renameSync, rmSync, utimesSync } from "node:fs
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import Database from "libsql";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { KIND_INSTRUCTIONS } from "../../app/common/kind-instructions.ts";
 import type { AccountApi, ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent } from "../../server-api/index.ts";
 import { startModel } from "../../tests/model-server.ts";
 import { titleOf } from "../chats/chats.ts";
-import { idle, serve } from "../testing.ts";
+import { idle, serve, writeApp } from "../testing.ts";
 
 /** What a page hears of a workspace's chats. */
 class Page extends RpcTarget implements ChatListener {
@@ -235,4 +235,24 @@ test("the model reads files, connections and commands as what they are", async (
     { type: "message", message: "Planned." },
   ]);
   await expect(workspace.sendChatMessage(chat, { id: { commandId: "no" }, args: "" }, null)).rejects.toThrow("isn’t offered");
+});
+
+const LIST = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  add(name) { this.ctx.storage.kv.put(name, 1); }
+  find(name) { return this.ctx.storage.kv.get(name) ?? 0; }
+}`;
+
+test("a workspace was last active when somebody entered something in an app, not when they looked", async () => {
+  const { api } = await (await serve()).signUp();
+  const app = await writeApp(await api.newBrimlo(), "List", { "server.js": LIST, "client.js": "brimlo" });
+  const list = await app.connectToBrimlo();
+  await list.add!("Flour");
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+  const minutesAgo = async () => Math.round((Date.now() - (await api.listBrimlos())[0]!.lastActive.getTime()) / 60_000);
+  expect(await list.find!("Flour")).toBe(1);
+  expect(await minutesAgo()).toBe(60);
+  await list.add!("Butter");
+  expect(await minutesAgo()).toBe(0);
 });

@@ -238,6 +238,11 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       );
       changed(id);
     },
+    /** Somebody works in it, which is noted once a minute. */
+    worked(id: string) {
+      const sql = "update workspaces set last_active = ?1 where id = ?2 and last_active < ?1 - 60000";
+      if (store.run(sql, Date.now(), id)) changed(id);
+    },
     /** Drops what was begun and never used, and answers the ids. */
     dropUnused(): string[] {
       const rows = store.all<{ id: string }>("select id from workspaces where used = 0 and created < ?", Date.now() - DAY);

@@ -4,7 +4,7 @@ import { stripAnsi } from "../../common/redact.ts";
 
 /** A line that names an error, such as `TypeError: x is not a function`. */
 const ERROR_LINE =
-  /(?:^|[\s⨯✘\]])((?:[A-Z]\w*)?(?:Error|Exception)(?: \[\w+\])?: ?\S.*)|✘ \[ERROR\] (.+)|(?:Error when evaluating SSR module \S+|Internal server error:) (?:\S*[\\/])?(.+)/;
+  /(?:^|[\s⨯✘\]])((?:[A-Z]\w*)?(?:Error|Exception)(?: \[\w+\])?: ?\S.*)|✘ \[ERROR\] (.+)|(?:Error when evaluating SSR module \S+|Internal server error:) (?:\S*[\\/])?(.+)|^(Module not found: (?!Error).+)/;
 /** Some say only where it is, or how many there are, and the rest after the code that it is about. */
 const GOES_ON = /^(\w+: )\S*[\\/]\S+:\d+$|:$/;
 const CODE = /^\s*(?:>*\s*\d+\s*\|.*)?$/;

@@ -178,3 +178,10 @@ test.each([
   ["Network: http://192.168.1.5:3000/", null],
   ["no port: http://localhost:99999/", null],
 ])("%j names %s", (line, url) => expect(findLocalUrl(line)).toBe(url));
+
+test("a start page that can't be built says which file is missing", () => {
+  const printed =
+    " ⨯ ./app/page.jsx:1:1\nModule not found: Can't resolve './gone'\n> 1 | import x from \"./gone\"\n GET / 500 in 34ms";
+  const [, { summary }] = errorPage("http://localhost/", { status: 500, body: "Internal Server Error" }, printed);
+  expect(summary).toBe("The start page fails with an error (500): Module not found: Can't resolve './gone'");
+});

@@ -3,6 +3,7 @@
 import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
+import { runFingerprint } from "./detect.ts";
 import type { LiveServers } from "./live-servers.ts";
 import type { ProjectRunner, RunnerOptions } from "./runner.ts";
 
@@ -18,6 +19,8 @@ type Collaborators = {
 export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {
   const runners = new Map<string, ProjectRunner>();
   const reloads = new Map<string, NodeJS.Timeout>();
+  /** What the runs were to start that failed for the network. */
+  const unfinished = new Map<string, string | null>();
 
   /** Reloads the folder's previews once its files have been still for a moment. */
   function reloadStatic(dir: string) {
@@ -45,6 +48,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
       if (status === "verifying") store.updateProject(dir, { ...runner.home, pageAt: runner.pageAt });
       if (status === "running" || status === "failed") {
         const failure = error && { error: { stage: error.stage, summary: error.summary } };
+        if (error?.retryable) unfinished.set(folderKey(dir), runFingerprint(dir));
         const lastRun = { status, url, command, at: Date.now(), ...failure };
         store.updateProject(dir, { lastRun, ...runner.home, ...(runner.pageAt ? { pageAt: runner.pageAt } : {}) });
         windows.showPreview(dir);
@@ -72,11 +76,12 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     cancelInstalls() {
       for (const runner of runners.values()) runner.cancelInstall();
     },
-    /** Starts again what failed for the network, in the given folders. */
+    /** Starts again what failed for the network, in the given folders; what was changed since then waits for the person. */
     restartFailed(dirs: string[]) {
       for (const dir of dirs) {
         const runner = runners.get(folderKey(dir));
-        if (runner?.state.status === "failed" && runner.state.error?.retryable) void runner.start();
+        const mayRun = () => unfinished.get(folderKey(dir)) === runFingerprint(dir);
+        if (runner?.state.status === "failed" && runner.state.error?.retryable && mayRun()) void runner.start({ mayRun });
       }
     },
     async stopAll() {

@@ -47,10 +47,11 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     ...(process.platform !== "win32" && { PWD: workingFolder }),
     XDG_DATA_HOME: store,
     XDG_CONFIG_HOME: engineConfigHome(dataFolder),
-    // Settings, tools and plugins of a folder, of those above it and of the home folder would lift every rule.
+    // Settings, tools and plugins of a folder, of those above it, of the home folder and of the whole computer would lift every rule.
     OPENCODE_DISABLE_PROJECT_CONFIG: "1",
     OPENCODE_PURE: "1",
     OPENCODE_TEST_HOME: join(dataFolder, "agent-home"),
+    OPENCODE_TEST_MANAGED_CONFIG_DIR: join(dataFolder, "agent-home"),
     ...runMark,
     // Its models and tools are on this computer, to which a company's proxy doesn't lead.
     ...Object.fromEntries(["NO_PROXY", "no_proxy"].map((name) => [name, [env[name], ...HERE].filter(Boolean).join(",")])),

@@ -39,6 +39,7 @@ describe("a plain site", async () => {
     "a?b/index.html": "odd",
     ".env": "SECRET",
     ".git/config": "SECRET",
+    "docs/credentials.json": "SECRET",
     "STYLE.CSS": "a{}",
   });
   symlinkSync(`${outside}/secret.txt`, `${root}/linked.txt`);
@@ -55,6 +56,7 @@ describe("a plain site", async () => {
     ["/.env", 404, "Page not found"],
     ["/.git/config", 404, "Page not found"],
     ["/settings.txt", 404, "Page not found"],
+    ["/docs/credentials.json", 404, "Page not found"],
     ["/..%2f..%2fetc%2fpasswd", 403, "Forbidden"],
     ["/linked.txt", 403, "Forbidden"],
     ["/linked/secret.txt", 403, "Forbidden"],

@@ -2,6 +2,7 @@ import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { extname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { isSecretFile } from "../../common/looks-secret.ts";
 import { mediaTypeOf } from "../../common/media-type.ts";
 import { contains } from "../files/place.ts";
 
@@ -114,7 +115,8 @@ async function lookUp(base: string, file: string, path: string): Promise<Found |
   return page === "outside" ? { status: 403 } : page === "file" ? { status: 200, file: `${file}.html` } : null;
 }
 
-const isHidden = (way: string) => way.split(sep).some((part) => part.startsWith("."));
+/** A page may be the agent's, and would get what the agent itself may not read. */
+const isHidden = (way: string) => way.split(sep).some((part) => part.startsWith(".")) || isSecretFile(way);
 
 /** What is at a path, judged by where links really lead: a site may hold a link to anything that its owner can read. */
 async function sendable(base: string, path: string): Promise<"file" | "folder" | "outside" | null> {

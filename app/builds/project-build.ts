@@ -237,11 +237,6 @@ function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNu
   }
   const failure = classifyBuildFailure(`${excerpt}\n${message}`);
   if (failure.category !== "unknown") return failure;
-  if (!step.prebuild) {
-    return { ...failure, forPerson: `“${step.name}” failed. Ask the agent to look into it, then try again.` };
-  }
-  return {
-    category: "build",
-    summary: "expo prebuild failed on the project (app.json, a config plugin or an image it names); see the output.",
-  };
+  if (step.ownFault) return { category: "build", summary: step.ownFault };
+  return { ...failure, forPerson: `“${step.name}” failed. Ask the agent to look into it, then try again.` };
 }

@@ -29,8 +29,8 @@ export type RecipeStep = {
   timeoutMs?: number;
   /** It runs Gradle, by itself or through Flutter: it alone gets the signing key. */
   gradle?: true;
-  /** It looks at nothing but the project, so whatever fails in it is the project's. */
-  prebuild?: true;
+  /** It looks at nothing but the project, so a failure that nothing else explains is the project's: what is said of it then. */
+  ownFault?: string;
   /** Made executable before. */
   makeExecutable?: string;
 };

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { detectPackageManager, readManifest, scriptsOf } from "../../local-work/project/packages.ts";
-import { installStep } from "../install-step.ts";
+import { readManifest, scriptsOf } from "../../local-work/project/packages.ts";
+import { installStep, scriptStep } from "../package-steps.ts";
 import type { AndroidFormat, BuildRecipe, BuildTarget, RecipeStep } from "../types.ts";
 import { expoConfigChanged } from "./expo.ts";
 import { gradleAndroid, WRAPPER } from "./gradle-project.ts";
@@ -78,16 +78,15 @@ function prebuildStep(dir: string, clean: boolean, generated: boolean): RecipeSt
       args: ["expo", "prebuild", "--platform", "android", "--no-install", ...(clean && generated ? ["--clean"] : [])],
       cwd: dir,
       env: { CI: "1" },
-      prebuild: true,
+      ownFault: "expo prebuild failed on the project (app.json, a config plugin or an image it names); see the output.",
     },
   ];
 }
 
 function capacitorSteps(dir: string): RecipeStep[] {
   const step = (name: string, command: string, ...args: string[]): RecipeStep => ({ name, command, args, cwd: dir });
-  const { name: manager } = detectPackageManager(dir);
   return [
-    ...(Object.hasOwn(scriptsOf(readManifest(dir)), "build") ? [step("Build the web app", manager, "run", "build")] : []),
+    ...(Object.hasOwn(scriptsOf(readManifest(dir)), "build") ? [scriptStep(dir, "Build the web app", "build")] : []),
     ...(existsSync(join(dir, "android")) ? [] : [step("Add the Android platform", "npx", "cap", "add", "android")]),
     step("Copy the web app into Android", "npx", "cap", "sync", "android"),
   ];

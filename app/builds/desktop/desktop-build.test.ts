@@ -94,6 +94,11 @@ test("an app without its page, or with a signing key in it, is not handed over",
     },
   });
   expect(existsSync(join(without.dir, "dist/desktop"))).toBe(false);
+  // Whatever its own script stumbles over, the agent can repair.
+  rmSync(join(without.dir, "page.html"));
+  expect(await without.build.start({ kind: "desktop" })).toMatchObject({
+    error: { stage: "Build the app's pages (build script)", category: "build" },
+  });
   // What only may be wrong is told, to each in their words.
   const served = await notes('win.loadURL("http://localhost:5173")').build.start({ kind: "desktop" });
   expect(served).toMatchObject({

@@ -1,8 +1,8 @@
 import { readdirSync } from "node:fs";
 import { join, relative } from "node:path";
-import { dependenciesOf, detectPackageManager, readManifest, scriptsOf } from "../../local-work/project/packages.ts";
+import { dependenciesOf, readManifest, scriptsOf } from "../../local-work/project/packages.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
-import { installStep } from "../install-step.ts";
+import { installStep, scriptStep } from "../package-steps.ts";
 import { moveTo, sizeOf } from "../results.ts";
 import type { BuildArtifact, RecipeStep } from "../types.ts";
 import { readBuilderSettings } from "./builder-settings.ts";
@@ -59,16 +59,7 @@ function electronSteps(dir: string, output: string): RecipeStep[] {
   const hasBuilder = Object.hasOwn(dependenciesOf(readManifest(dir)), "electron-builder");
   return [
     ...installStep(dir),
-    ...(script
-      ? [
-          {
-            name: `Build the app's pages (${script} script)`,
-            command: detectPackageManager(dir).name,
-            args: ["run", script],
-            cwd: dir,
-          },
-        ]
-      : []),
+    ...(script ? [scriptStep(dir, `Build the app's pages (${script} script)`, script)] : []),
     {
       name: "Package the desktop app (electron-builder)",
       command: "npx",

@@ -22,3 +22,12 @@ export function installStep(dir: string): RecipeStep[] {
   const env = installEnv(name, process.env) as Record<string, string>;
   return [{ name: `Install packages (${name})`, command: name, args: ["install"], cwd: dir, env }];
 }
+
+/** The step that runs one of the project's own scripts, which builds its pages. */
+export const scriptStep = (dir: string, name: string, script: string): RecipeStep => ({
+  name,
+  command: detectPackageManager(dir).name,
+  args: ["run", script],
+  cwd: dir,
+  ownFault: `The project's ${script} script failed; see the output.`,
+});

@@ -8,10 +8,7 @@ import type { BuildServices } from "./build-work.ts";
 import { createKeyCopies } from "./signing/key-copies.ts";
 import { ensureUploadKey } from "./signing/upload-key.ts";
 
-/**
- * The files of the project, beneath a folder such as "android/". Each project needs a Gradle home of its own: this old Gradle's
- * background process signs every later project with the key of the first.
- */
+/** The files of the project, beneath a folder such as "android/". */
 export const androidFiles = (folder = ""): Record<string, string> => ({
   [`${folder}settings.gradle`]: "include ':app'",
   [`${folder}app/build.gradle`]: readFileSync(join(import.meta.dirname, "fixture.gradle"), "utf8"),

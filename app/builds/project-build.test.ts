@@ -82,6 +82,11 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
     status: "failed",
     error: { stage: "signing key", summary: expect.stringContaining("Google Play and phones take no update without it") },
   });
+
+  // Gradle's background process still has this app's key.
+  const others = Object.entries(androidFiles()).map(([name, text]) => [name, text.replace("example.notes", "example.tides")]);
+  const other = new ProjectBuild(folderWith(Object.fromEntries(others)), services);
+  expect(await other.start(apkOnly)).toMatchObject({ status: "succeeded" });
 });
 
 test.concurrent("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {

@@ -72,7 +72,8 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
   }
 
   begin("preparing the build folder");
-  const env = { ...work.env, ...(await gradleEnv(work)) };
+  const gradle = await gradleOptions(work);
+  const env = { ...work.env, ...gradle.env };
   const isGenerated = target.via === "expo" && (!existsSync(join(dir, "android")) || (await isIgnored(dir, "android/", env)));
   const buildDir = await buildFolder(work, isGenerated);
   if (raised) carryCode(buildDir, raised);
@@ -92,7 +93,7 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
   return {
     recipe,
     env,
-    signingEnv: signingEnv(target, key),
+    signingEnv: { ...signingEnv(target, key), GRADLE_OPTS: `${env.GRADLE_OPTS} ${gradle.ownProcess(key.sha256)}` },
     secrets: [key.password],
     packedFolders: target.via === "capacitor" ? ["dist"] : [],
     buildDir,
@@ -100,7 +101,7 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
   };
 }
 
-async function gradleEnv({ env, log, services }: BuildWork): Promise<Record<string, string>> {
+async function gradleOptions({ env, log, services }: BuildWork) {
   const { gradleHome: long, shortFolders } = services;
   const { home: gradleHome, note } = long && shortFolders ? await shortFolders.gradleHome(long) : { home: long, note: null };
   if (note) log(`[build] ${note}`);
@@ -110,7 +111,8 @@ async function gradleEnv({ env, log, services }: BuildWork): Promise<Record<stri
     await mkdir(gradleHome, { recursive: true });
     if (readText(file) !== settings.gradleProperties) await writeFile(file, settings.gradleProperties);
   }
-  return { ...settings.env, GRADLE_OPTS: [env.GRADLE_OPTS, settings.env.GRADLE_OPTS].filter(Boolean).join(" ") };
+  const own = [env.GRADLE_OPTS, settings.env.GRADLE_OPTS].filter(Boolean).join(" ");
+  return { ...settings, env: { ...settings.env, GRADLE_OPTS: own } };
 }
 
 /** What Gradle leaves in a project. */

@@ -20,6 +20,12 @@ export function gradleSettings({ cpus, memoryBytes, gradleHome }: Computer & { g
   }).map(([name, value]) => `${name}=${value}`);
   const memory = `org.gradle.jvmargs=-Xmx${heap}m -XX:MaxMetaspaceSize=512m -Dfile.encoding=UTF-8`;
   return {
+    /**
+     * For what is signed. Some versions of Gradle keep the variables that their background process began with, and would sign an app
+     * with the key of the one before: so each key has a process of its own. Gradle tells them apart by their Java options, of which
+     * the last one does nothing here.
+     */
+    ownProcess: (signer: string) => `"-D${memory} -XX:HeapDumpPath=${signer.slice(0, 8)}"`,
     gradleProperties: ["# Written by Velmo for its builds (GRADLE_USER_HOME). Safe to delete.", ...options, memory, ""].join(
       "\n",
     ),

@@ -27,7 +27,7 @@ export function appIdentity(dir: string): AppIdentity {
   const inGame = (key: string) => new RegExp(`^config/${key}="([^"]*)"`, "m").exec(game)?.[1];
   const application = /<application\b[^>]*/.exec(readText(join(dir, "app/src/main/AndroidManifest.xml")))?.[0] ?? "";
   // Other labels name a text that lies elsewhere.
-  const label = /\sandroid:label\s*=\s*"([^"@?][^"]*)"/.exec(application)?.[1].replaceAll("&amp;", "&");
+  const label = /\sandroid:label\s*=\s*"([^"@?][^"]*)"/.exec(application)?.[1]?.replaceAll("&amp;", "&");
   const name = first(
     expo.name,
     inGame("name"),

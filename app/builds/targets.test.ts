@@ -52,8 +52,9 @@ test.each<[project: string, files: Record<string, unknown>, via: string | undefi
   expect(target ? androidRecipe(dir, target).steps.map(({ name }) => name) : []).toEqual(steps);
 });
 
-test("building Expo from scratch deletes its Android project only where that is nobody's own work", () => {
-  const dir = folderWith({ ...uses("expo"), ...installed, ...android, "app.json": {}, "android/app/build.gradle": "" });
+test("Expo's Android project is made anew after a change of its pictures, and deleted only where it is nobody's own work", () => {
+  const settings = { "app.json": { expo: { icon: "./icon.png" } }, "icon.png": "" };
+  const dir = folderWith({ ...uses("expo"), ...installed, ...android, ...settings, "android/app/build.gradle": "" });
   const later = new Date(Date.now() + 1_000);
   utimesSync(join(dir, "android/app/build.gradle"), later, later);
   const [target] = detectBuildTargets(dir);
@@ -62,6 +63,9 @@ test("building Expo from scratch deletes its Android project only where that is 
   const [prebuild, build] = lines({ clean: true, formats: ["aab"] });
   expect([prebuild, build]).toEqual(["expo prebuild --platform android --no-install", "--console=plain clean bundleRelease"]);
   expect(lines({ clean: true, generated: true })[0]).toBe(`${prebuild} --clean`);
+  const latest = new Date(Date.now() + 2_000);
+  utimesSync(join(dir, "icon.png"), latest, latest);
+  expect(lines({})[0]).toBe(prebuild);
 });
 
 test("an app is named by the first of its files that does, and its files by what every disk takes", () => {

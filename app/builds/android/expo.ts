@@ -11,12 +11,7 @@ export function readExpo(dir: string): Record<string, unknown> | null {
   return isRecord(app) && isRecord(app.expo) ? app.expo : null;
 }
 
-/** Whether the generated Android project is older than what it was made from, or was left half made. */
-export function expoConfigChanged(dir: string): boolean {
-  const generated = modifiedAt(join(dir, "android/app/build.gradle"));
-  return generated ? modifiedAt(join(dir, "app.json")) > generated : existsSync(join(dir, "android"));
-}
-
+const SETTINGS = ["app.json", "app.config.js", "app.config.ts"];
 const IMAGES = [
   "icon",
   "splash.image",
@@ -28,16 +23,32 @@ const IMAGES = [
   "notification.icon",
 ];
 
+/** The images that the settings name, each with the place where they do. Those on the web are not looked at. */
+function imagesOf(dir: string): { field: string; file: string }[] {
+  const expo = readExpo(dir);
+  return IMAGES.flatMap((path) => {
+    const file = path.split(".").reduce<unknown>((value, key) => (isRecord(value) ? value[key] : undefined), expo);
+    return typeof file === "string" && file && !/^https?:/i.test(file) ? [{ field: `expo.${path}`, file }] : [];
+  });
+}
+
+/** When anything was changed last that the Android project is made from. */
+export const settingsChangedAt = (dir: string): number =>
+  Math.max(...[...SETTINGS, ...imagesOf(dir).map(({ file }) => file)].map((name) => modifiedAt(join(dir, name))));
+
+/** Whether the generated Android project is older than what it was made from, or was left half made. */
+export function expoConfigChanged(dir: string): boolean {
+  const generated = modifiedAt(join(dir, "android/app/build.gradle"));
+  return generated ? settingsChangedAt(dir) > generated : existsSync(join(dir, "android"));
+}
+
 export type ImageProblem = { field: string; file: string; problem: string };
 
 /** The images of an Expo app that can't be built. What builds them names neither the file nor who asks for it. */
 export function expoImageProblems(dir: string): ImageProblem[] {
-  const expo = readExpo(dir);
-  return IMAGES.flatMap((path) => {
-    const file = path.split(".").reduce<unknown>((value, key) => (isRecord(value) ? value[key] : undefined), expo);
-    if (typeof file !== "string" || !file || /^https?:/i.test(file)) return [];
-    const problem = imageProblem(join(dir, file));
-    return problem ? [{ field: `expo.${path}`, file, problem }] : [];
+  return imagesOf(dir).flatMap((image) => {
+    const problem = imageProblem(join(dir, image.file));
+    return problem ? [{ ...image, problem }] : [];
   });
 }
 

@@ -7,7 +7,7 @@ import { modifiedAt } from "../../common/on-disk.ts";
 import { readJson } from "../../common/read-json.ts";
 import { readBuildState } from "../build-state.ts";
 import type { BuiltVersion } from "../signing/key-copies.ts";
-import { readExpo } from "./expo.ts";
+import { readExpo, settingsChangedAt } from "./expo.ts";
 import { packageNames } from "./package-names.ts";
 
 /**
@@ -30,7 +30,7 @@ export function lastBuild(dir: string, signedHere: (name: string) => BuiltVersio
 export type RaisedCode = {
   code: number;
   /** When the settings were changed before that. */
-  settingsChangedAt: number;
+  changedAt: number;
 };
 
 /** Raises the code of an Expo app in its app.json, where the last build needs it. */
@@ -43,22 +43,22 @@ export function raiseExpoCode(dir: string, last: BuiltVersion | null): RaisedCod
   if (own > last.versionCode) return null;
 
   const file = join(dir, "app.json");
-  const settingsChangedAt = modifiedAt(file);
+  const changedAt = settingsChangedAt(dir);
   const code = last.versionCode + 1;
   const settings = { ...(readJson(file) as object), expo: { ...expo, android: { ...android, versionCode: code } } };
   writeFileAtomic(file, `${JSON.stringify(settings, null, 2)}\n`, { mode: statSync(file).mode });
-  return { code, settingsChangedAt };
+  return { code, changedAt };
 }
 
 /**
  * Writes a raised code into the Android project that was made from the settings: making it anew takes minutes, and is spared where the
  * code is all that has changed since.
  */
-export function carryCode(dir: string, { code, settingsChangedAt }: RaisedCode) {
+export function carryCode(dir: string, { code, changedAt }: RaisedCode) {
   const file = join(dir, "android/app/build.gradle");
   const line = /^([ \t]*versionCode[ \t]+)\d+([ \t]*)$/m;
   const generatedAt = modifiedAt(file);
-  if (!generatedAt || settingsChangedAt > generatedAt) return;
+  if (!generatedAt || changedAt > generatedAt) return;
   const text = readFileSync(file, "utf8");
   if (line.test(text)) writeFileSync(file, text.replace(line, `$1${code}$2`));
 }

@@ -14,6 +14,7 @@ import {
 } from "../foundation/addresses.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
+import { isConnectionError } from "../foundation/errors.ts";
 import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
 import { loadedLater } from "../foundation/loaded-later.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
@@ -152,6 +153,8 @@ const onboarded = defineAnswer(
     try {
       return await api.isOnboardingCompleted();
     } catch (error) {
+      // The next session is asked.
+      if (isConnectionError(error)) throw error;
       console.error("Failed to check onboarding status:", error);
       // Better in than locked out by a fault of ours.
       return onboarded.get([]).value ?? true;

@@ -87,6 +87,21 @@ test("a link that names what to make, and says it, begins with both", async () =
   await box.fill("");
 });
 
+test("a workspace that was deleted elsewhere leaves the list with whatever is tried on it", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Kiln plans");
+  const page = await visit(ada);
+  await page.goto(`${app.server}/explore`);
+  const sidebar = page.getByRole("complementary", { name: "Primary" });
+  await sidebar.getByRole("link", { name: "Kiln plans" }).waitFor();
+  await workspace.deleteSelf();
+  await sidebar.getByRole("button", { name: "Options for Kiln plans" }).click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByText("Failed to delete workspace").waitFor();
+  await sidebar.getByRole("link", { name: "Kiln plans" }).waitFor({ state: "detached" });
+});
+
 test("what somebody writes in a conversation that a colleague deletes waits in the next message box", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();

@@ -157,9 +157,11 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       } catch (error) {
         console.error(failure.log, error);
         addToast({ title: failure.toast, variant: "error" });
+        // It may be gone, or no longer the person's.
+        reload();
       }
     },
-    [authenticatedApi],
+    [authenticatedApi, reload],
   );
 
   const value = useMemo<SidebarWorkspaces>(() => {
@@ -196,8 +198,10 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       if (owner) await authenticatedApi.dismissSharedBrimlo(id);
       else await onWorkspace(authenticatedApi, id, (workspace) => workspace.deleteSelf());
     } catch (error) {
+      console.error("Failed to delete workspace:", error);
       addToast({ title: "Failed to delete workspace", variant: "error" });
-      throw error;
+      // It may be gone already.
+      return reload();
     }
     announceWorkspaceDeleted(id);
     if (router.state.location.pathname === `/workspace/${id}`) void navigate({ to: "/" });

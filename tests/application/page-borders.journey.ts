@@ -66,15 +66,23 @@ test.each(["another site", "a sandbox"] as const)(
   },
 );
 
-test("the studio's own page begins a letter in the person's mail program, and no new window does", async () => {
+test("the studio begins letters in the person's mail program, also from a link that opens beside it, and no other page does", async () => {
   const before = app.opened().length;
-  await app.page.evaluate(() => void window.open("mailto:somebody@elsewhere.example"));
+  const beside = "mailto:noor@velmo.example";
+  await app.page.evaluate((letter) => void window.open(letter), beside);
   const letter = "mailto:hello@velmo.example?subject=Hi&body=One%0D%0ATwo";
   await app.page.evaluate((letter) => {
     location.href = letter;
   }, letter);
-  await until(() => expect(app.opened().slice(before)).toEqual([letter]));
+  await until(() => expect(app.opened().slice(before).sort()).toEqual([letter, beside]));
   expect(await hasBridge(app.page)).toBe(true);
+
+  const studio = app.page.url();
+  await app.page.goto(`${app.server}/about/`);
+  await app.page.evaluate(() => void window.open("mailto:somebody@elsewhere.example"));
+  await until(() => expect(app.output()).toContain("refused to open outside the app: mailto:somebody@elsewhere.example"));
+  await app.page.goto(studio);
+  expect(app.opened()).toHaveLength(before + 2);
 });
 
 test("no page presses keys, answers dialogs or opens the menu", async () => {

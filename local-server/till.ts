@@ -1,5 +1,6 @@
 import { createHmac, randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { formatRupees } from "../app/common/amounts.ts";
 import { readBody } from "../app/common/loopback-server.ts";
 import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-api/index.ts";
 import { escapeHtml, sendPage } from "./pages.ts";
@@ -43,7 +44,6 @@ const ON_TOP = "What you buy now is paid on top of it.";
 const ONE_PLAN = "You get the plan that you order last, and the other payment is refunded.";
 const PAID_TITLES: Partial<Record<CheckoutResult["state"], string>> = { applied: "Paid", processing: "On its way" };
 const FRAMED_BY = ["velmo://app", "http://velmo-app.localhost", "'self'"];
-const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
 
 /** An account can't have both. Only time that is bought for the same plan adds up. */
 const takesPlaceOf = (newer: Goods, older: Goods) =>
@@ -204,7 +204,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
       }
       if (order.paid) return finish("Already paid", "You can close this page and go back to Velmo.", { event: "closed" });
       sendPage(response, {
-        title: `Pay ${rupees.format(order.amountPaise / 100)}`,
+        title: `Pay ${formatRupees(order.amountPaise)}`,
         body: `<p><strong>${escapeHtml(order.description)}</strong></p>
           <p>The payment provider is played by this computer, for trying out Velmo: no money moves.</p>
           ${problem && `<p role="alert">${problem}</p>`}

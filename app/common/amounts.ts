@@ -14,8 +14,9 @@ const WEEK = 7 * 24 * 60 * 60_000;
 export const shortRelativeTime = (date: Date): string =>
   Date.now() - date.getTime() < WEEK ? formatTimeAgo(date) : date.toLocaleDateString();
 
-const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
-export const formatRupees = (paise: number) => rupees.format(paise / 100);
+/** "₹599", or "₹599.50" for what isn't a whole price. */
+export const formatRupees = (paise: number) =>
+  (paise / 100).toLocaleString("en-IN", { style: "currency", currency: "INR", minimumFractionDigits: paise % 100 ? 2 : 0 });
 
 /** A number of AI tokens as "999", "41.3k" or "2M". */
 export function formatTokenCount(count: number): string {

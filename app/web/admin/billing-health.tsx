@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import type { BillingSettings, UserList } from "../../../server-api/index.ts";
-import { formatCredits } from "../billing/plan.ts";
+import { formatTokenCount } from "../../common/amounts.ts";
 import { getSiteOrigin } from "../foundation/downloads.ts";
 import { Check, CircleAlert, Switch, TriangleAlert } from "../ui/index.ts";
 import { backfillLine, incidentLine, webhookLine } from "./billing-words.ts";
@@ -17,7 +17,7 @@ export function BillingHealth({ list, billing, billingError, onRenewal }: Props)
   const { users, totalUsers, paidUsers, dailyAiLimitPerUser: free = 0 } = list;
   const limited = users.filter(({ dailyAiLimit }) => dailyAiLimit > 0);
   const left = limited.reduce((sum, user) => sum + Math.max(0, user.dailyAiLimit - user.dailyAiRequests), 0);
-  const used = `${formatCredits(users.reduce((sum, user) => sum + user.dailyAiRequests, 0))} used this month`;
+  const used = `${formatTokenCount(users.reduce((sum, user) => sum + user.dailyAiRequests, 0))} used this month`;
   const lines = [
     incidentLine(list.providerIncidents),
     webhookLine(list.razorpayWebhooks, getSiteOrigin()),
@@ -36,8 +36,8 @@ export function BillingHealth({ list, billing, billingError, onRenewal }: Props)
           <Total label="Users" value={totalUsers.toLocaleString()} />
           <Total
             label="AI tokens left"
-            value={limited.length ? formatCredits(left) : "No limit"}
-            hint={free > 0 ? `${used} · Free ${formatCredits(free)}/user` : used}
+            value={limited.length ? formatTokenCount(left) : "No limit"}
+            hint={free > 0 ? `${used} · Free ${formatTokenCount(free)}/user` : used}
           />
           <Total label="Paid plans" value={paidUsers.toLocaleString()} hint="Starter, Pro, and Studio" />
         </div>

@@ -84,12 +84,15 @@ export function GeneralTab({ admin, texts, logoUrl }: Props) {
               placeholder="e.g. 🎉 New: blueprints now support imports — [learn more](https://example.com)."
               onChange={(event) => banner.set({ ...banner.value, text: event.target.value })}
             />
-            <Chips
-              label="Type"
-              value={banner.value.color}
-              options={BANNER_TONES.map((tone) => [`${tone[0]!.toUpperCase()}${tone.slice(1)}`, tone, TONE_COLORS[tone]])}
-              onChoose={(color) => banner.set({ ...banner.value, color })}
-            />
+            <div className="flex items-baseline gap-2.5">
+              <span aria-hidden="true">Type</span>
+              <Chips
+                label="Type"
+                value={banner.value.color}
+                options={BANNER_TONES.map((tone) => [`${tone[0]!.toUpperCase()}${tone.slice(1)}`, tone, TONE_COLORS[tone]])}
+                onChoose={(color) => banner.set({ ...banner.value, color })}
+              />
+            </div>
           </>
         )}
       </Part>

@@ -1,5 +1,5 @@
 import type { AdminUser } from "../../../server-api/index.ts";
-import { formatCredits } from "../billing/plan.ts";
+import { formatTokenCount } from "../../common/amounts.ts";
 import { Button } from "../ui/index.ts";
 import { methodLabel, paymentLines, renewalLine, type Tone } from "./billing-words.ts";
 
@@ -83,8 +83,8 @@ function UserRow({ user, onChange }: { user: AdminUser; onChange: Props["onChang
       <td className="text-ink-soft">{method[0]!.toUpperCase() + method.slice(1)}</td>
       <td className={emailVerified ? "text-good" : "text-warn"}>{emailVerified ? "Yes" : "No"}</td>
       <td className="tabular-nums">
-        {formatCredits(dailyAiRequests)}
-        {dailyAiLimit > 0 && <span className="text-ink-soft"> / {formatCredits(dailyAiLimit)}</span>}
+        {formatTokenCount(dailyAiRequests)}
+        {dailyAiLimit > 0 && <span className="text-ink-soft"> / {formatTokenCount(dailyAiLimit)}</span>}
       </td>
     </tr>
   );

@@ -24,7 +24,7 @@ export function ServerBanner() {
   const style = BANNER_STYLES[config?.bannerColor ?? DEFAULT_BANNER_TONE] ?? BANNER_STYLES[DEFAULT_BANNER_TONE];
   return (
     <aside aria-label="Notice" className={`flex flex-none items-center gap-3 px-3 py-1 ${style}`}>
-      <InlineMarkdown text={text} className="min-w-0 flex-1 pl-7 text-center" />
+      <InlineMarkdown text={text} className="min-w-0 flex-1 wrap-anywhere pl-7 text-center" />
       <IconButton label="Dismiss banner" size="small" className="text-current" onClick={() => dismiss(text)}>
         <X />
       </IconButton>

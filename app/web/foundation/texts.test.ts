@@ -9,6 +9,7 @@ import { formatMentionPositions } from "./output-formats.ts";
 
 test.each([
   [formatRupees, 59_900, "₹599"],
+  [formatRupees, 59_950, "₹599.50"],
   [formatRupees, 12_345_600, "₹1,23,456"],
 ])("%o(%d) is %s", (format, value, text) => expect(format(value)).toBe(text));
 

@@ -126,7 +126,7 @@ function useLinkedSection(
   present: readonly SettingsSection[],
   choose: (key: string) => void,
 ) {
-  const hash = useRouterState({ select: ({ location }) => location.hash });
+  const hash = useRouterState({ select: ({ location }) => location.hash.replace(/^settings-/, "") });
   const isThere = present.some(({ key }) => key === hash);
   useEffect(() => {
     const scroller = page.current;

@@ -32,7 +32,7 @@ export function TeamDetail({ team, requests, reload }: Props) {
       <div className="flex gap-2.5 px-5 pt-1 pb-2">
         <Building2 className="mt-0.5 text-ink-soft" />
         <div className="min-w-0">
-          <h3 className="font-normal text-ink-soft">
+          <h3 className="font-normal wrap-anywhere text-ink-soft">
             <strong className="font-semibold text-ink">{name}</strong> · {planLabel(team)} · {members.length}/{seatLimit} seats ·
             you are {myRole}
           </h3>

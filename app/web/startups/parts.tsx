@@ -38,7 +38,7 @@ export const PageTitle = ({ children, size }: { children: ReactNode; size?: "for
 );
 
 export const Lede = ({ children }: { children: ReactNode }) => (
-  <p className="mt-7 max-w-[460px] text-[16px] leading-6 text-ink-soft">{children}</p>
+  <p className="mt-7 max-w-[460px] wrap-anywhere text-[16px] leading-6 text-ink-soft">{children}</p>
 );
 
 /** A part of the page under a serif heading, with a link at its end. */

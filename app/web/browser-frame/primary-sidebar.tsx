@@ -112,53 +112,56 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
           <PanelLeft />
         </IconButton>
       )}
-      <nav aria-label="Places" className="flex-none px-2">
-        {item("/", "Home", <House />)}
-        {formats.map((format) => {
-          const { to, params, search } = outputFormatStart(format) as Pick<LinkProps, "to" | "params" | "search">;
-          const Sign = outputFormatIcon(format.output.icon);
-          return (
+      {/* Together, since a low window has no room for the workspaces under the places. */}
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <nav aria-label="Places" className="px-2">
+          {item("/", "Home", <House />)}
+          {formats.map((format) => {
+            const { to, params, search } = outputFormatStart(format) as Pick<LinkProps, "to" | "params" | "search">;
+            const Sign = outputFormatIcon(format.output.icon);
+            return (
+              <SidebarNavItem
+                key={format.blueprintId}
+                to={to}
+                params={params}
+                search={search}
+                label={format.output.plural}
+                description={format.description}
+                icon={<Sign />}
+                active={activeFormat === format.blueprintId || path === `/blueprint/${format.blueprintId}`}
+                collapsed={collapsed}
+              />
+            );
+          })}
+          {item("/workspaces", "Workspaces", <LayoutGrid />)}
+          {item("/outputs", "Outputs", <Library />)}
+          {isAdmin && item("/desk/registration", "Registrations", <ShieldCheck />)}
+          {apps.map(({ id, title, icon }) => (
             <SidebarNavItem
-              key={format.blueprintId}
-              to={to}
-              params={params}
-              search={search}
-              label={format.output.plural}
-              description={format.description}
-              icon={<Sign />}
-              active={activeFormat === format.blueprintId || path === `/blueprint/${format.blueprintId}`}
+              key={id}
+              to="/gatekeepers/$appId"
+              params={{ appId: id }}
+              label={title}
+              icon={icon ? <AppSign url={icon.url} /> : <Plug />}
+              active={path === `/gatekeepers/${id}`}
               collapsed={collapsed}
             />
-          );
-        })}
-        {item("/workspaces", "Workspaces", <LayoutGrid />)}
-        {item("/outputs", "Outputs", <Library />)}
-        {isAdmin && item("/desk/registration", "Registrations", <ShieldCheck />)}
-        {apps.map(({ id, title, icon }) => (
-          <SidebarNavItem
-            key={id}
-            to="/gatekeepers/$appId"
-            params={{ appId: id }}
-            label={title}
-            icon={icon ? <AppSign url={icon.url} /> : <Plug />}
-            active={path === `/gatekeepers/${id}`}
-            collapsed={collapsed}
-          />
-        ))}
-        {!collapsed && (
-          <Row icon={<Ellipsis />} aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
-            More
-          </Row>
-        )}
-        {(collapsed || moreOpen) && more}
-        {collapsed && (
-          <IconButton label={`Search (${keyLabel("Mod+K")})`} className="mx-auto flex" onClick={openCommandPalette}>
-            <Search />
-          </IconButton>
-        )}
-      </nav>
-      <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
-        <SidebarWorkspaceSections collapsed={collapsed} />
+          ))}
+          {!collapsed && (
+            <Row icon={<Ellipsis />} aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
+              More
+            </Row>
+          )}
+          {(collapsed || moreOpen) && more}
+          {collapsed && (
+            <IconButton label={`Search (${keyLabel("Mod+K")})`} className="mx-auto flex" onClick={openCommandPalette}>
+              <Search />
+            </IconButton>
+          )}
+        </nav>
+        <div className="px-2 pb-3">
+          <SidebarWorkspaceSections collapsed={collapsed} />
+        </div>
       </div>
       <div className={`flex flex-none items-center gap-1 border-line border-t px-3 ${collapsed ? "flex-col py-2" : "h-13"}`}>
         <Tooltip label="Connectors">

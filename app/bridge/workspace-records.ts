@@ -39,6 +39,8 @@ export type WorkspaceProject = {
   runs: string[];
   /** For each of them, the project's own scripts that it starts. */
   starts: string[][];
+  /** Those that installing its packages starts, whether a run needs that or not. */
+  installs: string[];
   /** The person allowed these very commands and scripts for good. */
   runAllowed: boolean;
 };

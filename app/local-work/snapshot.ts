@@ -48,6 +48,7 @@ export function createSnapshots(collaborators: Collaborators) {
       git,
       runs: projects.commandsToRun(project),
       starts: projects.scriptsToRun(dir, project),
+      installs: projects.scriptsToRun(dir, { ...project, needsInstall: true })[0] ?? [],
       runAllowed,
     };
   }

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import type { ActivityEntry, QuestionCard } from "../../../bridge/records.ts";
+import type { ActivityEntry, QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { withInserted } from "../../chat/message-box.ts";
 import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { speakableText } from "../../voice/speakable-text.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
-import { pickFirstRequest, requestedFolder } from "./requests.ts";
+import { pickFirstRequest, previewRunOf, requestedFolder } from "./requests.ts";
 import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
 import { draftAfterSending } from "./task-composer.tsx";
 
@@ -41,6 +41,18 @@ test("the folder of a run is read from its call, whatever the agent named it", (
   expect([requestedFolder(request, []), requestedFolder({ id: "p" } as PermissionRequest, call({}))]).toEqual([
     undefined,
     undefined,
+  ]);
+});
+
+test("a run that installs the packages anew says so, with the scripts that this starts", () => {
+  const state = { status: "running", input: { reinstall: true } };
+  const messages = [{ info: { id: "m" }, parts: [{ type: "tool", callID: "c", state }] }] as unknown as EngineMessage[];
+  const project = { packageManager: "npm", runs: ["npm run dev"], starts: [["vite"]], installs: ["node setup.js"] };
+  const shown = { folder: { dir: "/shop" }, project } as unknown as WorkspaceSnapshot;
+  const request = { tool: { messageID: "m", callID: "c" } } as PermissionRequest;
+  expect(previewRunOf(request, messages, "/shop", shown).runs).toEqual([
+    { text: "npm install", starts: ["node setup.js"] },
+    { text: "npm run dev", starts: ["vite"] },
   ]);
 });
 

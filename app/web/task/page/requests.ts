@@ -29,17 +29,23 @@ export function pickFirstRequest(
   return { first, more: Math.max(0, permissions.length + cards.length + questions.length - 1) };
 }
 
-/**
- * The folder whose project the agent wants to run: null for the task's own, undefined while the chat doesn't hold the call
- * that asks. The request itself doesn't say, and another folder has other commands.
- */
-export function requestedFolder(request: PermissionRequest, messages: readonly EngineMessage[]): string | null | undefined {
+/** What the call that asks was given; undefined while the chat doesn't hold it. */
+function inputOf(request: PermissionRequest, messages: readonly EngineMessage[]): Record<string, unknown> | undefined {
   const { callID, messageID } = request.tool ?? {};
   if (!callID) return undefined;
   const call = messages
     .findLast(({ info, parts }) => (!messageID || info.id === messageID) && parts.some((part) => part.callID === callID))
     ?.parts.find((part) => part.callID === callID);
-  return call && isToolPart(call) && call.state?.input ? namedFolder(call.state.input) : undefined;
+  return call && isToolPart(call) ? call.state?.input : undefined;
+}
+
+/**
+ * The folder whose project the agent wants to run: null for the task's own, undefined while the chat doesn't hold the call
+ * that asks. The request itself doesn't say, and another folder has other commands.
+ */
+export function requestedFolder(request: PermissionRequest, messages: readonly EngineMessage[]): string | null | undefined {
+  const input = inputOf(request, messages);
+  return input && namedFolder(input);
 }
 
 export type PreviewRun = {
@@ -60,7 +66,11 @@ export function previewRunOf(
   const isOwn = named === null || (named !== undefined && samePath(named, folder));
   if (!isOwn) return { runs: [], elsewhere: named ?? null };
   const project = folder && samePath(state?.folder?.dir, folder) ? state?.project : null;
-  return { runs: project?.runs.map((text, at) => ({ text, starts: project.starts[at] ?? [] })) ?? [], elsewhere: null };
+  if (!project) return { runs: [], elsewhere: null };
+  const runs = project.runs.map((text, at) => ({ text, starts: project.starts[at] ?? [] }));
+  const install = `${project.packageManager} install`;
+  const isAgain = inputOf(request, messages)?.reinstall === true && runs.length > 0 && !project.runs.includes(install);
+  return { runs: [...(isAgain ? [{ text: install, starts: project.installs }] : []), ...runs], elsewhere: null };
 }
 
 /** The answers to a request in which only one question gets one label. */

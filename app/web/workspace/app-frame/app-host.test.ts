@@ -48,6 +48,30 @@ test("a page whose code is still the same goes on, with the app's newest server 
   await vi.waitFor(() => expect(host.view()).toEqual({ kind: "running", frame: 2, isOld: false }));
 });
 
+test("an app whose page was left for another one says so, unless it only loads anew", async () => {
+  const { host, running, say } = await run({
+    getUiBundle: async () => ({ jsCode: "" }),
+    connectToBrimlo: async () => ({ onRpcBroken() {}, [Symbol.dispose]() {} }),
+  });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  async function leave() {
+    const { port1, port2 } = new MessageChannel();
+    say("presses", port2);
+    const heard = new Promise((resolve) => port2.addEventListener("message", resolve, { once: true }));
+    port1.postMessage("left");
+    await heard;
+  }
+  await leave();
+  say({ type: "velmo-frame-ready" });
+  vi.advanceTimersByTime(5_000);
+  expect(host.view()).toBe(running);
+  say("handshake", new MessageChannel().port2);
+  await leave();
+  vi.advanceTimersByTime(5_000);
+  expect(host.view()).toMatchObject({ kind: "failed", remedy: "repair" });
+});
+
 test("an app that asks its server more often than the line answers gets its new version", async () => {
   let jsCode = "old";
   const version = () => {

@@ -11,9 +11,12 @@ import type { Keyboard, keepKeyboard } from "./keyboard.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
+/** So soon after it was left, the app's frame says that it is there again, if it only loads anew. */
+const RETURN_TIMEOUT = 2_000;
 const LAST_CALLS = 2_000;
 /** An app stays without an origin, and a form in it runs only the page's own code. */
 export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
+const LEFT = "It led to another page, which can’t be shown in its place. A link opens one beside it.";
 const TAKES_KEYBOARD = "It kept taking the keyboard from what you were writing elsewhere.";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 
@@ -183,12 +186,21 @@ export class AppHost {
     this.#close("App iframe reloaded.");
     this.#isOutdated = false;
     this.#show({ kind: "running", frame: ++this.#frames, isOld: false });
+    this.#awaitStart();
+  }
+
+  #awaitStart() {
     const seconds = APP_START_TIMEOUT / 1000;
+    const message = `The app did not start within ${seconds} seconds: its script was blocked or never ran.`;
+    this.#failAfter(APP_START_TIMEOUT, message);
+  }
+  /** Unless the app's page begins before. */
+  #failAfter(time: number, message: string, remedy?: Remedy) {
+    clearTimeout(this.#startTimer);
     this.#startTimer = setTimeout(() => {
-      const message = `The app did not start within ${seconds} seconds: its script was blocked or never ran.`;
       this.told.onConsoleLog?.({ level: "error", message: [message] });
-      this.#fail(message);
-    }, APP_START_TIMEOUT);
+      this.#fail(message, remedy);
+    }, time);
   }
 
   #fail(message: string, remedy?: Remedy) {
@@ -207,12 +219,19 @@ export class AppHost {
   receive = ({ source, origin, data, ports }: MessageEvent) => {
     const frame = this.#frame?.contentWindow;
     if (!frame || source !== frame || origin !== "null") return;
-    if (answerFrameReady(data, frame, this.#page)) return;
+    if (answerFrameReady(data, frame, this.#page)) return this.#awaitStart();
     if (data === "presses") {
       // What comes later is no word of ours.
-      if (!ports[0] || this.#presses) return;
-      this.#presses = ports[0];
-      this.#presses.onmessage = () => this.#keyboard?.pressed();
+      const [port] = ports;
+      if (!port || this.#presses) return;
+      this.#presses = port;
+      port.onmessage = ({ data }) => {
+        // A frame that the host took away has left, too.
+        if (this.#presses !== port) return;
+        if (data !== "left") return this.#keyboard?.pressed();
+        this.#presses = null;
+        this.#failAfter(RETURN_TIMEOUT, LEFT, "repair");
+      };
       return;
     }
     if (data === "handshake") {

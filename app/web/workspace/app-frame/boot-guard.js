@@ -60,15 +60,16 @@ for (const [type, names] of [
 const focusWindow = window.focus;
 // Told over a line that the app can't reach: it isn't there yet.
 const { port1, port2 } = new MessageChannel();
-const tellPress = port1.postMessage.bind(port1);
+const tellStudio = port1.postMessage.bind(port1);
 window.parent.postMessage("presses", "*", [port2]);
+addEventListener("pagehide", () => tellStudio("left"));
 /** The person has just pressed something here, and the keyboard is on its way. */
 let isComing = false;
 addEventListener(
   "pointerdown",
   ({ isTrusted }) => {
     if (!isTrusted) return;
-    tellPress(null);
+    tellStudio(null);
     if (document.hasFocus()) return;
     isComing = true;
     // Also where the app keeps the press from moving the focus: from now on it is known who has it.

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { ActivityEntry, QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { withInserted } from "../../chat/message-box.ts";
 import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
@@ -8,6 +8,8 @@ import { replyAnchorId } from "./reply-pins.ts";
 import { pickFirstRequest, previewRunOf, requestedFolder } from "./requests.ts";
 import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
 import { draftAfterSending } from "./task-composer.tsx";
+
+afterEach(() => vi.unstubAllGlobals());
 
 test("permissions are asked first, then the shell's questions, then the agent's", () => {
   const permission = { id: "p" } as PermissionRequest;
@@ -45,6 +47,7 @@ test("the folder of a run is read from its call, whatever the agent named it", (
 });
 
 test("a run that installs the packages anew says so, with the scripts that this starts", () => {
+  vi.stubGlobal("navigator", { platform: "Linux" });
   const state = { status: "running", input: { reinstall: true } };
   const messages = [{ info: { id: "m" }, parts: [{ type: "tool", callID: "c", state }] }] as unknown as EngineMessage[];
   const project = { packageManager: "npm", runs: ["npm run dev"], starts: [["vite"]], installs: ["node setup.js"] };

@@ -44,6 +44,7 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
     [`${folder}/app.json`]: { expo: { name: "Budget Tracker!", version: "1.0.0", slug: "budget" } },
     [`${folder}/package.json`]: { dependencies: { expo: "1" } },
     [`${folder}/node_modules/.bin/expo`]: PREBUILD,
+    [`${folder}/node_modules/expo/package.json`]: {},
   };
   const dir = join(folderWith({ ...androidFiles(`${folder}/android/`), ...files }), folder);
   chmodSync(join(dir, "node_modules/.bin/expo"), 0o755);
@@ -98,6 +99,7 @@ test.concurrent("earlier results outlast a web build into their folder and stay 
       scripts: { build: "rm -rf dist && mkdir dist && touch dist/index.html" },
     },
     "capacitor.config.json": {},
+    "node_modules/@capacitor/android/package.json": {},
     "node_modules/.bin/cap": "#!/bin/sh\nls dist > packed\n",
     "dist/notes-0.9.0.apk": "earlier",
   });
@@ -216,7 +218,7 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
 
 test.concurrent("what can't be built ends before anything runs, and says what to do", async () => {
   const services = servicesForTest();
-  const expo = { "package.json": { dependencies: { expo: "1" } }, "node_modules/": "" };
+  const expo = { "package.json": { dependencies: { expo: "1" } }, "node_modules/expo/package.json": {} };
   const gradle = gradleFiles("");
   const refused = { isError: true, text: "The user declined.\nDo not ask again." };
   const cases: [files: Record<string, unknown>, given: Partial<BuildServices>, stage: string, summary: string][] = [

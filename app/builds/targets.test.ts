@@ -10,7 +10,9 @@ import { detectBuildTargets } from "./targets.ts";
 
 const uses = (...names: string[]) => ({ "package.json": { dependencies: Object.fromEntries(names.map((name) => [name, "1"])) } });
 const android = { "android/settings.gradle.kts": "", "android/gradlew": "" };
-const installed = { "node_modules/": "" };
+const installed = Object.fromEntries(
+  ["expo", "react-native", "@capacitor/android"].map((name) => [`node_modules/${name}/package.json`, {}]),
+);
 
 test.each<[project: string, files: Record<string, unknown>, via: string | undefined, steps: string[]]>([
   [
@@ -42,6 +44,12 @@ test.each<[project: string, files: Record<string, unknown>, via: string | undefi
     ["Build the web app", "Add the Android platform", "Copy the web app into Android", "Build APK and AAB with Gradle"],
   ],
   ["React Native", { ...uses("react-native"), ...installed, ...android }, "react-native", ["Build APK and AAB with Gradle"]],
+  [
+    "React Native whose installation was cut off",
+    { ...uses("react-native"), "node_modules/react-native/": "", ...android },
+    "react-native",
+    ["Install packages (npm)", "Build APK and AAB with Gradle"],
+  ],
   ["React Native without an Android project", uses("react-native"), undefined, []],
   ["Gradle", android, "gradle", ["Build APK and AAB with Gradle"]],
   ["Gradle, and no app", { "settings.gradle": "", "app/build.gradle": "apply plugin: 'java'" }, undefined, []],

@@ -43,6 +43,8 @@ function notes(main: string, more: Record<string, unknown> = {}) {
     "main.js": main,
     "page.html": "<p>Notes</p>",
     "node_modules/.bin/electron-builder": BUILDER,
+    "node_modules/electron-builder/package.json": {},
+    "node_modules/electron/package.json": {},
     ...more,
   });
   chmodSync(join(dir, "node_modules/.bin/electron-builder"), 0o755);

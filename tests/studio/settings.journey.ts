@@ -229,8 +229,8 @@ test("somebody who signs in at an outside provider deletes their account by its 
   const token = await waiting;
   await root.authenticate(token).completeOnboarding();
   await signIn(app, token);
-  await page.goto(`${SETTINGS}#delete`);
-  await page.getByRole("navigation", { name: "Settings sections" }).getByText("Delete account").waitFor();
+  await page.goto(`${SETTINGS}#settings-delete`);
+  await page.locator("[aria-current]", { hasText: "Delete account" }).waitFor();
   expect(await page.getByLabel("Current password").count()).toBe(0);
   const dialog = page.getByRole("dialog", { name: "Delete your account?" });
   await page.locator("#settings-delete").getByRole("button", { name: "Delete account" }).click();

@@ -13,6 +13,9 @@ export async function prepareAvatarImage(file: Blob): Promise<Uint8Array> {
   try {
     const context = canvas.getContext("2d");
     if (!context) throw new Error("Failed to get 2D canvas context");
+    // A JPEG has no transparency: what shows through would be black.
+    context.fillStyle = "white";
+    context.fillRect(0, 0, AVATAR_SIZE, AVATAR_SIZE);
     const side = Math.min(image.width, image.height);
     const [left, top] = [(image.width - side) / 2, (image.height - side) / 2];
     context.drawImage(image, left, top, side, side, 0, 0, AVATAR_SIZE, AVATAR_SIZE);

@@ -33,7 +33,7 @@ export function AppearanceSettings() {
               <>
                 <ThemePreview mode={id} accent={accentColor} />
                 <span className="flex h-8 items-center gap-2 border-t border-line px-2.5">
-                  <Sign className="size-3.5 text-ink-soft" />
+                  <Sign className="size-3.5 text-ink-soft @max-[560px]:hidden" />
                   <span className="flex-1 truncate font-medium">{label}</span>
                   {id === themeMode && <Check className="size-3.5" />}
                 </span>

@@ -102,6 +102,28 @@ test("a workspace that was deleted elsewhere leaves the list with whatever is tr
   await sidebar.getByRole("link", { name: "Kiln plans" }).waitFor({ state: "detached" });
 });
 
+test("a workspace is shared though the connection dropped meanwhile", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Glazes");
+  const page = await visit(ada);
+  const line = await slowLine(page);
+  await page.goto(`${app.server}/explore`);
+  await page.getByRole("button", { name: "Options for Glazes" }).click();
+  await page.getByRole("menuitem", { name: "Share" }).click();
+  const dialog = page.getByRole("dialog", { name: "Share “Glazes”" });
+  await dialog.getByRole("button", { name: "Create a share link" }).click();
+  await dialog.getByLabel("Share link name (optional)").fill("For the studio");
+  line.drop();
+  await page.getByText("Connection lost").waitFor();
+  await page.getByText("Connection lost").waitFor({ state: "detached" });
+  const create = dialog.getByRole("button", { name: "Create link" });
+  await until(async () => {
+    if (await create.isVisible()) await create.click({ timeout: 1_000 });
+    await dialog.getByText("Link ready").waitFor({ timeout: 1_000 });
+  });
+  expect(await workspace.listShareLinks()).toMatchObject([{ note: "For the studio" }]);
+});
+
 test("what somebody writes in a conversation that a colleague deletes waits in the next message box", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();

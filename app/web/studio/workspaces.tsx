@@ -2,6 +2,7 @@ import { useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from "react";
 import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { isConnectionError } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
 import { loadedLater } from "../foundation/loaded-later.tsx";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -29,7 +30,7 @@ export type SidebarWorkspaces = {
   /** `failure` is what the person is told when the server refuses. */
   onTogglePin: (workspace: BrimloSummary, failure?: string) => Promise<void>;
   onRename: (workspace: BrimloSummary, title: string) => Promise<void>;
-  onShare: (workspace: BrimloSummary) => Promise<void>;
+  onShare: (workspace: BrimloSummary) => void;
   /** Deletes it, or takes another person's off the list. Asks first; `removed` tells of the latter. */
   onDelete: (workspace: BrimloSummary, removed?: string) => void;
 };
@@ -104,24 +105,33 @@ const ShareWorkspaceDialog = loadedLater(() =>
 );
 type Shared = { overseer: WorkspaceStub; metadata: BrimloMetadata };
 
-/** The workspace whose sharing dialog is open; its object is let go with the dialog. */
+/** The workspace whose sharing dialog is open. Its object is let go with the dialog, and with the session that it came from. */
 function useSharedWorkspace(api: AccountStub) {
+  const [workspace, share] = useState<BrimloSummary | null>(null);
   const [shared, show] = useState<Shared | null>(null);
-  useEffect(() => () => shared?.overseer[Symbol.dispose](), [shared]);
-  const share = useCallback(
-    async (workspace: BrimloSummary) => {
-      const overseer = openWorkspace(api, workspace.id);
-      try {
-        show({ overseer, metadata: { ...workspace, ...(await overseer.getMetadata()) } });
-      } catch (error) {
-        overseer[Symbol.dispose]();
+  const endSharing = useCallback(() => {
+    share(null);
+    show(null);
+  }, []);
+  useEffect(() => {
+    if (!workspace) return;
+    const overseer = openWorkspace(api, workspace.id);
+    let current = true;
+    overseer.getMetadata().then(
+      (metadata) => current && show({ overseer, metadata: { ...workspace, ...metadata } }),
+      (error: unknown) => {
+        // The next session has another one.
+        if (!current || isConnectionError(error)) return;
         console.error("Failed to open workspace for sharing:", error);
         addToast({ title: "Failed to open share settings", variant: "error" });
-      }
-    },
-    [api],
-  );
-  const endSharing = useCallback(() => show(null), []);
+        endSharing();
+      },
+    );
+    return () => {
+      current = false;
+      overseer[Symbol.dispose]();
+    };
+  }, [api, workspace, endSharing]);
   return { shared, share, endSharing };
 }
 

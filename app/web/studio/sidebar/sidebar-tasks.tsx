@@ -119,7 +119,7 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
             </MenuItem>
           )}
           {!owner && (
-            <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
+            <MenuItem icon={<UserPlus />} onSelect={() => onShare(workspace)}>
               Share
             </MenuItem>
           )}

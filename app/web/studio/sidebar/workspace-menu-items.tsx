@@ -38,7 +38,7 @@ export function WorkspaceMenuItems({
         </MenuItem>
       )}
       {builds && (
-        <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
+        <MenuItem icon={<UserPlus />} onSelect={() => onShare(workspace)}>
           Share
         </MenuItem>
       )}

@@ -53,6 +53,14 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     };
   }
 
+  /** Addresses that were told of: a page may hold the same picture a hundred times. */
+  const refused = new Set();
+  document.addEventListener("securitypolicyviolation", ({ blockedURI }) => {
+    if (!/^(https?|wss?):/.test(blockedURI) || refused.has(blockedURI)) return;
+    refused.add(blockedURI);
+    console.error(`${blockedURI} is out of reach: app UIs have no network.`);
+  });
+
   addEventListener(
     "keydown",
     (event) => {

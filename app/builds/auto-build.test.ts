@@ -34,7 +34,13 @@ function follow(outcomes: (string | Promise<string>)[]) {
     },
   };
   const feed = createEngineFeed({ client: {} as never });
-  const world = { commandAt: 0, approves: (_signal: AbortSignal): boolean | Promise<boolean> => true, mobile: false, on: true };
+  const world = {
+    commandAt: 0,
+    approves: (_signal: AbortSignal): boolean | Promise<boolean> => true,
+    mobile: false,
+    on: true,
+    meanwhile: () => {},
+  };
   const autoBuild = createAutoBuild({
     feed,
     buildFor: () => build as unknown as ProjectBuild,
@@ -53,7 +59,7 @@ function follow(outcomes: (string | Promise<string>)[]) {
     askAgent: async (_task, _dir, text) => notes.push(text.split("\n", 1)[0]!.replace(/^.* at /, "fix ")),
     onMobileTask: () => notes.push("mobile"),
     log: () => {},
-    wait: async () => {},
+    wait: async () => world.meanwhile(),
   });
   const event = (type: string, properties: object) => feed.take(parseEvent({ directory: dir, payload: { type, properties } })!);
   const status = (type: string) => event("session.status", { sessionID: TASK, status: { type } });
@@ -121,6 +127,16 @@ test.each<[string, string, (task: ReturnType<typeof follow>) => void]>([
     },
   ],
   ["a lost connection is tried once more", "ask, build, ask, build", ({ say }) => say(MOBILE)],
+  [
+    "but not when the person has built meanwhile",
+    "ask, build",
+    ({ say, world, state }) => {
+      say(MOBILE);
+      world.meanwhile = () => {
+        if (state.startedAt) state.startedAt++;
+      };
+    },
+  ],
 ])("%s", async (_what, expected, prepare) => {
   const task = follow(["network", "network"]);
   prepare(task);

@@ -187,7 +187,11 @@ export function createAutoBuild(collaborators: Collaborators) {
     record.networkRetried = true;
     publish(record);
     tell(record.dir, `network failure, building again in ${NETWORK_RETRY_MS / 1_000} s`);
+    const { state } = buildFor(record.dir);
+    const { startedAt } = state;
     await wait(NETWORK_RETRY_MS);
+    // The person may not have waited.
+    if (state.startedAt !== startedAt) return;
     const isAway = !isOn() || turns.working().includes(task) || turns.isStopped(task) || record.gaveUp;
     if (!isAway && !folderOf(record.dir).busy) await build(task, record);
   }

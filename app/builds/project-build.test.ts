@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
@@ -242,6 +243,7 @@ test.concurrent("what can't be built ends before anything runs, and says what to
       "Build APK with Gradle",
       "gradle was not found: ensure its toolchain.",
     ],
+    [gradle, { uploadKey: () => appendFile("/dev/full", "key") as never }, "signing key", "The disk is full."],
     [
       { ...expo, "app.json": { expo: { icon: "icon.png", splash: { image: "gone.jpg" } } }, "icon.png": "GIF89a" },
       { uploadKey: async () => NO_KEY },

@@ -99,7 +99,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     const result = await this.#make(kind, request, signal).catch((error: Error) => {
       // Whatever fails after a stop fails for it.
       if (signal.aborted) return this.#failed({ category: "stopped", summary: "The build was stopped." });
-      return this.#failed(error instanceof BuildFailure ? error.error : { category: "unknown", summary: error.message });
+      return this.#failed(error instanceof BuildFailure ? error.error : unforeseen(error));
     });
     await clearPlace(this.#place).catch(() => {});
     for (const artifact of result.artifacts ?? []) this.made.set(artifact.file, artifact);
@@ -229,6 +229,12 @@ const freeBytesAt = (dir: string) =>
     ({ bavail, bsize }) => bavail * bsize,
     () => Number.POSITIVE_INFINITY,
   );
+
+/** What the system refused has a code, and often a kind of its own, such as a full disk. Other errors are sentences. */
+function unforeseen({ code, message }: NodeJS.ErrnoException): FailedBuild {
+  const failure = code ? classifyBuildFailure(message) : null;
+  return failure && failure.category !== "unknown" ? failure : { category: "unknown", summary: message };
+}
 
 function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNullable<StepResult["failure"]>) {
   if (kind === "timeout") return { category: "timeout", summary: message };

@@ -1,12 +1,13 @@
 /** The composition root: what the application is made of, and the order in which it starts and ends. */
 import { join } from "node:path";
-import { app, Menu } from "electron";
+import { app, Menu, session } from "electron";
 import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
 import { setUpBrowserAgent } from "./browser/agent/set-up.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
 import { setUpBuilds } from "./builds/set-up.ts";
 import { setUpSigning } from "./builds/signing/set-up.ts";
 import { setUpToolchains } from "./builds/toolchains/set-up.ts";
+import { followProxySettings } from "./common/proxy-settings.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { setUpEngineBridge } from "./engine/studio/set-up.ts";
@@ -50,6 +51,7 @@ type Given = {
 };
 
 export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, sessionStore, testServer, endings }: Given) {
+  followProxySettings((url) => session.defaultSession.resolveProxy(url));
   // What a terminal finds, the engine, its commands and projects find too.
   const ending = new AbortController();
   endings.last.push(() => ending.abort());

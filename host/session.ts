@@ -116,9 +116,14 @@ export class Session extends EventEmitter {
 
   /** What this computer's settings say, as far as they stand where Chromium looks for them without a desktop. */
   async resolveProxy(url: string) {
-    const name = `${new URL(url).protocol.slice(0, -1)}_proxy`;
-    const set = process.env[name] ?? process.env[name.toUpperCase()] ?? process.env.all_proxy;
-    return set ? `PROXY ${new URL(set.includes("://") ? set : `http://${set}`).host}` : "DIRECT";
+    const { protocol, hostname, port } = new URL(url);
+    const read = (name: string) => process.env[name] || process.env[name.toUpperCase()];
+    const set = read(`${protocol.slice(0, -1)}_proxy`) ?? read("all_proxy");
+    const near = ["localhost", "127.0.0.1", "[::1]", ...(read("no_proxy") ?? "").split(/[\s,]+/)].some((entry) => {
+      const name = entry.toLowerCase().replace(/^\*?\./, "");
+      return name === "*" || (name && [hostname, `${hostname}:${port}`].some((host) => `.${host}`.endsWith(`.${name}`)));
+    });
+    return set && !near ? `PROXY ${new URL(set.includes("://") ? set : `http://${set}`).host}` : "DIRECT";
   }
 
   setUserAgent(userAgent: string) {

@@ -39,7 +39,6 @@ export async function startTokenProxy(
     if (!/^https?:\/\//.test(base)) throw new Error(`not an upstream URL: ${base}`);
   }
   const key = randomBytes(32).toString("hex");
-  const agents = { "http:": new http.Agent({ keepAlive: true }), "https:": new https.Agent({ keepAlive: true }) };
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
     if (!bearerMatches(request, key)) return refuse(response, 401, "unauthorized");
@@ -77,10 +76,9 @@ export async function startTokenProxy(
     }
     headers.authorization = `Bearer ${token}`;
     if (body) headers["content-length"] = body.length;
-    const secure = target.startsWith("https:");
-    const options = { method: request.method, headers, signal, agent: agents[secure ? "https:" : "http:"] };
+    const options = { method: request.method, headers, signal };
     return new Promise((resolve, reject) => {
-      const sent = (secure ? https : http).request(target, options, resolve);
+      const sent = (target.startsWith("https:") ? https : http).request(target, options, resolve);
       sent.on("error", (error: NodeJS.ErrnoException) => {
         // The server had closed the kept connection just before it was used again: nothing reached it.
         if (sent.reusedSocket && error.code === "ECONNRESET") resolve(ask(target, request, body, signal));
@@ -94,14 +92,7 @@ export async function startTokenProxy(
     (request, response) => void serve(request, response).catch(() => response.destroy()),
     options,
   );
-  return {
-    url: server.url,
-    key,
-    async close() {
-      await server.close();
-      for (const agent of Object.values(agents)) agent.destroy();
-    },
-  };
+  return { url: server.url, key, close: server.close };
 }
 
 /** The address behind a request's target; null for everything that is not plainly below one of the routes. */

@@ -1,0 +1,92 @@
+/** Companies may let requests to the internet out through their proxy alone. */
+import http from "node:http";
+import https from "node:https";
+import { isIPv6 } from "node:net";
+import type { Duplex } from "node:stream";
+import { Agent, buildConnector, setGlobalDispatcher } from "undici";
+import { isThisComputerHost } from "./loopback.ts";
+
+const ANSWER_WITHIN = 10_000;
+
+/** The settings' answer for an address, such as "PROXY proxy:8080; DIRECT". */
+type ResolveProxy = (url: string) => Promise<string>;
+
+/** From now on every encrypted request of this process, by `fetch` or `https`, goes the way that the computer's settings name. */
+export function followProxySettings(resolveProxy: ResolveProxy) {
+  const connect = buildConnector({});
+  setGlobalDispatcher(
+    new Agent({
+      connect(options, done) {
+        if (options.protocol !== "https:") return connect(options, done);
+        wayTo(options.hostname, options.port || 443, resolveProxy).then(
+          // A way of its own takes the place of a new connection.
+          (httpSocket) => connect({ ...options, ...(httpSocket && { httpSocket }) } as buildConnector.Options, done),
+          (error) => done(error, null),
+        );
+      },
+    }),
+  );
+  https.globalAgent = new ProxiedAgent(resolveProxy);
+}
+
+class ProxiedAgent extends https.Agent {
+  #resolveProxy: ResolveProxy;
+
+  constructor(resolveProxy: ResolveProxy) {
+    super({ keepAlive: true, timeout: 5_000 });
+    this.#resolveProxy = resolveProxy;
+  }
+
+  override createConnection(options: https.RequestOptions, done: (error: Error | null, socket: Duplex) => void) {
+    wayTo(options.host ?? "localhost", options.port ?? 443, this.#resolveProxy)
+      .then((socket) => super.createConnection(socket ? ({ ...options, socket } as https.RequestOptions) : options) as Duplex)
+      .then(
+        (socket) => done(null, socket),
+        (error) => done(error, undefined as never),
+      );
+    return undefined;
+  }
+}
+
+/** A connection through the first proxy that lets one through; none where the way is direct, as it always is to this computer. */
+async function wayTo(host: string, port: number | string, resolveProxy: ResolveProxy): Promise<Duplex | null> {
+  if (isThisComputerHost(host)) return null;
+  const target = `${isIPv6(host) ? `[${host}]` : host}:${port}`;
+  let failure: unknown = null;
+  for (const way of (await resolveProxy(`https://${target}/`)).split(";")) {
+    const [kind, proxy] = way.trim().split(/\s+/);
+    if (kind === "DIRECT") return null;
+    if (!proxy || (kind !== "PROXY" && kind !== "HTTPS")) continue;
+    try {
+      return await tunnel(`${kind === "PROXY" ? "http" : "https"}://${proxy}`, target);
+    } catch (error) {
+      failure = error;
+    }
+  }
+  if (failure) throw failure;
+  return null;
+}
+
+function tunnel(proxy: string, target: string): Promise<Duplex> {
+  return new Promise((resolve, reject) => {
+    const { request } = proxy.startsWith("https:") ? https : http;
+    const { hostname, port } = new URL(proxy);
+    const asked = request({
+      hostname,
+      port: port || undefined,
+      method: "CONNECT",
+      path: target,
+      headers: { host: target },
+      agent: false,
+      timeout: ANSWER_WITHIN,
+    });
+    asked.once("connect", ({ statusCode }, socket) => {
+      socket.setTimeout(0);
+      if (statusCode === 200) return resolve(socket);
+      socket.destroy();
+      reject(new Error(`The proxy ${proxy} answered ${statusCode}.`));
+    });
+    asked.once("timeout", () => asked.destroy(new Error(`The proxy ${proxy} did not answer.`)));
+    asked.once("error", reject).end();
+  });
+}

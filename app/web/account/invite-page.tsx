@@ -3,13 +3,13 @@ import { type ComponentProps, type ReactNode, useEffect, useState } from "react"
 import type { OrgInvitation } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { errorMessageOr } from "../foundation/errors.ts";
+import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { joinTeam } from "../foundation/teams.ts";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
-import { Button, EmptyState, Users } from "../ui/index.ts";
+import { addToast, Button, EmptyState, Users } from "../ui/index.ts";
 import { useAuthModal } from "./auth-modal.tsx";
 
 /** The page of `/invite/$token`: what the link leads to, and a button that joins. A link alone never makes anybody join. */
@@ -110,7 +110,11 @@ function Invitation({ token }: { token: string }) {
     try {
       setState({ joined: await joinTeam(authenticatedApi, token) });
     } catch (error) {
-      setState({ problem: errorMessageOr(error, "Could not accept invite") });
+      const problem = errorMessageOr(error, "Could not accept invite");
+      if (!isConnectionError(error)) return setState({ problem });
+      // It can be tried again over the next one.
+      setState("asked");
+      addToast({ title: problem, variant: "error" });
     }
   }
 

@@ -8,9 +8,9 @@ import { intakeUploadFolder } from "./upload-folder.ts";
 
 export function StudioBrandMark() {
   return (
-    <h1 className="flex items-center gap-3.5">
+    <h1 className="flex min-w-0 items-center gap-3.5">
       <VelmoMark />
-      <Wordmark name={useSiteName()} />
+      <Wordmark name={useSiteName()} className="truncate" />
     </h1>
   );
 }

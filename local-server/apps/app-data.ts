@@ -66,6 +66,8 @@ const MOST_KEPT_BYTES = 300 * 1024 * 1024;
 
 /** Who makes an app store something: a person, an agent on request, or the app itself, as when it starts or is opened. */
 export type Doer = "person" | "agent" | "app";
+/** The marks, and the files to compare with, that knew the data as it was before this doer made the app store something. */
+type Fitting = { doer: Doer; marks: Mark[]; files: string[] };
 const OTHERS: Record<Doer, Mark[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
 
 const namesIn = (path: string) => (existsSync(path) ? readdirSync(path).sort() : []);
@@ -116,7 +118,7 @@ export function createAppData(folder: string) {
   const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
   const acceptedOf = (app: App) => folderOf({ ...app, chatId: null });
   /** Everything that may make an app store something right now, and whether a person used the same data meanwhile. */
-  const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean }>();
+  const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean; fitting?: Fitting }>();
 
   /** The files that note this state as that of the data to compare with. */
   const knowing = (app: App, state: string) =>
@@ -288,14 +290,20 @@ export function createAppData(folder: string) {
       const own = folderOf(branch);
       const isPersons = doer === "person";
       if (isPersons && !isGiven) return work();
-      const state = isPersons ? "" : stateOf(own);
-      const free = isPersons ? [] : MARKS.filter((mark) => !state || says(join(own, mark), state));
-      // Copies of a chat's steps are compared for what people entered, and nothing else.
-      const followers = isPersons
-        ? []
-        : knowing(branch, state).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
       const beside = [...doings].filter((other) => other.own === own);
-      const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons) };
+      const fitting: Fitting = { doer, marks: [], files: [] };
+      if (!isPersons) {
+        const state = stateOf(own);
+        // Two pages that open at once, or one that asks two things, meet each other's half-done work.
+        const others = beside.flatMap((other) => (other.fitting?.doer === doer && !other.isBesidePerson ? [other.fitting] : []));
+        const isFitting = (mark: Mark) =>
+          !state || says(join(own, mark), state) || others.some(({ marks }) => marks.includes(mark));
+        fitting.marks = MARKS.filter(isFitting);
+        // Copies of a chat's steps are compared for what people entered, and nothing else.
+        const known = knowing(branch, state).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
+        fitting.files = [...new Set([...known, ...others.flatMap(({ files }) => files)])];
+      }
+      const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons), fitting };
       if (isPersons) for (const other of beside) other.isBesidePerson = true;
       doings.add(doing);
       try {
@@ -304,8 +312,8 @@ export function createAppData(folder: string) {
         doings.delete(doing);
         // What came while people did something may be theirs. The data may have gone meanwhile.
         if (!isPersons && !doing.isBesidePerson && existsSync(own)) {
-          for (const mark of OTHERS[by()]) if (free.includes(mark)) setMark(own, mark);
-          for (const file of followers) if (existsSync(file)) writeFileSync(file, stateOf(own));
+          for (const mark of OTHERS[by()]) if (fitting.marks.includes(mark)) setMark(own, mark);
+          for (const file of fitting.files) if (existsSync(file)) writeFileSync(file, stateOf(own));
         }
       }
     },

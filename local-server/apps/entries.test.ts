@@ -54,6 +54,10 @@ test("what an agent does to people's entries is undone by one press, and brought
   const told = (await workspace.getChatHistory(chat)).messages;
   expect(told.map(({ type }) => type)).toEqual(["message", "message", "merge", "message"]);
   expect(told[2]).toMatchObject({ author: { type: "agent" }, entries: { title: "Guests" } });
+  // Whoever only looks enters nothing, also when several do so at once.
+  await Promise.all(
+    [...Array(40).keys()].map((at) => new Promise((resolve) => setTimeout(resolve, 2 * at)).then(() => have("visit"))),
+  );
   await undo(workspace, chat);
   expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
   await undo(workspace, chat);

@@ -9,14 +9,15 @@ const STANDS_MS = 300;
  * then; the handlers belong on it.
  */
 export function useFreshPress(whole: RefObject<HTMLElement | null>, bar: RefObject<HTMLElement | null>, shown: string) {
-  const seen = useRef({ x: 0, y: 0, shown: "", since: Number.POSITIVE_INFINITY });
+  /** Where the buttons stand, since when, and when they were last drawn there: no time counts in which nothing was drawn. */
+  const seen = useRef({ x: 0, y: 0, shown: "", since: Number.POSITIVE_INFINITY, until: 0 });
   const began = useRef(true);
   const latest = useRef(shown);
   latest.current = shown;
 
   const isAsSeen = ({ x, y }: DOMRectReadOnly) =>
     Math.abs(x - seen.current.x) < 2 && Math.abs(y - seen.current.y) < 2 && latest.current === seen.current.shown;
-  const stands = (place: DOMRectReadOnly) => isAsSeen(place) && performance.now() - seen.current.since >= STANDS_MS;
+  const stands = (place: DOMRectReadOnly) => isAsSeen(place) && seen.current.until - seen.current.since >= STANDS_MS;
   const standsNow = () => stands(bar.current!.getBoundingClientRect());
 
   useLayoutEffect(() => {
@@ -24,8 +25,9 @@ export function useFreshPress(whole: RefObject<HTMLElement | null>, bar: RefObje
     // Asked anew each time, it tells once for each frame where the buttons were drawn: what scrolls along with a text that grows
     // above it has not moved for anybody. It rests while the page is out of sight.
     const frames = new IntersectionObserver((entries) => {
-      const place = entries.at(-1)!.boundingClientRect;
-      if (!isAsSeen(place)) seen.current = { x: place.x, y: place.y, shown: latest.current, since: performance.now() };
+      const { boundingClientRect: place, time } = entries.at(-1)!;
+      if (!isAsSeen(place)) seen.current = { x: place.x, y: place.y, shown: latest.current, since: performance.now(), until: 0 };
+      else seen.current.until = time;
       const disabled = String(!stands(place));
       if (whole.current!.ariaDisabled !== disabled) whole.current!.ariaDisabled = disabled;
       frames.unobserve(element);

@@ -224,11 +224,32 @@ export async function answer(button: Locator) {
   while (!(await element.evaluate((node) => node.hasAttribute("data-pressed"))));
 }
 
-/** Ends the built-in server as a crash would; it comes back by itself. */
-export function killServer({ process: shell }: Running) {
+function builtInServer({ process: shell }: Running): number {
   const [, pid] = execFileSync("ps", ["-eo", "ppid=,pid=,args="], { encoding: "utf8" })
     .split("\n")
     .map((line) => line.trim().split(/\s+/))
     .find(([parent, , ...args]) => Number(parent) === shell.pid && args.at(-1)?.endsWith("/run.js"))!;
-  process.kill(Number(pid), "SIGKILL");
+  return Number(pid);
+}
+
+/** Ends the built-in server as a crash would; it comes back by itself. */
+export const killServer = (app: Running) => void process.kill(builtInServer(app), "SIGKILL");
+
+/** The same, just after it was asked something that it never hears. */
+export async function killServerAsked(app: Running, ask: () => Promise<unknown>) {
+  const server = builtInServer(app);
+  process.kill(server, "SIGSTOP");
+  await ask();
+  process.kill(server, "SIGKILL");
+}
+
+/** The server ends, and comes back only after this: what people see meanwhile may else be over too soon to be seen. */
+export async function withoutServer<T>(app: Running, meanwhile: () => Promise<T>): Promise<T> {
+  app.process.kill("SIGSTOP");
+  try {
+    killServer(app);
+    return await meanwhile();
+  } finally {
+    app.process.kill("SIGCONT");
+  }
 }

@@ -8,7 +8,7 @@ import * as Y from "yjs";
 import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
-import { killServer, launch, type Running, until } from "../launch.ts";
+import { launch, type Running, until, withoutServer } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { slowLine } from "../slow-line.ts";
 
@@ -229,10 +229,10 @@ test("what is written while the server is away is saved when it is back, also by
   await page.goto(`${address}?chat=all`);
   await openFile(page, "client.js");
   await page.keyboard.press("Control+Home");
-  killServer(app);
-  await page.keyboard.type("// unsaved\n");
-  const banner = page.getByText("Connection issue - changes will be saved when connection is restored");
-  await banner.waitFor();
+  await withoutServer(app, async () => {
+    await page.keyboard.type("// unsaved\n");
+    await page.getByText("Connection issue - changes will be saved when connection is restored").waitFor();
+  });
   await page.reload();
   await page.getByRole("tab", { name: "Code" }).waitFor({ timeout: 60_000 });
   const again = await connectAs(app, person.token);
@@ -348,6 +348,8 @@ test("files are made, renamed and deleted, and one that others delete can be put
 
   await act("index.html", "Delete");
   await said("Cannot delete the last remaining file");
+  // A message stays while the keyboard is in it.
+  await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Dismiss" }).last().focus();
   const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
   for (const [width, height] of [
     [900, 600],

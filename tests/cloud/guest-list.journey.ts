@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import { connectAs, launchForAda, newPerson } from "../accounts.ts";
-import { answer, killServer, until } from "../launch.ts";
+import { answer, until, withoutServer } from "../launch.ts";
 
 const server = (table: string, more = "") => `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -96,8 +96,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await press("Accept changes");
   await page.getByText("Current version. Everyone here uses it").waitFor();
   await (await his()).add!("Noor");
-  killServer(app);
-  await page.getByText("Connection lost").waitFor();
+  await withoutServer(app, () => page.getByText("Connection lost").waitFor());
   await page.getByText("Connection lost").waitFor({ state: "detached" });
   await chat.getByRole("button", { name: "Undo", exact: true }).last().click();
   await look("3-undo");

@@ -2,7 +2,7 @@ import { type RpcStub, RpcTarget } from "capnweb";
 import { beforeAll, expect, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { killServer, launch, type Running, until } from "../launch.ts";
+import { killServerAsked, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -144,8 +144,7 @@ test("a document's changes wake an app once the person agrees, and no longer whe
 
   // What the server didn't hear didn't happen.
   await tab("Connections");
-  killServer(app);
-  await hooks.getByRole("switch", { name: "Disable hook" }).click();
+  await killServerAsked(app, () => hooks.getByRole("switch", { name: "Disable hook" }).click());
   await page.getByText("Failed to disable hook").waitFor();
   await until(async () => expect(await hooks.getByRole("switch", { name: "Disable hook" }).isEnabled()).toBe(true));
   await page.getByRole("button", { name: "Close app pane" }).click();

@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
@@ -99,10 +101,10 @@ test("a step upwards lets go of an answer that streams, and its end takes hold a
 });
 
 test("what waits for the agent can be taken back; answering leaves the keyboard in the box", async () => {
-  await newTask("Cards");
+  const id = await newTask("Cards");
   await row("Cards").click();
   const call = (command: string) => ({ name: "bash", args: { command, description: "Touches a file" } });
-  model.say({ calls: [call("touch a && sleep 4")] }, { text: "Touched." });
+  model.say({ calls: [call("touch a && until [ -e b ]; do sleep 0.1; done")] }, { text: "Touched." });
   await say("Touch it");
   await button("Allow once").waitFor({ timeout: 40_000 });
   await box().pressSequentially("And th");
@@ -114,6 +116,8 @@ test("what waits for the agent can be taken back; answering leaves the keyboard 
   expect(await app.page.getByText("Thinking", { exact: true }).count()).toBe(0);
   await button("Take back").click();
   await until(async () => expect(await box().inputValue()).toBe("And then"));
+  const { data } = await app.page.evaluate((id) => velmoDesktop.local.call("GET", `/session/${id}`), id);
+  writeFileSync(join((data as { directory: string }).directory, "b"), "");
   await text("Touched.").waitFor({ timeout: 40_000 });
   expect(JSON.stringify(model.work().at(-1)!.body.messages)).not.toContain("And then");
   expect(await app.page.locator("article", { hasText: "And then" }).count()).toBe(0);

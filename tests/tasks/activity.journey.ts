@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
-import type { ActivityEntry, ActivityMessage, ActivitySnapshot } from "../../app/bridge/records.ts";
+import type { ActivityEntry, ActivityMessage, ActivitySnapshot, CommandEntry } from "../../app/bridge/records.ts";
+import { commandFooter } from "../../app/web/task/panel/activity/activity-words.ts";
 import { newAccount } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
@@ -110,15 +111,23 @@ test("a task's work is listed as it happens, with a long output told once and wh
 
 test("a stopped turn says who stopped it, and other tasks' work is not among this one's", async () => {
   const task = await openTask(engineOf(app), folder);
-  model.say(bash("sleep 60; echo late"));
+  model.say(bash("echo begun; sleep 60; echo late"));
   await task.say("Wait.");
   await task.allow();
-  await entry(task.id, { kind: "command", awaitingApproval: false });
+  const { id } = await entry(task.id, { kind: "command", awaitingApproval: false });
+  const printed = async () => (await snapshot(task.id)).output[id]?.map(({ text }) => text).join("");
+  await until(async () => expect(await printed()).toMatch(/^begun/));
   await task.stop();
   await entry(task.id, { text: "Stopped by you", state: "completed" });
-  const { id } = await entry(task.id, { kind: "command", status: "completed" });
-  const { entries, output } = await snapshot(task.id);
-  expect(output[id]?.map(({ text }) => text).join("")).toMatch(/\nStopped before it finished\.$/);
+  const command = await until(async () => {
+    const found = (await entry(task.id, { kind: "command" })) as CommandEntry;
+    expect(found.status).not.toBe("running");
+    return found;
+  });
+  expect(commandFooter(command)).toMatch(/^stopped ·/i);
+  // The engine waits only a moment for a command's last words.
+  if (command.status === "completed") expect(await printed()).toMatch(/\nStopped before it finished\.$/);
+  const { entries } = await snapshot(task.id);
   expect(entries.filter(({ kind }) => kind === "error")).toEqual([]);
   expect((await snapshot("ses_other")).entries).toEqual([]);
   await task.call("DELETE", `/session/${task.id}`);

@@ -266,7 +266,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `fetch("/data.json?since=0").then(() => { state.textContent = "Loading"; return fetch("/data.json?since=1") })`,
     ].map((follow): [string, string, Record<string, unknown>] => [
       `a table that is kept up to date by ${follow.slice(0, 30)}`,
-      `<h1>Trucks</h1><table><tr><td>Truck 4<td id=state></table><script>${follow}</script>`,
+      `<h1>Trucks</h1><table><tr><td>Truck 4<td id=state>Loading</table><script>${follow}</script>`,
       { ok: true, errors: [], doubts: [expect.stringContaining('still says "Loading"')] },
     ]),
     [

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Locator } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
@@ -240,18 +240,23 @@ test("what a program writes that a task left running is listed apart, and stays 
 test("what another program saved while a command worked is left by name, and can be undone too", async () => {
   const { page } = app;
   const task = await newTask();
-  const wait = "Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 80);";
-  const work = `for (let n = 0; n < 50; n++) { fs.writeFileSync("page " + n + ".md", String(n)); ${wait} }`;
+  const wait = "Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);";
+  // It goes on until the other program has saved, and for a good second after that.
+  const work = `for (let n = 0, left = 100; left; n++) { fs.writeFileSync("page " + n + ".md", String(n)); ${wait} left -= fs.existsSync("../saved"); }`;
   // It also leaves a program that has nothing to do with its shell any more.
   model.say(bash(`node -e '${work}'; (setsid env -i bash -c 'echo $$ > ../left; exec sleep 300' > /dev/null 2>&1 &)`), {
     text: "Done.",
   });
   await task.say("Write the pages.");
   await task.allow();
-  await until(() => expect(existsSync(file("page 20.md"))).toBe(true), 30_000);
-  for (const name of ["letter.txt", "draft.txt"]) writeFileSync(file(name), "of another program");
+  await until(() => expect(existsSync(file("page 100.md"))).toBe(true), 30_000);
+  for (const name of ["letter.txt", "draft.txt", "../saved"]) writeFileSync(file(name), "of another program");
   await show(task.id, "Changes");
-  await page.getByText("52 files changed by this task").waitFor({ timeout: 30_000 });
+  const pages = await until(async () => {
+    const written = readdirSync(dir).filter((name) => name.startsWith("page ")).length;
+    expect(await page.getByText(`${written + 2} files changed by this task`).count()).toBe(1);
+    return written;
+  }, 60_000);
   await page.getByText(/^Still running: node/).waitFor();
   const left = `/proc/${readFileSync(join(app.home, "left"), "utf8").trim()}/cmdline`;
   // One that is over may still have its number, and no command line any more.
@@ -266,7 +271,7 @@ test("what another program saved while a command worked is left by name, and can
   await button("Bring back draft.txt").waitFor();
   const isThere = ["letter.txt", "draft.txt", "page 2.md"].map((name) => existsSync(file(name)));
   expect(isThere).toEqual([true, false, false]);
-  await button("50 files put back").click();
+  await button(`${pages} files put back`).click();
   await button("Bring back page 0.md").click();
   await until(() => expect(text("page 0.md")).toBe("0"));
 });
@@ -274,7 +279,12 @@ test("what another program saved while a command worked is left by name, and can
 test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {
   const { page } = app;
   const task = await newTask();
-  model.say(bash("for i in $(seq 1 60); do printf 'li'; sleep 0.1; echo ne $i; sleep 0.1; done; exit 3"), { text: "Done." });
+  model.say(
+    bash(
+      "for i in $(seq 1 60); do printf 'li'; sleep 0.1; echo ne $i; sleep 0.1; done; until [ -e ../seen ]; do sleep 0.1; done; exit 3",
+    ),
+    { text: "Done." },
+  );
   await task.say("Count.");
   await task.allow();
   await new Promise((resolve) => setTimeout(resolve, 1_000));
@@ -284,6 +294,8 @@ test("a running command shows its clock and its last lines; its output is whole 
   await until(async () => expect((await card.locator("pre").innerText()).split("\n")).toHaveLength(3));
   await card.getByRole("button", { name: "Full output" }).click();
   const output = page.getByRole("log", { name: "Agent output" });
+  await output.getByText(/^running…/).waitFor();
+  writeFileSync(file("../seen"), "");
   await output.getByText(/^exit 3 · \d+\.\d s · stdout and stderr combined$/).waitFor({ timeout: 20_000 });
   const lines = Array.from({ length: 60 }, (_, at) => `line ${at + 1}\n`);
   expect(await output.locator("pre").textContent()).toBe(lines.join(""));

@@ -43,15 +43,17 @@ test("every kind of question shows all of its lines in a small window, and is an
   const { x, y } = (await connect.boundingBox())!;
   const moving = await page.evaluateHandle(() => {
     const scroller = document.querySelector("main")!.parentElement!;
-    const state = { frames: 0, over: false };
+    const start = scroller.scrollTop;
+    const state = { frames: 0, moved: () => scroller.scrollTop - start, over: false };
     requestAnimationFrame(function move() {
-      scroller.scrollTop += state.frames++ % 2 ? -6 : 6;
+      // Never where it stood still, nor where it was a moment ago.
+      scroller.scrollTop = start + 2 + ((4 * state.frames++) % 11);
       if (!state.over) requestAnimationFrame(move);
     });
     return state;
   });
+  await until(async () => expect(await moving.evaluate((state) => state.moved())).toBeGreaterThan(1));
   for (let press = 0; press < 3; press++) await page.mouse.click(x + 40, y + 16);
-  expect(await moving.evaluate((state) => state.frames)).toBeGreaterThan(0);
   await moving.evaluate((state) => (state.over = true));
   expect(await answers.count()).toBe(0);
   await press(connect, () => answers.isVisible());

@@ -42,8 +42,9 @@ const bash = (command: string) => ({ name: "bash", args: { command, description:
 
 test("a message is answered step by step, and a step can be stopped", async () => {
   const { page } = app;
-  await openTask(await newFolder("Steps"));
-  model.say({ calls: [bash("sleep 3")] }, { text: "**Slept** well." });
+  const dir = await newFolder("Steps");
+  await openTask(dir);
+  model.say({ calls: [bash("sleep 3; until [ -e seen ]; do sleep 0.1; done")] }, { text: "**Slept** well." });
   await say("Sleep for me");
   await card("Velmo wants to run a command").getByText("sleep 3").waitFor({ timeout: 40_000 });
   const step = (text: string) => page.getByText(text, { exact: true }).waitFor();
@@ -56,6 +57,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
     .first()
     .waitFor();
   expect(await button("Copy reply").count()).toBe(0);
+  writeFileSync(join(dir, "seen"), "");
   await becomes("Completed");
   expect(await page.locator("strong", { hasText: "Slept" }).count()).toBe(1);
   await button("Copy reply").waitFor();
@@ -219,12 +221,12 @@ test("a no concerns the call that it was said to, and no other one that waits", 
   model.say({ calls: ["one", "two", "three"].map((name) => bash(`mkdir -m 700 ${name}`)) }, { text: "One of three." });
   await say("Begin");
   const asks = card("Velmo wants to run a command");
-  for (const [answer, waiting] of [
+  for (const [word, waiting] of [
     ["Deny", /^2 more requests/],
     ["Allow once", /^1 more request/],
   ] as const) {
     await app.page.getByText(waiting).waitFor({ timeout: 40_000 });
-    await button(answer).click();
+    await answer(button(word));
   }
   await app.page.getByText(/more requests? (is|are) waiting/).waitFor({ state: "detached" });
   await asks.waitFor();

@@ -226,9 +226,11 @@ describe("a task in a folder", () => {
     const shop = folder(app, "shop");
     const task = await open(shop);
     model.reset();
-    model.say({ text: "Thinking", until: new Promise((resolve) => setTimeout(resolve, 1_500)) });
+    const { promise: wasSeen, resolve: see } = Promise.withResolvers<void>();
+    model.say({ text: "Thinking", until: wasSeen });
     await task.say("What is this?");
     await until(async () => expect((await shown(app)).session?.status).toBe("busy"), 40_000);
+    see();
     await idle();
   });
 });

@@ -3,7 +3,7 @@ import { useServerConfig } from "./server-config.tsx";
 
 const OVER_BAR = "pointer-events-none absolute inset-x-40 top-0 z-1 h-12";
 
-/** The deployment's announcement, in the middle of the 48 px bar it is laid over, where only its links take clicks. */
+/** The deployment's announcement, in the room that a bar has for it. By itself it is laid over one, where only its links take clicks. */
 export function AnnouncementBanner({ className = OVER_BAR }: { className?: string }) {
   const text = useServerConfig()?.announcement?.trim();
   if (!text) return null;

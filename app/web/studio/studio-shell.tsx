@@ -86,7 +86,7 @@ function StudioShell({ children }: { children: ReactNode }) {
             <OpenSidebarButton />
           </div>
         )}
-        <AnnouncementBanner />
+        {!editor && !hasTopBar && <AnnouncementBanner />}
         <main className="min-h-0 flex-1 overflow-auto">{children}</main>
       </div>
       {panelOpen && <SidePanel over={room.panelOver} />}

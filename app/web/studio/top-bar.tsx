@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type CSSProperties, type ReactNode, useEffect } from "react";
 import { formatCredits, planLabel } from "../billing/plan.ts";
+import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { Button, ChevronDown, Globe, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
 import { OpenSidebarButton } from "./sidebar/open-sidebar-button.tsx";
@@ -24,7 +25,9 @@ export function StudioTopBar({ left, right, ownPanel = false }: { left?: ReactNo
       >
         {sidebarCollapsed && <OpenSidebarButton />}
         {left ?? <StudioModelPicker />}
-        <span className="flex-1" />
+        <div className="flex min-w-0 flex-1 justify-center">
+          <AnnouncementBanner className="min-w-0 px-2" />
+        </div>
         {right ?? <StudioPlanChip />}
         <OpenSidePanelButton icon={ownPanel ? <Globe /> : <PanelRight />} />
       </header>

@@ -2,6 +2,7 @@ import { Link, useNavigate } from "@tanstack/react-router";
 import type { RpcStub } from "capnweb";
 import { type ReactNode, useState } from "react";
 import type { Brimlo, BrimloMetadata } from "../../../server-api/index.ts";
+import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
@@ -56,7 +57,7 @@ export function WorkspaceHead({ metadata, overseer, title, middle, children }: H
       )}
       {title ?? (metadata && <h1 className="truncate font-semibold">{metadata.title}</h1>)}
       {metadata?.owner && <span className="flex-none text-ink-soft max-sm:hidden">by {metadata.owner.name}</span>}
-      <div className="flex min-w-0 flex-1 justify-center">{middle}</div>
+      <div className="flex min-w-0 flex-1 justify-center">{middle ?? <AnnouncementBanner className="min-w-0 px-2" />}</div>
       {overseer && <PresenceStack overseer={overseer} />}
       {children}
     </header>

@@ -35,6 +35,7 @@ test("gives the engine its own program, settings, tasks and password, whatever t
     OPENCODE_PERMISSION: undefined,
     OPENCODE_PURE: "1",
     NO_PROXY: "intranet,127.0.0.1,localhost",
+    no_proxy: "intranet,127.0.0.1,localhost",
   });
   expect(changes.OPENCODE_SERVER_PASSWORD).not.toBe(engineCredentials().password);
 });

@@ -40,6 +40,7 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
   const path = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
   // What the person set for an engine of their own, such as to allow it everything, is not for this one.
   const persons = Object.keys(env).filter((name) => /^opencode_/i.test(name));
+  const near = [env.no_proxy || env.NO_PROXY, ...HERE].filter(Boolean).join(",");
   const folders = (env[path] ?? "").split(delimiter).filter((folder) => folder && folder !== programFolder);
   return {
     ...Object.fromEntries([...persons, ...HIDDEN_FROM_ENGINE].map((name) => [name, undefined])),
@@ -54,7 +55,9 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     OPENCODE_TEST_MANAGED_CONFIG_DIR: join(dataFolder, "agent-home"),
     ...runMark,
     // Its models and tools are on this computer, to which a company's proxy doesn't lead.
-    ...Object.fromEntries(["NO_PROXY", "no_proxy"].map((name) => [name, [env[name], ...HERE].filter(Boolean).join(",")])),
+    // One name hides the other, so that both have to say the same.
+    NO_PROXY: near,
+    no_proxy: near,
     VELMO_COMMANDS_URL: commandServer.url,
     VELMO_COMMANDS_KEY: commandServer.key,
     ...(offline && { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" }),

@@ -119,13 +119,18 @@ afterEach(async () => {
 test("the agent runs a project unasked only by the very commands that were allowed, or where there are none", async () => {
   const { previewRunAutoAllowed } = at.workspace;
   const shop = at.folder("shop");
-  const dev = (command: string) => writeFileSync(join(shop, "package.json"), JSON.stringify({ scripts: { dev: command } }));
+  const dev = (command: string) =>
+    writeFileSync(join(shop, "package.json"), JSON.stringify({ scripts: { dev: command }, dependencies: { tea: "1" } }));
   const { act } = at.window();
   at.answers.push(0);
   await act("folder:open", { dir: shop });
   dev("node shop.js");
   expect(previewRunAutoAllowed(shop)).toBe(false);
   expect(await act("run:allow")).toEqual({ ok: true });
+  expect(previewRunAutoAllowed(shop)).toBe(true);
+  // The first run has installed the packages.
+  mkdirSync(join(shop, "node_modules/tea"), { recursive: true });
+  writeFileSync(join(shop, "node_modules/tea/package.json"), "{}");
   expect(previewRunAutoAllowed(shop)).toBe(true);
   dev("node other.js");
   expect(previewRunAutoAllowed(shop)).toBe(false);

@@ -21,7 +21,7 @@ import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
 import { createGit } from "./git.ts";
 import { createNetworkWatch } from "./network-watch.ts";
-import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./project/detect.ts";
+import { commandsToRun, detectProject, isRunAllowed, runFingerprint, scriptsToRun } from "./project/detect.ts";
 import { killLeftovers } from "./project/leftovers.ts";
 import { createLiveServers } from "./project/live-servers.ts";
 import { createRunners } from "./project/runners.ts";
@@ -81,7 +81,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   const lastEditAt = new Map<string, number>();
   /** What the person let the agent run once, by folder: the commands as they were then. */
   const agreedRuns = new Map<string, string | null>();
-  const projects = { detectProject, commandsToRun, scriptsToRun, runFingerprint };
+  const projects = { detectProject, commandsToRun, scriptsToRun, runFingerprint, isRunAllowed };
   const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
 
   const network = createNetworkWatch({
@@ -259,8 +259,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   /** Whether a folder's project may run unasked: the person allowed these very commands for good, or there are none. */
   function previewRunAutoAllowed(dir: string): boolean {
     if (!existsSync(dir)) return false;
-    const fingerprint = runFingerprint(dir);
-    return fingerprint === null || fingerprint === store.project(dir).runAllowed;
+    return runFingerprint(dir) === null || isRunAllowed(dir, store.project(dir).runAllowed);
   }
 
   function stateOf(window: BaseWindow) {

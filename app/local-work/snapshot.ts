@@ -16,6 +16,7 @@ export type ProjectReader = {
   scriptsToRun: (dir: string, project: DetectedProject) => string[][];
   /** Sums up what running the folder's project executes; null when that is nothing. */
   runFingerprint: (dir: string) => string | null;
+  isRunAllowed: (dir: string, allowed: string | undefined) => boolean;
 };
 
 type Collaborators = {
@@ -35,9 +36,7 @@ export function createSnapshots(collaborators: Collaborators) {
 
   function projectIn(dir: string): WorkspaceProject {
     const project = projects.detectProject(dir);
-    const fingerprint = projects.runFingerprint(dir);
     const { kind, frameworkLabel, packageManager, mobile = false, previewable, reason, git = false } = project;
-    const runAllowed = fingerprint !== null && fingerprint === store.project(dir).runAllowed;
     return {
       kind,
       frameworkLabel,
@@ -49,7 +48,7 @@ export function createSnapshots(collaborators: Collaborators) {
       runs: projects.commandsToRun(project),
       starts: projects.scriptsToRun(dir, project),
       installs: projects.scriptsToRun(dir, { ...project, needsInstall: true })[0] ?? [],
-      runAllowed,
+      runAllowed: projects.isRunAllowed(dir, store.project(dir).runAllowed),
     };
   }
 

@@ -246,8 +246,7 @@ export function scriptsToRun(dir: string, { command, needsInstall, packageManage
  * Sums up exactly what a run would execute, so that a permission given for it ends when that changes. Null: nothing of the project's.
  * Stored and compared later: the text that is hashed must stay as it is.
  */
-export function runFingerprint(dir: string): string | null {
-  const project = detectProject(dir);
+export function runFingerprint(dir: string, project = detectProject(dir)): string | null {
   const runs = commandsToRun(project);
   if (!runs.length) return null;
   const scripts = scriptsOf(readManifest(dir));
@@ -257,4 +256,10 @@ export function runFingerprint(dir: string): string | null {
     .filter((name) => typeof name === "string")
     .map((name) => [name, Object.hasOwn(scripts, name) ? scripts[name] : null]);
   return sha256(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }));
+}
+
+/** Whether a permission, given for such a sum, covers a run. Once the packages are there, the run does less than was allowed. */
+export function isRunAllowed(dir: string, allowed: string | undefined): boolean {
+  const project = detectProject(dir);
+  return [project, { ...project, needsInstall: true }].some((one) => runFingerprint(dir, one) === allowed);
 }

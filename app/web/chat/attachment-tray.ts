@@ -41,8 +41,8 @@ export type Destination = {
   takeFolder: (files: readonly File[], tray: Intake) => void;
   /** Why a file can't come along beside those that will; it stays in the tray and says so. */
   refuses?: (file: NewAttachment, others: readonly Attachment[]) => string | null;
-  /** Makes a file ready to go. Fails with a sentence for the person. */
-  carry: (file: Attachment, others: readonly Attachment[]) => Promise<Ready>;
+  /** Makes a file ready to go, for as long as it `isWanted` there. Fails with a sentence for the person. */
+  carry: (file: Attachment, others: readonly Attachment[], isWanted: () => boolean) => Promise<Ready>;
   /** How the tray speaks of its files. */
   words: { working: string; done: string; failure: (name: string, reason: string) => string };
 };
@@ -109,14 +109,15 @@ export function createAttachmentTray(destination: Destination) {
     const goingTo = to;
     const item = find(id);
     if (!item) return;
+    // It may be removed, or on its way elsewhere, meanwhile.
+    const isWanted = () => find(id) !== undefined && to === goingTo;
     try {
-      const { carried, discard: takeThisBack, ...more } = await goingTo.carry(item, others(id));
-      // Removed, or on its way elsewhere, meanwhile.
-      if (!find(id) || to !== goingTo) return void discard(takeThisBack);
+      const { carried, discard: takeThisBack, ...more } = await goingTo.carry(item, others(id), isWanted);
+      if (!isWanted()) return void discard(takeThisBack);
       if (takeThisBack) takeBack.set(id, takeThisBack);
       update(id, { ...more, carried, state: "ready" });
     } catch (error) {
-      if (find(id) && to === goingTo) update(id, { state: "error", error: errorMessageOr(error, "Upload failed") });
+      if (isWanted()) update(id, { state: "error", error: errorMessageOr(error, "Upload failed") });
     }
   }
   function workThroughFolders() {

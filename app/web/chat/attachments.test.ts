@@ -90,13 +90,16 @@ test.each([
   ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
 ])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
 
-test("a file whose upload lost the connection goes over the next one", async () => {
+test("a file whose upload lost the connection goes over the next one, unless it goes elsewhere by then", async () => {
   const lost = { uploadChatAttachment: () => Promise.reject(new Error("RPC session was shut down")) };
   const next = { uploadChatAttachment: async () => ({ id: "a" }) };
   const given = [lost, next];
   const file = { mimeType: "text/plain", content: bytes("Eight"), name: "places.txt" };
-  const uploaded = await uploadToWorkspace(() => given.shift() as never, file, null);
-  expect(uploaded.reference).toEqual({ id: "a" });
+  const upload = (isWanted: boolean) => uploadToWorkspace(() => given.shift() as never, file, null, () => isWanted);
+  expect((await upload(true)).reference).toEqual({ id: "a" });
+  given.push(lost, next);
+  await expect(upload(false)).rejects.toThrow("shut down");
+  expect(given).toEqual([next]);
 });
 
 test("attached text counts for a message's length", () => {

@@ -15,7 +15,7 @@ const MOST_FILES = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
 /** An uploaded file, and how to take it back from where it went. */
 export type UploadedFile = { reference: AttachmentReference; discard: () => unknown };
 type Collaborators = {
-  upload: (file: { mimeType: string; content: Uint8Array; name: string }) => Promise<UploadedFile>;
+  upload: (file: { mimeType: string; content: Uint8Array; name: string }, isWanted: () => boolean) => Promise<UploadedFile>;
   notify: typeof addToast;
   most?: number;
   prepare?: typeof prepareAttachment;
@@ -107,16 +107,16 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
     // Files that come over from a task on this computer, which takes more of them.
     refuses: (_file, others) => (others.length >= most ? `A message for the cloud takes up to ${most} files.` : null),
 
-    async carry({ name, mimeType, source, folder }) {
+    async carry({ name, mimeType, source, folder }, _others, isWanted) {
       try {
         // Single pictures were made smaller before they came in.
         const { blob, mimeType: type } = folder && isPicture(mimeType) ? await prepare(source) : { blob: source, mimeType };
         const content = new Uint8Array(await blob.arrayBuffer());
-        const { reference, discard } = await upload({ mimeType: type, content, name });
+        const { reference, discard } = await upload({ mimeType: type, content, name }, isWanted);
         return { carried: { reference }, size: blob.size, discard };
       } catch (error) {
         console.error("Failed to upload chat attachment:", error);
-        if (!folder) refuse(errorMessageOr(error, "Failed to upload attachment"));
+        if (!folder && isWanted()) refuse(errorMessageOr(error, "Failed to upload attachment"));
         throw error;
       }
     },

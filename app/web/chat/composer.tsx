@@ -46,9 +46,9 @@ const NewConnectionDialog = loadedLater(() =>
   import("../connections/new-connection-dialog.tsx").then((module) => module.NewConnectionDialog),
 );
 
-/** A menu that somebody opened before the box was there would close when it loses the focus. */
 const writeDown = (wav: Uint8Array) => lastingCall((api) => api.transcribeSpeech(wav));
 
+/** A menu that somebody opened before the box was there would close when it loses the focus. */
 function focusUnlessMenu(box: HTMLElement | null) {
   if (!document.querySelector('[role="menu"]')) box?.focus();
 }

@@ -16,13 +16,14 @@ function readableText(content: Uint8Array): string | null {
 const PATIENCE_MS = 60_000;
 
 /**
- * Uploads a file for a message of the workspace, over the next connection where one is lost meanwhile. A file with a private key in
- * it stays here: it fails with a sentence for the person.
+ * Uploads a file for a message of the workspace, over the next connection where one is lost meanwhile and the file is still wanted. A
+ * file with a private key in it stays here: it fails with a sentence for the person.
  */
 export async function uploadToWorkspace(
   getWorkspace: GetWorkspace,
   file: { mimeType: string; content: Uint8Array; name: string },
   modelId: string | null,
+  isWanted: () => boolean,
 ): Promise<UploadedFile> {
   const text = file.mimeType.startsWith("image/") ? null : readableText(file.content);
   if (text !== null && containsPrivateKey(text)) throw new Error(privateKeyFileError(file.name));
@@ -36,6 +37,7 @@ export async function uploadToWorkspace(
     } catch (error) {
       if (!isConnectionError(error) || Date.now() > patientUntil) throw error;
       await new Promise((resolve) => setTimeout(resolve, 1_000));
+      if (!isWanted()) throw error;
     }
   }
 }

@@ -19,4 +19,7 @@ export function useAttachmentTray(destination: Destination, kept?: AttachmentTra
 
 /** Files for messages of a workspace in the cloud. Both are asked at each upload, so that this stays the same destination. */
 export const workspaceFiles = (getWorkspace: GetWorkspace, modelId: () => string | null) =>
-  cloudDestination({ notify: addToast, upload: (file) => uploadToWorkspace(getWorkspace, file, modelId()) });
+  cloudDestination({
+    notify: addToast,
+    upload: (file, isWanted) => uploadToWorkspace(getWorkspace, file, modelId(), isWanted),
+  });

@@ -81,6 +81,7 @@ export function AnswerAgain({ overseer, chatId, messages, apps, onAnswer, onClos
 }
 
 type UndoProps = {
+  workspaceId: string;
   overseer: WorkspaceStub;
   messages: readonly ChatMessage[];
   /** Where in the chat the changes were accepted. */
@@ -90,13 +91,15 @@ type UndoProps = {
 };
 
 const changedSites = defineAnswer(
-  async (workspace: WorkspaceStub, version: number | null) => (version === null ? [] : workspace.listChangedSites(version)),
+  async (workspace: WorkspaceStub, _workspaceId: string, version: number | null) =>
+    version === null ? [] : workspace.listChangedSites(version),
   { what: "the websites that a change concerns", freshFor: 0 },
 );
 
-export function UndoAccepted({ overseer, messages, sequence, onUndo, onClose }: UndoProps) {
+export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo, onClose }: UndoProps) {
   const accepted = messages.find((entry) => entry.sequence === sequence);
-  const { value: sites = [] } = useAnswer(changedSites, overseer, accepted?.type === "merge" ? accepted.version : null);
+  const version = accepted?.type === "merge" ? accepted.version : null;
+  const { value: sites = [] } = useAnswer(changedSites, overseer, workspaceId, version);
   return (
     <ConfirmDialog
       open={sequence !== null}

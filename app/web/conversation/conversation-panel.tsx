@@ -419,6 +419,7 @@ export function ConversationPanel(props: Props) {
         onClose={() => setDeleting(null)}
       />
       <UndoAccepted
+        workspaceId={workspaceId}
         overseer={overseer}
         messages={messages}
         sequence={undoing}

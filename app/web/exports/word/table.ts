@@ -61,9 +61,9 @@ function layOut(grid: readonly Cell[][], room: number, size: number): { widths: 
   }
   const needed = words.map((length) => (length * LETTER * size) / USUAL_SIZE + 2 * CELL_MARGIN);
   const sum = (all: number[]) => all.reduce((total, one) => total + one, 0);
-  const scale = Math.max(SMALLEST_SIZE / size, Math.min(1, room / sum(needed)));
   const left = Math.max(0, room - sum(needed));
   const share = Math.min(1, room / sum(needed));
+  const scale = Math.min(1, Math.max(SMALLEST_SIZE / size, share));
   const widths = needed.map((width, column) => Math.floor(width * share + (left * lengths[column]!) / sum(lengths)));
   return { widths, scale };
 }

@@ -95,7 +95,8 @@ test("a file whose upload lost the connection goes over the next one, unless it 
   const next = { uploadChatAttachment: async () => ({ id: "a" }) };
   const given = [lost, next];
   const file = { mimeType: "text/plain", content: bytes("Eight"), name: "places.txt" };
-  const upload = (isWanted: boolean) => uploadToWorkspace(() => given.shift() as never, file, null, () => isWanted);
+  const getWorkspace = () => given.shift() as never;
+  const upload = (isWanted: boolean) => uploadToWorkspace(getWorkspace, file, null, () => isWanted);
   expect((await upload(true)).reference).toEqual({ id: "a" });
   given.push(lost, next);
   await expect(upload(false)).rejects.toThrow("shut down");

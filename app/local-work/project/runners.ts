@@ -3,7 +3,7 @@
 import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
-import { runFingerprint } from "./detect.ts";
+import { isRunAllowed, runFingerprint } from "./detect.ts";
 import type { LiveServers } from "./live-servers.ts";
 import type { ProjectRunner, RunnerOptions } from "./runner.ts";
 
@@ -19,8 +19,8 @@ type Collaborators = {
 export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {
   const runners = new Map<string, ProjectRunner>();
   const reloads = new Map<string, NodeJS.Timeout>();
-  /** What the runs were to start that failed for the network. */
-  const unfinished = new Map<string, string | null>();
+  /** What each folder's last run was to start. */
+  const begun = new Map<string, string | null>();
 
   /** Reloads the folder's previews once its files have been still for a moment. */
   function reloadStatic(dir: string) {
@@ -44,11 +44,11 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
       isKept: (port) => store.isHome(port),
     });
     runner.on("state", ({ status, url, command, error }) => {
+      if (status === "starting") begun.set(folderKey(dir), runFingerprint(dir));
       // People may enter something before the check has ended.
       if (status === "verifying") store.updateProject(dir, { ...runner.home, pageAt: runner.pageAt });
       if (status === "running" || status === "failed") {
         const failure = error && { error: { stage: error.stage, summary: error.summary } };
-        if (error?.retryable) unfinished.set(folderKey(dir), runFingerprint(dir));
         const lastRun = { status, url, command, at: Date.now(), ...failure };
         store.updateProject(dir, { lastRun, ...runner.home, ...(runner.pageAt ? { pageAt: runner.pageAt } : {}) });
         windows.showPreview(dir);
@@ -80,7 +80,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     restartFailed(dirs: string[]) {
       for (const dir of dirs) {
         const runner = runners.get(folderKey(dir));
-        const mayRun = () => unfinished.get(folderKey(dir)) === runFingerprint(dir);
+        const mayRun = () => isRunAllowed(dir, begun.get(folderKey(dir)) ?? undefined);
         if (runner?.state.status === "failed" && runner.state.error?.retryable && mayRun()) void runner.start({ mayRun });
       }
     },

@@ -188,7 +188,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     mayRun(dir) {
       const agreed = agreedRuns.get(folderKey(dir));
       agreedRuns.delete(folderKey(dir));
-      return () => previewRunAutoAllowed(dir) || (agreed !== undefined && agreed === runFingerprint(dir));
+      return () => previewRunAutoAllowed(dir) || isRunAllowed(dir, agreed);
     },
   });
   options.lendTools({

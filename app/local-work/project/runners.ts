@@ -80,7 +80,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     restartFailed(dirs: string[]) {
       for (const dir of dirs) {
         const runner = runners.get(folderKey(dir));
-        const mayRun = () => isRunAllowed(dir, begun.get(folderKey(dir)) ?? undefined);
+        const mayRun = () => isRunAllowed(dir, begun.get(folderKey(dir)));
         if (runner?.state.status === "failed" && runner.state.error?.retryable && mayRun()) void runner.start({ mayRun });
       }
     },

@@ -22,12 +22,10 @@ export class ConsoleLogs {
 
   add(source: Kept["source"], entries: readonly ConsoleLogEntry[]) {
     for (const { level, message } of entries) console[level]?.(`${source}:`, ...message);
-    // A fault that comes with every call is still one.
-    for (const entry of entries.map((item) => ({ ...item, source }))) {
-      const line = inOneLine(entry);
-      this.#byLine.delete(line);
-      this.#byLine.set(line, entry);
-    }
+    // A fault that comes with every call is still one, and nothing has to be drawn anew for it.
+    const fresh = entries.map((item) => ({ ...item, source })).filter((entry) => !this.#byLine.has(inOneLine(entry)));
+    if (!fresh.length) return;
+    for (const entry of fresh) this.#byLine.set(inOneLine(entry), entry);
     for (const line of [...this.#byLine.keys()].slice(0, -MOST_KEPT)) this.#byLine.delete(line);
     this.#entries = [...this.#byLine.values()];
     if (this.#scheduled) return;

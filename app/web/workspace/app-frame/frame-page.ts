@@ -10,8 +10,11 @@ import trial from "./trial.js?raw";
 const POLICY =
   "default-src 'none'; frame-src 'none'; script-src data: 'unsafe-inline'; style-src data: 'unsafe-inline'; font-src data:; img-src data: blob:; media-src data: blob:; object-src 'none'; base-uri 'none'; form-action 'none'; connect-src 'none';";
 
-const asModule = (text: string) =>
-  `<script type="module" src="data:text/javascript;charset=utf-8,${encodeURIComponent(text).replaceAll("'", "%27")}"></script>`;
+/** Named: each error that the module throws would else tell all of its code as the place. */
+function asModule(text: string, name = "velmo.js"): string {
+  const code = encodeURIComponent(`${text}\n//# sourceURL=${name}`).replaceAll("'", "%27");
+  return `<script type="module" src="data:text/javascript;charset=utf-8,${code}"></script>`;
+}
 
 let client = "";
 function clientAddress(): string {
@@ -24,5 +27,5 @@ export function buildFramePage(jsCode: string, { forTrial = false } = {}): strin
   const start = bootstrap.replace('"capnweb"', () => JSON.stringify(clientAddress()));
   return `<!doctype html>
 <html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head>
-<body>${asModule(bootGuard)}${forTrial ? asModule(trial) : ""}${asModule(`${entered}\n${start}\n${jsCode}`)}</body></html>`;
+<body>${asModule(bootGuard)}${forTrial ? asModule(trial) : ""}${asModule(`${entered}\n${start}\n${jsCode}`, "app.js")}</body></html>`;
 }

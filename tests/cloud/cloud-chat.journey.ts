@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
-import { killServer, type Running, until } from "../launch.ts";
+import { type Running, until, withoutServer } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { showPart } from "../studio-part.ts";
 
@@ -158,14 +158,15 @@ test("a message written while the server is away is sent once when it is back", 
   await page.context().setOffline(false);
   model.say({ text: "Eight places are left." });
   await box().fill("The password is Rosebud7!");
-  killServer(app);
-  // What waits lies on the disk, where no password may be.
-  await box().press("Enter");
-  await page.getByText(/Send this again once/).waitFor();
-  expect(await box().inputValue()).toBe("The password is Rosebud7!");
-  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Rosebud7");
-  await box().fill("How many places are left?");
-  await box().press("Enter");
+  await withoutServer(app, async () => {
+    // What waits lies on the disk, where no password may be.
+    await box().press("Enter");
+    await page.getByText(/Send this again once/).waitFor();
+    expect(await box().inputValue()).toBe("The password is Rosebud7!");
+    expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Rosebud7");
+    await box().fill("How many places are left?");
+    await box().press("Enter");
+  });
   await page.getByText("Eight places are left.").waitFor({ timeout: 60_000 });
   expect(await page.getByRole("log").getByText("How many places are left?").count()).toBe(1);
   expect(model.requests.filter(({ isTitle, said }) => !isTitle && said.includes("How many places")).length).toBe(1);
@@ -494,7 +495,13 @@ test("an app that doesn't start is repaired by a press, and a fault that comes a
   expect(model.work().at(-1)!.said).toContain('Unexpected ";"');
   await frame().getByText("Monday: Ines").waitFor();
   await page.waitForTimeout(500);
-  await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
+  const captured = page.getByRole("button", { name: "Send 1 captured error to chat" });
+  // It says where, and not the app's whole code.
+  await captured.hover();
+  await page
+    .getByText(/No clock\s+at app\.js:\d+:\d+$/)
+    .first()
+    .waitFor();
   await page.getByRole("button", { name: "Discard…" }).click();
   await page.getByRole("button", { name: "Discard changes", exact: true }).click();
   await page.getByText("Pending changes discarded").waitFor();

@@ -72,7 +72,11 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
 
   const terminal = page.getByRole("region", { name: "Terminal: Dev box" });
   const screen = terminal.locator(".xterm-rows");
-  await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  const opened = async () => {
+    await screen.waitFor({ state: "attached" });
+    await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  };
+  await opened();
   // Letters of two bytes, one at a time.
   await page.keyboard.type("for b in 'gr\\303' '\\274n-'; do printf $b; sleep 0.2; done; echo $((40+2))\n");
   await screen.getByText("grün-42").first().waitFor();
@@ -130,7 +134,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   expect(await question.count()).toBe(0);
 
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
-  await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  await opened();
   await page.reload();
   await page.getByText("You closed a terminal on Dev box").nth(1).waitFor();
   await page.getByRole("button", { name: "Test" }).click();
@@ -144,7 +148,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
 
   // A dev server becomes a live one: its terminal doesn't reconnect by itself, and its card says so.
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
-  await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  await opened();
   await page.getByRole("button", { name: "Edit" }).click();
   const edit = page.getByRole("dialog", { name: "Edit server" });
   await edit.getByRole("radio", { name: "Yes", exact: true }).click();

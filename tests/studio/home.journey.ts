@@ -6,6 +6,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda, type newPerson } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { startPageServer } from "../page-server.ts";
 import { enginesOf } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -117,7 +118,9 @@ test("what the server refuses stays in the box, and the next try needs no second
 });
 
 test("a request for this computer makes a folder named after it, with the files that no message can carry; the person writes on in the task, and sees its page while that is still checked", async () => {
-  const content = "<h1>Our bread</h1><script>bake()</script>";
+  // The check waits for this picture, which comes never.
+  const pictures = await startPageServer();
+  const content = `<h1>Our bread</h1><img alt="A loaf" src="${pictures.page("")}"><script>bake()</script>`;
   model.sayAbout("bread", { calls: [{ name: "write", args: { filePath: "index.html", content } }] }, { text: "Done." });
   await choosePlace("Cloud", "New folder");
   const price = { name: "prices.pdf", mimeType: "application/pdf", buffer: Buffer.from([37, 80, 68, 70, 0, 255]) };
@@ -137,14 +140,12 @@ test("a request for this computer makes a folder named after it, with the files 
   expect(model.work()[0]!.said).toContain("prices.pdf");
   expect(readFileSync(join(dir, price.name))).toEqual(price.buffer);
   await page.getByRole("region", { name: "Sent files" }).getByText(price.name).waitFor();
-  const preview = await page.waitForFunction(
-    () => document.querySelector("[data-preview-surface]")?.closest("[role=tabpanel]")?.textContent,
-    undefined,
-    { timeout: 90_000 },
-  );
-  expect(await preview.jsonValue()).toContain("Checking the page");
+  const surface = page.locator("[data-preview-surface]");
+  await surface.waitFor({ timeout: 90_000 });
+  await page.getByRole("tabpanel").filter({ has: surface }).getByText("Checking the page").waitFor();
+  pictures.close();
   await page.getByText("Running, with problems").waitFor({ timeout: 30_000 });
-  expect(await page.locator("[data-preview-surface]").isVisible()).toBe(true);
+  expect(await surface.isVisible()).toBe(true);
   expect(await newWorkspaces()).toEqual([]);
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
 

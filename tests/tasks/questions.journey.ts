@@ -24,6 +24,14 @@ const press = (button: Locator, done: () => Promise<boolean>) =>
     await button.click({ timeout: 1_000 });
     expect(await done()).toBe(true);
   }, 60_000);
+/** Reads to the end, and no further: where "Read on" was, the yes may stand a moment later. */
+const readOn = (within: Pick<Locator, "getByRole">, done: () => Promise<boolean>) =>
+  until(async () => {
+    if (await done()) return;
+    const press = (button: HTMLElement) => button.textContent!.startsWith("Read on") && button.click();
+    await within.getByRole("button", { name: "Read on" }).evaluate(press, undefined, { timeout: 1_000 });
+    expect(await done()).toBe(true);
+  }, 60_000);
 const isGone = (part: Locator) => async () => (await part.count()) === 0;
 
 test("every kind of question shows all of its lines in a small window, and is answered only once it stood still", async () => {
@@ -142,7 +150,7 @@ test("however a command is written, what it does is in sight before it can be al
     await box.press("Enter");
     const line = page.getByRole("group").getByText(bad).last();
     await line.waitFor({ timeout: 40_000 });
-    await press(page.getByRole("button", { name: "Read on" }), () => allow.isVisible());
+    await readOn(page, () => allow.isVisible());
     // A line of white space before it would push it out of the card, and marks that stand on each other would cover it.
     const isInSight = await line.evaluate((element, bad) => {
       const text = [...element.childNodes].find((node) => node.textContent!.includes(bad))!;
@@ -210,7 +218,7 @@ test("long questions and several ones can be read and answered in a small window
   const several = page.getByRole("region", { name: "Velmo has a few questions" });
   await several.getByText("0 of 3 answered").waitFor({ timeout: 40_000 });
   const answer = several.getByRole("button", { name: "Answer", exact: true });
-  await press(several.getByRole("button", { name: "Read on" }), () => answer.isVisible());
+  await readOn(several, () => answer.isVisible());
   expect(await answer.isDisabled()).toBe(true);
   for (const [at, blue] of (await several.getByRole("button", { name: "Blue" }).all()).entries())
     await press(blue, () => several.getByText(`${at + 1} of 3 answered`).isVisible());

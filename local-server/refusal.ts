@@ -1,3 +1,4 @@
+import { isDiskFull } from "../app/common/disk-full.ts";
 import type { WorkspaceErrorCode } from "../server-api/index.ts";
 
 /** A failure whose message is a sentence for the person. Anything else that goes wrong stays in the server's log. */
@@ -22,7 +23,10 @@ export class WorkspaceRefusal extends Refusal {
 export function forThePage(error: Error): Error {
   const isTold = error instanceof Refusal || (error instanceof TypeError && /^'[^']*' is not a function/.test(error.message));
   if (!isTold) console.error("a call failed:", error);
-  const told = isTold ? error : new Error("Something went wrong on the server. Try again.");
+  const failure = isDiskFull(error)
+    ? "The server’s disk is full. Free some space there, then try again."
+    : "Something went wrong on the server. Try again.";
+  const told = isTold ? error : new Error(failure);
   delete told.stack;
   return told;
 }

@@ -1,7 +1,9 @@
 /** Whether something failed for want of room, also by the words of a program that wrote it. */
 export function isDiskFull(error: unknown): boolean {
   const { code, message } = error as NodeJS.ErrnoException;
-  return code === "ENOSPC" || code === "EDQUOT" || /no space left|disk quota|wrote only \d+ of/i.test(message);
+  return (
+    code === "ENOSPC" || code === "EDQUOT" || /no space left|disk quota|disk is full|SQLITE_FULL|wrote only \d+ of/i.test(message)
+  );
 }
 
 /** A failure in words for people. */

@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import { announce } from "../common/announce.ts";
+import { isDiskFull } from "../common/disk-full.ts";
 import { freePort } from "../programs/ports.ts";
 import { prepareAgentHome } from "./agent-home.ts";
 import { startCommandServer } from "./commands/command-server.ts";
@@ -233,7 +234,7 @@ export function createEngineHost(collaborators: Collaborators) {
         if (code === "NEEDS_AUTH") return { ok: false, reason: "auth" };
         if (code === "OPENCODE_MISSING") return { ok: false, reason: "missing" };
         console.error("[velmo] the local engine did not start:", error);
-        return { ok: false, reason: "failed" };
+        return { ok: false, reason: isDiskFull(error) ? "disk" : "failed" };
       }
     },
     async shutdownCodeAgent() {

@@ -30,6 +30,7 @@ export const localEngineErrorText = (error: unknown) =>
 export const ENGINE_START_MESSAGES: Readonly<Record<string, string>> = {
   auth: "Sign in to Velmo to run tasks on this computer.",
   missing: "Velmo could not find its coding engine. Reinstall Velmo to repair it.",
+  disk: "The disk is full. Free some space, then try again.",
   failed: "Velmo could not start its coding engine on this computer.",
 };
 

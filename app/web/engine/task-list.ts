@@ -6,7 +6,14 @@ import { localTaskTitle } from "../../common/local-task-title.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { keepForAccount } from "../foundation/kept-for-account.ts";
 import { localStore } from "../foundation/storage.ts";
-import { callLocalEngine, ensureLocalEngine, getLocalBridge, type LocalBridge, requireLocalBridge } from "./engine-client.ts";
+import {
+  callLocalEngine,
+  ensureLocalEngine,
+  getLocalBridge,
+  type LocalBridge,
+  localEngineErrorText,
+  requireLocalBridge,
+} from "./engine-client.ts";
 import type { EngineSession } from "./engine-records.ts";
 
 /** A session of the engine. It keeps whatever else the engine's record held when it was remembered. */
@@ -105,6 +112,24 @@ export function useLocalTaskList(): readonly ListedTask[] {
     return bridge ? followTaskList(bridge, () => setTasks(readListed())) : undefined;
   }, []);
   return tasks;
+}
+
+/** What this page remembered can be lost, as on a full disk. The engine, which has the tasks, then gives them again. */
+const lostTasks = defineAnswer(
+  async (bridge: LocalBridge) => {
+    if (localStore.get(TASKS_KEY) !== null || !(await bridge.workspace.get()).recent.length) return;
+    await ensureLocalEngine(bridge);
+    const sessions = await callLocalEngine(bridge, "GET", "/experimental/session", { roots: true, limit: MAX_LOCAL_TASKS });
+    writeLocalTasks(tasksIn(Array.isArray(sessions) ? sessions : []));
+  },
+  { what: "the tasks on this computer" },
+);
+
+/** Why the tasks on this computer are not in the list, and the way to try again. */
+export function useLostTasks() {
+  const bridge = getLocalBridge();
+  const { failed, error, loading, reload } = useAnswer(lostTasks, bridge);
+  return { problem: failed ? localEngineErrorText(error) : null, loading: bridge !== null && loading, reload };
 }
 
 /** The person's own tasks among what the engine gave: the sessions that it made for a task's subtasks are none. */

@@ -10,6 +10,7 @@ import { messageLengthError } from "../../engine/message-length.ts";
 import { startLocalTask } from "../../engine/start-local-task.ts";
 import { toBase64 } from "../../foundation/base64.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
+import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
@@ -63,7 +64,10 @@ export async function startInCloud(
     console.error("Failed to start task:", error);
     // What was uploaded or connected is there for the next try.
     if (!attachments?.length && !capsules?.length) workspace.release();
-    return refuse(isDesktop() ? NOT_STARTED : "Failed to create workspace", messageLimitDetail(error) ?? undefined);
+    return refuse(
+      isDesktop() ? NOT_STARTED : "Failed to create workspace",
+      messageLimitDetail(error) ?? (friendlyErrorMessage(error, "") || undefined),
+    );
   } finally {
     setInTask(false);
   }

@@ -1,6 +1,7 @@
 import { useRouterState } from "@tanstack/react-router";
 import { Fragment, memo, useEffect, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
+import { useLostTasks } from "../../engine/task-list.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import {
   Folder,
@@ -46,8 +47,9 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   }));
   const tasks = orderTasks<TaskRow>(cloud, useLocalTaskRows());
   const missing = brimlosFailed && !cloud.length;
-  if (!tasks.length && !missing) {
-    return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
+  const lost = useLostTasks();
+  if (!tasks.length && !missing && !lost.problem) {
+    return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading || lost.loading ? "Loading…" : "No tasks yet"}</p>;
   }
   return (
     <>
@@ -56,6 +58,14 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
       ))}
       {shown < tasks.length && <MoreRows key={shown} onReached={() => setShown(shown + ROWS_AT_ONCE)} />}
       {missing && <CloudTasksFailed className="px-2.25 py-1.5" />}
+      {lost.problem && (
+        <p className="px-2.25 py-1.5 text-ink-soft">
+          Your tasks on this computer didn’t load. {lost.problem}{" "}
+          <button type="button" className="underline hover:text-ink" onClick={lost.reload}>
+            Try again
+          </button>
+        </p>
+      )}
     </>
   );
 });

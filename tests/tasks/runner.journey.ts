@@ -98,6 +98,17 @@ describe.concurrent("a project's run", () => {
     expect(runner.log$()).toContain("✓ Dependencies installed");
   });
 
+  test("an install whose scripts failed is tried again by the next start", async () => {
+    const scripts = { dev: "node server.js", postinstall: "test -e mended" };
+    const files = { ...app(answering(), { ...linked, scripts }), ...tool };
+    const runner = runnerIn(files);
+    const failed = { status: "failed", error: { stage: "install" } };
+    expect(await runner.start()).toMatchObject(failed);
+    expect(await runner.start()).toMatchObject(failed);
+    writeFileSync(join(runner.dir, "mended"), "");
+    expect((await runner.start()).status).toBe("running");
+  });
+
   test("an install without a connection can be tried again later", async () => {
     const files = {
       ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "touch begun; sleep 60" } }),

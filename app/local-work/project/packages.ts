@@ -104,12 +104,15 @@ export function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.Proc
   return { CI: "1", npm_config_fund: "false", npm_config_audit: "false", ...Object.fromEntries(missing) };
 }
 
-/** Notes a finished install. Some package managers leave their marker as it was when there was nothing to fetch. */
-export function noteInstalled(dir: string) {
+/**
+ * Notes how an install ended. Some package managers leave their marker as it was when there was nothing to fetch, and all write it
+ * before the scripts that may still fail: then it gets a time before every package.json, so that the next start installs again.
+ */
+export function noteInstalled(dir: string, whole: boolean) {
   const marker = newestMarker(dir);
-  const now = new Date();
+  const time = whole ? new Date() : new Date(SLACK_MS);
   try {
-    if (marker) utimesSync(marker.path, now, now);
+    if (marker) utimesSync(marker.path, time, time);
   } catch {
     // The next start installs once more.
   }

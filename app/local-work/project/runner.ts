@@ -148,8 +148,6 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #site: Server | null = null;
   #watcher: { close(): void } | null = null;
   #endInstall: (reason: string) => void = () => {};
-  /** The last install was ended early: its packages may all be there, and not what the project's own scripts make of them. */
-  #isHalfInstalled = false;
   /** Settles once the processes of earlier runs are gone. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
@@ -592,8 +590,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
     }
     // An install runs scripts of the project's, and nobody is asked about a page that only has to be shown.
-    const isDoneAgain = command && (forceInstall || this.#isHalfInstalled);
-    if (!packageManager || !(needsInstall || isDoneAgain)) return undefined;
+    if (!packageManager || !(needsInstall || (command && forceInstall))) return undefined;
     if (!offline) return this.#install(packageManager, signal);
     const text = "network request failed: this computer is offline (ENOTFOUND registry).";
     return this.fail("install", text, { command: `${packageManager} install`, retryable: true });
@@ -613,20 +610,19 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     let cutShort = "";
     this.#endInstall = (reason) => {
       cutShort = reason;
-      this.#isHalfInstalled = true;
       this.#tidy(end());
     };
     const timer = setTimeout(this.#endInstall, installTimeoutMs, `Timed out after ${Math.round(installTimeoutMs / 1000)}s.`);
     const { code } = await exited;
     clearTimeout(timer);
-    if (signal.aborted) return undefined;
     // npm may call it a success when it is ended.
-    if (code !== 0 || cutShort) {
+    const isWhole = code === 0 && !cutShort;
+    noteInstalled(this.dir, isWhole);
+    if (signal.aborted) return undefined;
+    if (!isWhole) {
       const output = `${text()}${cutShort}`;
       return this.fail("install", output, { command, retryable: classifyFailure(output).category === "network" });
     }
-    this.#isHalfInstalled = false;
-    noteInstalled(this.dir);
     this.log("system", "✓ Dependencies installed");
     return undefined;
   }

@@ -196,7 +196,7 @@ test("packages are installed when one is missing or package.json changed later, 
   expect(needsInstall(installed)).toBe(false);
   touch("package.json", then + 1200);
   expect(needsInstall(installed)).toBe(true);
-  noteInstalled(installed);
+  noteInstalled(installed, true);
   expect(needsInstall(installed)).toBe(false);
   // npm makes no node_modules for these.
   expect(needsInstall(folderWith(pkg([], { dev: "node server.js" })))).toBe(false);

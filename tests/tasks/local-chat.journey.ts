@@ -6,6 +6,7 @@ import type { EngineMessage } from "../../app/web/engine/engine-records.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, newHome, ownBuild, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
+import { openNewTask } from "../new-task.ts";
 import type { Part } from "../parts/local-chat.tsx";
 import { enginesOf } from "../running-engine.ts";
 import { showPart } from "../studio-part.ts";
@@ -180,4 +181,25 @@ test("what the sidebar does to a task holds after a new start, and its files sta
   await until(async () => expect(await row("").count()).toBe(0));
   expect((await listed()).map((task) => task.id)).not.toContain(id);
   expect(existsSync(join(folder, "kept.txt"))).toBe(true);
+});
+
+test("signing out asks first while a task is working", async () => {
+  model.say({ text: "I begin.", until: new Promise(() => {}) });
+  const box = await openNewTask(app.page, "Work");
+  await box.fill("Work long.");
+  await box.press("Enter");
+  await app.page.getByText("I begin.").waitFor();
+  const question = app.page.getByRole("alertdialog", { name: "Sign out while a task is working?" });
+  const signOut = async () => {
+    await app.page.getByRole("button", { name: "Open profile menu" }).click();
+    await app.page.getByRole("menuitem", { name: "Sign out" }).click();
+    await question.waitFor();
+  };
+  await signOut();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(await app.page.evaluate(() => velmoDesktop.auth.get())).toBeTruthy();
+  expect(enginesOf(home)).toHaveLength(1);
+  await signOut();
+  await question.getByRole("button", { name: "Sign out" }).click();
+  await until(() => expect(enginesOf(home)).toHaveLength(0));
 });

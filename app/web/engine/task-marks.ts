@@ -101,9 +101,11 @@ export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
     // Whatever is not at work any more was cut off, or ended while nobody followed it.
     for (const id of working) if (!busy.has(id) && kept.get(id) === "working") keep(id, "failed");
   }
-  if ([...kept.values()].includes("working")) void compare();
+  const areWorking = () => [...kept.values()].includes("working");
+  if (areWorking()) void compare();
 
   return {
+    areWorking,
     stop: bridge.onEvent(take),
     markOf(id: string): TaskMark | null {
       return [...asking.values()].includes(id) ? "asks" : (kept.get(id) ?? null);
@@ -153,5 +155,7 @@ export function useTaskMarks(): (id: string) => TaskMark | null {
   useSyncExternalStore(subscribe, () => version);
   return (id) => marks?.markOf(id) ?? null;
 }
+/** Whether a task on this computer is at work. */
+export const areTasksWorking = () => followMarks()?.areWorking() ?? false;
 /** To be called when a task comes on screen. */
 export const noteTaskSeen = (id: string) => followMarks()?.seen(id);

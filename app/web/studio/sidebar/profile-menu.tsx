@@ -1,8 +1,10 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
+import { areTasksWorking } from "../../engine/task-marks.ts";
 import { useAnswer } from "../../foundation/answers.ts";
 import { useAvatarUrl } from "../../foundation/avatars.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
+import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { detectBrowserDownload, getSiteOrigin } from "../../foundation/downloads.ts";
 import type { ThemeMode } from "../../foundation/look/theme.ts";
 import { useTheme } from "../../foundation/look/theme-provider.tsx";
@@ -48,6 +50,17 @@ export function ProfileMenu() {
   const download = detectBrowserDownload(isDesktop());
   const ai = useAnswer(aiConfig, authenticatedApi).value;
   const { orgs, activeOrgId } = useTeams(authenticatedApi);
+
+  async function signOut() {
+    // The coding engine belongs to the account and ends with the session.
+    const stops = areTasksWorking() && {
+      title: "Sign out while a task is working?",
+      message: "Signing out stops the task where it is.",
+      confirmLabel: "Sign out",
+      icon: <LogOut />,
+    };
+    if (!stops || (await askToConfirm(stops))) await logout();
+  }
   return (
     <Menu
       side="top"
@@ -115,7 +128,7 @@ export function ProfileMenu() {
         Privacy
       </MenuItem>
       <MenuSeparator />
-      <MenuItem icon={<LogOut />} danger onSelect={() => void logout()}>
+      <MenuItem icon={<LogOut />} danger onSelect={() => void signOut()}>
         Sign out
       </MenuItem>
     </Menu>

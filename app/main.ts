@@ -10,6 +10,7 @@ import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts
 import { type Endings, endInOrder, giveUpStart, isQuitting } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
 import { startTestServer, type TestServer } from "./test-flavor/test-server.ts";
+import { limitPermissions } from "./window/permissions.ts";
 import { serveBundledUi, signInCoworkersPages } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
 
@@ -55,6 +56,7 @@ async function start(endings: Endings) {
   );
   const partition = session.fromPartition("persist:velmo");
   signInCoworkersPages(partition, { uiUrl, appUrl, readToken: async () => sessionStore.get() });
+  limitPermissions(partition, [uiUrl, appUrl]);
   let testServer: TestServer | null = null;
   if (uiUrl === BUNDLED_UI_URL) {
     serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl, mayRun: async () => (await testServer?.isUp) ?? true });

@@ -128,10 +128,12 @@ export class Browser {
     return this;
   }
 
-  async #grant(owner: PageOwner) {
-    const permissions = await permissionsFor(owner.session, owner);
+  /** For a page of one address, or for those that are still to come. */
+  async #grant(owner: PageOwner, url?: string) {
+    const permissions = await permissionsFor(owner.session, owner, url ? fromChromium(url) : "about:blank");
     const browserContextId = await this.#contexts.get(owner.session.partition);
-    await this.send("Browser.grantPermissions", { permissions, browserContextId });
+    const origin = url && new URL(url).origin;
+    await this.send("Browser.grantPermissions", { permissions, browserContextId, ...(origin && { origin }) });
   }
 
   #acceptDownloads(browserContextId?: string) {
@@ -326,6 +328,9 @@ export class Browser {
         // Frames and openers may ask it of a page that isn't their own.
         else (this.#targets.get(frameId) ?? owner).event(event);
         return;
+      }
+      if (event.method === "Page.frameNavigated" && owner?.session.permission && /^https?:/.test(event.params.frame.url)) {
+        void this.#grant(owner, event.params.frame.url).catch(() => {});
       }
       if (event.method === "Page.frameAttached") owner?.frames.add(event.params.frameId);
       if (event.method === "Page.frameDetached" && event.params.reason === "remove") owner?.frames.delete(event.params.frameId);

@@ -23,6 +23,13 @@ type BeforeRequest = (
   callback: (answer: { cancel?: boolean; redirectURL?: string }) => void,
 ) => void;
 
+type PermissionHandler = (
+  contents: unknown,
+  permission: string,
+  callback: (granted: boolean) => void,
+  details: { requestingUrl: string; mediaTypes?: ("audio" | "video")[] },
+) => void;
+
 /** What a partition's observers hear about one request of its pages. */
 export type RequestEnd = {
   id: number;
@@ -51,7 +58,7 @@ export class Session extends EventEmitter {
     completed: null,
     failed: null,
   };
-  permission: ((contents: unknown, permission: string, callback: (granted: boolean) => void) => void) | null = null;
+  permission: PermissionHandler | null = null;
   userAgent: string | null = null;
   /** The way that its pages take to the network; the computer's own settings without one. */
   proxy: { proxyRules?: string; proxyBypassRules?: string } = {};
@@ -103,11 +110,14 @@ export class Session extends EventEmitter {
     return requestThrough(this.beforeSendHeaders, new Request(input, init));
   }
 
-  setPermissionRequestHandler(handler: typeof this.permission) {
+  setPermissionRequestHandler(handler: PermissionHandler | null) {
     this.permission = handler;
   }
 
-  setPermissionCheckHandler(_handler: unknown) {}
+  /** Chromium answers by what was granted. */
+  setPermissionCheckHandler(
+    _handler: (contents: unknown, permission: string, origin: string, details: { mediaType?: string }) => boolean,
+  ) {}
 
   /** For a partition in memory, and from its next first page on: Chromium can't change the way of one that is in use. */
   async setProxy(proxy: Session["proxy"]) {

@@ -13,6 +13,7 @@ import {
 } from "electron";
 import { createPasswordVault } from "../common/password-vault.ts";
 import type { Windows } from "../window/main-window.ts";
+import { ALLOWED_PERMISSIONS } from "../window/permissions.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
 import { createKeptWords, type KeptWords, readKept } from "./kept-words.ts";
@@ -23,9 +24,6 @@ import { maySaveFile, mayTakeScreen } from "./presses.ts";
 import { noteSaved } from "./saved-files.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
-
-/** What a page gets without a question; it gets nothing else. */
-const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];
 
 const TAKES_SCREEN: readonly string[] = ["fullscreen", "pointerLock"];
 

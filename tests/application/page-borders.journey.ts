@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import type { Frame, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { launch, type Running, until } from "../launch.ts";
@@ -27,6 +30,24 @@ async function frameOf(kind: "another site" | "a sandbox"): Promise<Frame> {
   );
   return (await handle.contentFrame())!;
 }
+
+test("sign-in pages of others get no camera, microphone or place; the studio hears people and no more", async () => {
+  const states = (page: Page) =>
+    page.evaluate(async () => {
+      const names = ["microphone", "camera", "geolocation", "notifications"] as PermissionName[];
+      return (await Promise.all(names.map((name) => navigator.permissions.query({ name })))).map(({ state }) => state);
+    });
+  const studio = ["granted", "denied", "denied", "granted"];
+  await until(async () => expect(await states(app.page)).toEqual(studio));
+  const provider = createServer((_request, response) => response.end("Sign in")).listen(0, "127.0.0.1");
+  await once(provider, "listening");
+  await app.page.goto(`http://127.0.0.1:${(provider.address() as AddressInfo).port}/`);
+  expect(await states(app.page)).toEqual(["denied", "denied", "denied", "denied"]);
+  await app.page.goto("http://velmo-app.localhost/");
+  provider.close();
+  await until(async () => expect(await states(app.page)).toEqual(studio));
+  await app.page.getByLabel("Username or email").waitFor();
+});
 
 test.each(["another site", "a sandbox"] as const)(
   "windows that a frame of %s opens keep the rules, without the bridge",

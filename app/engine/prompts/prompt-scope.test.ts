@@ -14,6 +14,7 @@ test.each([
   ["Build this as a Chrome extension: a manager for windows and tabs", ""],
   ["build the APK", "build"],
   ["build it for Mac", "build"],
+  ["package it for my Mac", "build"],
   ["a Windows installer, please", "build"],
   ["ship a .dmg", "build"],
   ["make a React_Native app", "build"],

@@ -243,6 +243,12 @@ test.concurrent("what can't be built ends before anything runs, and says what to
       "Build APK with Gradle",
       "gradle was not found: ensure its toolchain.",
     ],
+    [
+      { "package.json": { dependencies: { expo: "1" } }, "pnpm-lock.yaml": "" },
+      { env: () => ({ ...process.env, PATH: "/nowhere" }), uploadKey: async () => NO_KEY },
+      "Install packages (pnpm)",
+      "pnpm is not installed on this computer",
+    ],
     [gradle, { uploadKey: () => appendFile("/dev/full", "key") as never }, "signing key", "The disk is full."],
     [
       { ...expo, "app.json": { expo: { icon: "icon.png", splash: { image: "gone.jpg" } } }, "icon.png": "GIF89a" },

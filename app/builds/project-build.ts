@@ -3,6 +3,7 @@ import { statfs } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
+import { classifyFailure } from "../local-work/project/failures.ts";
 import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-work.ts";
 import { classifyBuildFailure, IN_WORDS, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
@@ -239,7 +240,12 @@ function unforeseen({ code, message }: NodeJS.ErrnoException): FailedBuild {
 function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNullable<StepResult["failure"]>) {
   if (kind === "timeout") return { category: "timeout", summary: message };
   if (kind === "missing") {
-    return { category: "toolchain", summary: `${basename(step.command)} was not found: ensure its toolchain.` };
+    const name = basename(step.command);
+    // The project's own package manager may be one that Velmo doesn't install.
+    const { category, summary, toolName, installUrl } = classifyFailure(`${name}: command not found`);
+    if (!toolName) return { category: "toolchain", summary: `${name} was not found: ensure its toolchain.` };
+    const forPerson = `${toolName} isn’t installed on this computer. Get it from ${installUrl}, reopen Velmo, then try again.`;
+    return { category, summary, forPerson };
   }
   const failure = classifyBuildFailure(`${excerpt}\n${message}`);
   if (failure.category !== "unknown") return failure;

@@ -36,7 +36,10 @@ const GROUPS: readonly Group[] = [
         installable|release|signing|keystore|screenshot|dmg|msi|appimage|desktop widget|desktop-style app`),
       /velmo_(?:build|toolchains|screenshots)_/i,
       /\b(?:install (?:it|this|that|the app|my app) on|(?:re)?build (?:it|this|that|the app|my app) (?:again|anew|once more))\b/i,
-      new RegExp(`\\b(?:build|package|compile|export|ship)\\b[^.,;:!?\\r\\n]{0,40}\\bfor\\s(?:my\\s|the\\s)?(?:${SYSTEMS})\\b`, "i"),
+      new RegExp(
+        `\\b(?:build|package|compile|export|ship)\\b[^.,;:!?\\r\\n]{0,40}\\bfor\\s(?:my\\s|the\\s)?(?:${SYSTEMS})\\b`,
+        "i",
+      ),
       new RegExp(`\\b(?:${SYSTEMS})[\\s-]+(?:apps?|application|exe|installer|build|binary|executable)\\b`, "i"),
     ],
   },

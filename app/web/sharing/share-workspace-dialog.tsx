@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { BrimloMetadata, CurrentUser, Profile, WorkspaceRole } from "../../../server-api/index.ts";
-import { errorMessageOr } from "../foundation/errors.ts";
+import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { addToast, Button, Dialog, Notice, Skeleton } from "../ui/index.ts";
@@ -74,7 +74,7 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
       addToast({ title: `${name} has “${roleLabel(role)}” access now`, variant: "success" });
       await show(id);
     } catch (error) {
-      addToast({ title: errorMessageOr(error, `Couldn’t change what ${name} may do.`), variant: "error" });
+      addToast({ title: friendlyErrorMessage(error, `Couldn’t change what ${name} may do.`), variant: "error" });
     }
   }
   return (

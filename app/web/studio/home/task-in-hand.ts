@@ -7,7 +7,6 @@ import { loadAgentMode } from "../../chat/agent-modes.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessage, ownWords } from "../../chat/message.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
-import { LOGO_SPACER } from "../../chat/tokens.ts";
 import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
 import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
@@ -157,7 +156,7 @@ export function setInTask(isThere: boolean) {
 function keep() {
   if (!inHand) return;
   const { account, message, chosen } = inHand;
-  const text = ownWords(message).text.replaceAll(LOGO_SPACER, "");
+  const { text } = ownWords(message);
   keepTask(account, isInTask ? { text: "", files: [], chosen } : { text, files: namesInTray(message.tray), chosen });
 }
 

@@ -105,12 +105,14 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     // Every window that shows the workspace knows of it; one of them sends it.
     void navigator.locks.request(`velmo:queued-message:${keptAs}`, async () => {
       if (over) return;
-      if (!loadQueued(keptAs)) return setQueued(null);
+      // Another window may have sent it, or taken it back and written another one.
+      const waiting = loadQueued(keptAs);
+      if (!waiting) return setQueued(null);
       try {
-        if (!(await hasArrived(overseer, queued)) && !over) {
-          const { message, capsules, attachments, formats } = queued;
-          const modelId = queued.modelId ?? (await model.current());
-          await overseer.sendChatMessage(queued.chatId, message, modelId, capsules, attachments, formats);
+        if (!(await hasArrived(overseer, waiting)) && !over) {
+          const { chatId, message, capsules, attachments, formats } = waiting;
+          const modelId = waiting.modelId ?? (await model.current());
+          await overseer.sendChatMessage(chatId, message, modelId, capsules, attachments, formats);
         }
         queue(null);
       } catch (error) {
@@ -118,7 +120,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         if (over || isConnectionError(error)) return;
         console.error("Failed to send the queued message:", error);
         fail("Your message couldn’t be sent", "It’s back in the box; send it again.");
-        giveBack(queued);
+        giveBack(waiting);
       }
     });
     return () => {
@@ -163,24 +165,22 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     };
     /** What waits is kept on this computer, where no secret may lie. */
     const canWait = mayBeKept(wordsOf({ message }));
-    const waits = (id: number): QueuedMessage => ({
-      chatId: id,
-      message,
-      modelId: chosen,
-      capsules,
-      attachments: files,
-      formats,
-      after: replaced === null ? (messages.at(-1)?.sequence ?? -1) : replaced - 1,
-    });
+    // Of all windows together only one message waits.
+    const isFree = () => loadQueued(keptAs) === null;
+    const wait = (id: number) => {
+      const after = replaced === null ? (messages.at(-1)?.sequence ?? -1) : replaced - 1;
+      queue({ chatId: id, message, modelId: chosen, capsules, attachments: files, formats, after });
+      writtenOn.current = overseer;
+      if (!isFree()) return;
+      // There was no room for it.
+      setQueued(null);
+      hold("The connection was lost. Send this again once it is back.");
+    };
     if (connectionLost) {
-      if (queued) hold("A message is already waiting to send.");
+      if (!isFree()) hold("A message is already waiting to send.");
       if (chatId === null || replaced !== null || files || capsules?.length || !canWait) {
         hold("Reconnecting… Send this again once the connection is back.");
-      } else {
-        writtenOn.current = overseer;
-        queue(waits(chatId));
-        return;
-      }
+      } else return wait(chatId);
     }
     let rewinding = false;
     /** The person knows why it isn't sent. */
@@ -216,11 +216,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       // What it replaces may still stand there: it is sent as a replacement again, and not behind it.
       if ((rewinding || !canWait) && isConnectionError(error)) hold("The connection was lost. Send this again once it is back.");
       // It may have arrived all the same: the next session looks before it sends it again.
-      if (isConnectionError(error) && chatId !== null && !queued) {
-        writtenOn.current = overseer;
-        queue(waits(chatId));
-        return;
-      }
+      if (isConnectionError(error) && chatId !== null && isFree()) return wait(chatId);
       console.error("Failed to send message:", error);
       const title = chatId === null ? "Failed to start conversation" : "Failed to send message";
       fail(title, messageLimitDetail(error) ?? friendlyErrorMessage(error, ""));

@@ -12,7 +12,7 @@ import type { Keyboard, keepKeyboard } from "./keyboard.ts";
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
 /** So soon after it was left, the app's frame says that it is there again, if it only loads anew. */
-const RETURN_TIMEOUT = 2_000;
+const RETURN_TIMEOUT = 5_000;
 const LAST_CALLS = 2_000;
 /** An app stays without an origin, and a form in it runs only the page's own code. */
 export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";

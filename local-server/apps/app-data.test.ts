@@ -1,7 +1,7 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createAppData } from "./app-data.ts";
 
 test("moves that a crash left half told are finished again without taking away what came", () => {
@@ -25,4 +25,23 @@ test("moves that a crash left half told are finished again without taking away w
   data.finishMoves(app);
   expect(readFileSync(join(root, accepted, "entries"), "utf8")).toBe("Ann");
   expect(existsSync(join(root, data.keptAs(2)))).toBe(false);
+});
+
+test("of a year's copies from before people's changes a dozen stay, which reach from the last one back to the first", () => {
+  const folder = mkdtempSync(join(tmpdir(), "app-data-"));
+  const data = createAppData(folder);
+  const app = { workspaceId: "shop", brimloId: 1 };
+  const now = vi.spyOn(Date, "now");
+  onTestFinished(() => now.mockRestore());
+  const DAY = 86_400_000;
+  for (let day = 1; day <= 365; day++) {
+    now.mockReturnValue(day * DAY);
+    const name = data.next();
+    mkdirSync(join(folder, "shop/1", name, "app"), { recursive: true });
+    data.keepVisit(app, name, "Lena");
+  }
+  const days = readdirSync(join(folder, "shop/1")).map((name) => Number(name.slice("kept--".length)) / DAY);
+  const ages = days.map((day) => 365 - day).sort((one, other) => one - other);
+  expect([ages.length, ages[0], ages.at(-1)]).toEqual([12, 0, 364]);
+  for (const most of [2, 7, 30, 120]) expect(ages.some((age) => age > most / 3 && age <= most)).toBe(true);
 });

@@ -56,6 +56,7 @@ type Moves = { version: number; moves: [from: string, to: string][] } & About;
 
 const TRIAL = "trial-";
 const GONE = "gone-";
+/** Followed by a version of the code, or, for a copy from before a person's changes, by its time as a negative number. */
 const KEPT = "kept-";
 const NEXT = "next-";
 const LOOK = "look";
@@ -179,6 +180,22 @@ export function createAppData(folder: string) {
     namesIn(rootOf(app))
       .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
       .sort((one, other) => other - one);
+  /** Deletes copies from before people's changes where there are too many: the older they are, the further apart are those that stay. */
+  function thinOut(app: App) {
+    const now = Date.now();
+    const left = keptOf(app)
+      .filter((version) => version < 0)
+      .map((version) => ({ place: join(rootOf(app), `${KEPT}${version}`), age: now + version }))
+      .sort((one, other) => one.age - other.age)
+      .map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
+    const isTooMuch = () => left.length > MOST_KEPT || left.reduce((sum, { bytes }) => sum + bytes, 0) > MOST_KEPT_BYTES;
+    while (left.length > 1 && isTooMuch()) {
+      // The newest always stays, and the oldest as long as there is one between them.
+      const gaps = left.slice(1, -1).map(({ age }, index) => (left[index + 2]!.age - left[index]!.age) / (age + 1));
+      const [gone] = left.splice(gaps.length ? gaps.indexOf(Math.min(...gaps)) + 1 : 1, 1);
+      rmSync(gone!.place, { recursive: true, force: true });
+    }
+  }
   /** Those that hold more than the app began with. */
   const enteredOf = (app: App): number[] =>
     keptOf(app).filter((version) => {
@@ -216,12 +233,13 @@ export function createAppData(folder: string) {
         const { time = 0, by = "" } = readJson<About>(join(rootOf(app), name, ABOUT));
         if (isMore) found.push({ version, texts, time, by });
       }
-      return found;
+      return found.sort((one, other) => other.time - one.time);
     },
     /** Clears away old copies that hold nothing of a person's, or nothing that the accepted data lacks. */
     async clearOld(app: App) {
       let bytes = 0;
-      for (const [index, version] of keptOf(app).entries()) {
+      const versions = keptOf(app).filter((version) => version > 0);
+      for (const [index, version] of versions.entries()) {
         const name = `${KEPT}${version}`;
         const place = join(rootOf(app), name);
         bytes += sizeOf(place);
@@ -233,6 +251,25 @@ export function createAppData(folder: string) {
         writeFileSync(join(place, isOnly ? ONLY : CLEARED), "");
         if (!isOnly) for (const folder of [SUBFOLDER, THEN]) rmSync(join(place, folder), { recursive: true, force: true });
       }
+    },
+    /** Whether anything was entered in the accepted app. */
+    holdsAnything: (app: App): boolean => isEntered(acceptedOf(app), NOBODYS),
+    /** Copies the accepted data, and answers the copy's name. */
+    async copyAside(app: App): Promise<string> {
+      const name = this.next();
+      await this.copy(app, nameOf({ chatId: null }), name);
+      return name;
+    },
+    /** Lists such a copy among the earlier entries, since that person changed something then. */
+    keepVisit(app: App, name: string, by: string) {
+      const place = join(rootOf(app), name);
+      // The app may have been deleted meanwhile.
+      if (!existsSync(place)) return;
+      let time = Date.now();
+      while (existsSync(join(rootOf(app), `${KEPT}${-time}`))) time++;
+      writeFileSync(join(place, ABOUT), JSON.stringify({ time, by } satisfies About));
+      renameSync(place, join(rootOf(app), `${KEPT}${-time}`));
+      thinOut(app);
     },
     /** The program that worked on this data last; null where none did. */
     programOf(app: App, name: string): string | null {

@@ -8,17 +8,19 @@ import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import { connectionsIn } from "./app-connections.ts";
 import type { AppData, Branch, Doer } from "./app-data.ts";
-import type { Brimlos } from "./brimlos.ts";
+import { type Brimlos, isFolderSite } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { type Files, filesOf, filesOfApp } from "./document.ts";
-import { FOR_VISITORS } from "./formats.ts";
+import { READING } from "./formats.ts";
 import { callable, type Lending, lendApp } from "./lending.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
 import { type Caller, createRunningApps } from "./running-apps.ts";
 import { digestOf, type ServerSide, serverModules, serverSide } from "./server-modules.ts";
+import { createVisits, type Visitor } from "./visits.ts";
 
+const STRANGER: Visitor = { id: "", name: "a visitor" };
 const TRIAL_LIMIT = 120_000;
 /** For how long an app may still store what it was given. */
 const LATE_MS = 2_000;
@@ -93,6 +95,7 @@ export function createApps({
     logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
   }
 
+  const { whileVisited, endVisit } = createVisits(data);
   /** For each process its start, who used it last, and until when the app may still store what they did. */
   const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer; until: number }>();
   /** Lets somebody use the app, and remembers whose entries it stores by that. */
@@ -113,6 +116,7 @@ export function createApps({
         };
         lives.set(process, life);
         await life.start;
+        if (doer === "agent") endVisit(process);
         const isLate = () => Date.now() < life.until;
         const by = () => (doer === "app" && isLate() ? life.doer : doer);
         const isEntering = doer !== "app" && isGiven;
@@ -143,21 +147,27 @@ export function createApps({
     const now = await bundle(filesOfBranch(branch));
     return !now || page !== digestOf(now.code);
   }
-  const call: Lending["call"] = (branch, name, values, doer, caller, pageVersion) =>
-    use(
-      branch,
-      doer,
-      async (process, code) => {
-        if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
-        const before = data.stateOf(branch);
-        const answer = await process.call(name, values);
-        if (doer === "person" && caller === "workspace" && data.stateOf(branch) !== before) worked(branch.workspaceId);
-        return answer;
-      },
-      caller,
-      values.length > 0,
-    );
-  const lending: Lending = { keep: running.keep, call };
+  const callAs =
+    (person: Visitor): Lending["call"] =>
+    (branch, name, values, doer, caller, pageVersion) =>
+      use(
+        branch,
+        doer,
+        async (process, code) => {
+          if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
+          const work = async () => {
+            const before = data.stateOf(branch);
+            const answer = await process.call(name, values);
+            if (doer === "person" && caller === "workspace" && data.stateOf(branch) !== before) worked(branch.workspaceId);
+            return answer;
+          };
+          const app = brimlos.get(branch.workspaceId, branch.brimloId);
+          const onlyReads = doer === "app" || READING[app.output?.id ?? ""]?.includes(name);
+          return branch.chatId !== null || onlyReads || isFolderSite(app) ? work() : whileVisited(branch, process, person, work);
+        },
+        caller,
+        values.length > 0,
+      );
 
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
   function branchOf(workspaceId: string, brimloId: number, chatId: number | null | undefined): Branch {
@@ -216,6 +226,7 @@ export function createApps({
     /** The app's object, as its page and the studio call it. */
     async connect(
       { signal }: Pick<Session, "signal">,
+      person: Visitor,
       workspaceId: string,
       brimloId: number,
       chatId?: number | null,
@@ -224,7 +235,7 @@ export function createApps({
       const branch = () => settledBranch(workspaceId, brimloId, chatId);
       const first = await branch();
       await running.refresh(first);
-      return lendApp(lending, first, branch, signal, "workspace", pageVersion);
+      return lendApp({ keep: running.keep, call: callAs(person) }, first, branch, signal, "workspace", pageVersion);
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
     async connectStranger(
@@ -236,12 +247,12 @@ export function createApps({
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      const allowed = FOR_VISITORS[brimlos.get(workspaceId, brimloId).output?.id ?? ""];
+      const allowed = READING[brimlos.get(workspaceId, brimloId).output?.id ?? ""];
       const call: Lending["call"] = async (branch, name, ...rest) => {
         if (allowed && !allowed.includes(name)) throw new Refusal("Visitors can only read this.");
-        return lending.call(branch, name, ...rest);
+        return callAs(STRANGER)(branch, name, ...rest);
       };
-      return lendApp({ ...lending, call }, branch, async () => branch, signal, "visitor", pageVersion, hear);
+      return lendApp({ keep: running.keep, call }, branch, async () => branch, signal, "visitor", pageVersion, hear);
     },
 
     /** Has the accepted app answer a visitor's request by itself. Its process stays until the work with it is over. */

@@ -171,8 +171,8 @@ export class BrimloTarget extends PageTarget implements Brimlo {
     return this.#sites.removeDomain(this.#id, hostname);
   }
   async connectToBrimlo(chatId?: number | null, pageVersion?: string) {
-    const { role, session, workspaceId } = this.#access;
-    const app = await this.#apps.connect(session(), workspaceId, this.#id, this.#chat(chatId), pageVersion);
+    const { me, role, session, workspaceId } = this.#access;
+    const app = await this.#apps.connect(session(), me(), workspaceId, this.#id, this.#chat(chatId), pageVersion);
     const mayCall = role() === "build" || !isFolderSite(this.#app);
     return (mayCall ? app : onlyStatus(app)) as unknown as RpcStub<BrimloConnection>;
   }

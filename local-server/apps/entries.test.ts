@@ -108,7 +108,7 @@ test.each<[string, (all: Awaited<ReturnType<typeof beginList>>, chat: number) =>
   await vi.waitFor(async () => expect(await names(workspace, app)).toEqual([]), 20_000);
   const brimlo = workspace.getBrimlo(app);
   const kept = await brimlo.listSetAside();
-  expect(kept).toMatchObject([{ texts: ["Ann", "Ben"] }]);
+  expect(kept[0]).toMatchObject({ texts: ["Ann", "Ben"] });
   await end(all, chat);
   expect(await brimlo.listSetAside()).toEqual(kept);
   if ((await workspace.listChats()).length) await undo(workspace, chat);
@@ -246,6 +246,47 @@ test.each([
   expect([await bakery.hasSetAside(), await bakery.listSetAside()]).toEqual([false, []]);
   await fill("Buns");
   expect([await bakery.hasSetAside(), await bakery.listSetAside()]).toMatchObject([true, [{ texts: ["Rye & more"], more: 0 }]]);
+});
+
+type Page = Record<string, (...values: unknown[]) => Promise<never>>;
+const emptyRecords = async (page: Page) => {
+  const { records, revision } = (await page.look!()) as { records: Record<string, unknown>; revision: number };
+  await page.change!(Object.fromEntries(Object.keys(records).map((name) => [name, null])), revision);
+};
+test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
+  ["spreadsheet", 'await brimlo.writeSheet({ sheet: "Prices", rows: [["Rye bread", 4.5]] })', emptyRecords],
+  ["presentation", 'await brimlo.writeSlides({ slides: [{ blocks: [{ type: "title", text: "Rye bread" }] }] })', emptyRecords],
+  [
+    "document",
+    'await brimlo.setDocument({ title: "Prices", blocks: ["<p>Rye bread</p>"], revision: 0 })',
+    async (page) => {
+      const { revision } = (await page.look!()) as { revision: number };
+      await page.save!({ revision, title: "", blocks: [], page: "hers", number: 1 });
+    },
+  ],
+  ["", 'await brimlo.add("Rye bread")', (page) => page.clear!()],
+])("what a guest empties comes back: %s", async (format, fill, empty) => {
+  const { app, ask, server, workspace } = await beginList();
+  if (format) await accept(workspace, await ask(call("createBrimlo", { title: "Bakery", format })));
+  const id = format ? 2 : app;
+  await ask(call("executeCode", { brimlo: id, code: fill }));
+  const bakery = workspace.getBrimlo(id);
+  const { api: lena } = await server.signUp("Lena");
+  await workspace.addCollaborator("lena", "use");
+  const hers = await lena.openBrimlo((await workspace.getMetadata()).id);
+  const emptyIt = async () => {
+    const page = (await hers.getBrimlo(id).connectToBrimlo()) as unknown as Page;
+    // Later than what a page asks for as it opens.
+    await new Promise((resolve) => setTimeout(resolve, 1_100));
+    await empty(page);
+  };
+  await emptyIt();
+  const kept = (await bakery.listSetAside()).filter(({ by }) => by === "Lena");
+  expect(kept).toMatchObject([{ texts: expect.arrayContaining(["Rye bread"]) }]);
+  await bakery.bringBack(kept[0]!.version, agreed);
+  await emptyIt();
+  const again = await bakery.listSetAside();
+  expect(again.some(({ texts }) => texts.includes("Rye bread"))).toBe(true);
 });
 
 test("what is discarded of a chat's version takes its entries along, and gives back those from before", async () => {

@@ -53,8 +53,8 @@ const app = (files: Files): { files: Files } => ({
   ),
 });
 
-/** What visitors of a website may do in such an app: they read it, whatever its code would let them do. */
-export const FOR_VISITORS: Partial<Record<string, string[]>> = {
+/** What only reads such an app. Visitors of its website may do nothing else, whatever its code would let them do. */
+export const READING: Partial<Record<string, string[]>> = {
   document: ["look", "getDocument"],
   spreadsheet: ["look", "getDocument"],
   presentation: ["look", "getDeck"],

@@ -5,7 +5,7 @@ import type { RpcTarget } from "capnweb";
 import ENTERED from "../../app/common/entered.js?raw";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
-import { FOR_VISITORS } from "../apps/formats.ts";
+import { READING } from "../apps/formats.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { forThePage, Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
@@ -68,7 +68,7 @@ export async function answerSite(services: Services, site: Site | null, request:
   send(
     "text/html",
     `<!doctype html>
-<html${FOR_VISITORS[output?.id ?? ""] ? " data-read-only" : ""}><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${escapeHtml(title)}</title></head>
+<html${READING[output?.id ?? ""] ? " data-read-only" : ""}><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${escapeHtml(title)}</title></head>
 <body><script type="module" src="${SCRIPT}"></script></body></html>`,
   );
 }

@@ -25,7 +25,8 @@ document.querySelector("form").onsubmit = async (event) => {
   show(await brimlo.add(box.value));
   box.value = "";
 };
-brimlo.visit().then(show);`;
+brimlo.visit().then(show);
+setInterval(() => brimlo.list().then(show, () => {}), 1_000);`;
 
 test("a week on one guest list: every name is there or one press away, and the page says which version it shows", async () => {
   const { model, app, person } = await launchForAda();

@@ -74,14 +74,7 @@ export function AppPane(props: Props) {
         <div className="flex h-full flex-col">
           {isFolder && <FolderSiteLine workspaceId={workspaceId} site={site} />}
           {!isFolder && showsChats !== null && (
-            <VersionLine
-              key={selected.id}
-              app={app}
-              isChats={showsChats}
-              isNew={selected.chatId !== undefined}
-              site={site}
-              revision={props.reloadTrigger + props.turns}
-            />
+            <VersionLine key={selected.id} app={app} isChats={showsChats} isNew={selected.chatId !== undefined} site={site} />
           )}
           <div className="min-h-0 flex-1">
             <AppFrame
@@ -218,10 +211,10 @@ export function AppPane(props: Props) {
   );
 }
 
-type VersionProps = { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean; site: SiteState | null; revision: number };
+type VersionProps = { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean; site: SiteState | null };
 
 /** Which version of the app is on screen, and what the others have: those who work here, and visitors of its website. */
-function VersionLine({ app, isChats, isNew, site, revision }: VersionProps) {
+function VersionLine({ app, isChats, isNew, site }: VersionProps) {
   const [shown, others] = !isChats
     ? ["Current version.", "Everyone here uses it"]
     : ["Preview of your changes.", isNew ? "Others don’t see this app yet" : "Others still use the current version"];
@@ -246,7 +239,7 @@ function VersionLine({ app, isChats, isNew, site, revision }: VersionProps) {
           </>
         )}
       </p>
-      <EarlierEntries app={app} revision={revision} />
+      <EarlierEntries app={app} />
     </div>
   );
 }

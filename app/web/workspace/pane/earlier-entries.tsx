@@ -12,26 +12,29 @@ import {
 } from "../../foundation/errors.ts";
 import { addToast, Button, Notice, Popover, Skeleton } from "../../ui/index.ts";
 
-type Props = {
-  app: RpcStub<Brimlo>;
-  /** Another number whenever entries may have been set aside. */
-  revision: number;
-};
+const LOOK_MS = 5_000;
+
 /** What was set aside of the app's entries, with the way back. Not shown for an app of which nothing ever was. */
-export function EarlierEntries({ app, revision }: Props) {
+export function EarlierEntries({ app }: { app: RpcStub<Brimlo> }) {
   const [open, setOpen] = useState(false);
   const [some, setSome] = useState(false);
   useEffect(() => {
+    if (some) return;
     let over = false;
-    app.hasSetAside().then(
-      (has) => !over && setSome(has),
-      // The next session asks again.
-      (error: unknown) => isConnectionError(error) || console.error("Failed to look for earlier entries:", error),
-    );
+    const look = () =>
+      app.hasSetAside().then(
+        (has) => !over && setSome(has),
+        // The next session asks again.
+        (error: unknown) => isConnectionError(error) || console.error("Failed to look for earlier entries:", error),
+      );
+    void look();
+    // Others may change something at any time.
+    const timer = setInterval(look, LOOK_MS);
     return () => {
       over = true;
+      clearInterval(timer);
     };
-  }, [app, revision]);
+  }, [app, some]);
   if (!some) return null;
   return (
     <Popover
@@ -51,8 +54,13 @@ export function EarlierEntries({ app, revision }: Props) {
   );
 }
 
+const sayWhose = ({ by }: SetAside) => `Before ${by}’s changes`;
+function sayTime({ time }: SetAside): string {
+  const isToday = time.toDateString() === new Date().toDateString();
+  return isToday ? `Today ${time.toLocaleTimeString(undefined, { timeStyle: "short" })}` : moment.format(time);
+}
 const sayTexts = ({ texts, more }: SetAside) =>
-  texts.length ? `${texts.map((text) => `“${text}”`).join(", ")}${more ? ` and ${more} more` : ""}` : "Other numbers or settings";
+  texts.length ? `${texts.map((text) => `“${text}”`).join(", ")}${more ? ` and ${more} more` : ""}` : "other values";
 
 function List({ app, onDone }: { app: RpcStub<Brimlo>; onDone: () => void }) {
   const [found, setFound] = useState<SetAside[] | string | null>(null);
@@ -90,27 +98,27 @@ function List({ app, onDone }: { app: RpcStub<Brimlo>; onDone: () => void }) {
       <div className="border-b border-line px-4 py-3">
         <h2 className="font-medium">Earlier entries</h2>
         <p className="mt-0.5 text-small text-ink-soft">
-          What an agent, an undo or an accepted change took out of the app. Bringing it back sets the present entries aside.
+          What people, an agent or an accepted change took out of the app. Bringing it back sets the present entries aside.
         </p>
       </div>
       {found === null && <Skeleton className="m-4 h-9" />}
       {typeof found === "string" && <Notice className="m-4">{found}</Notice>}
-      {found?.length === 0 && <p className="px-4 py-3 text-ink-soft">Nothing is set aside.</p>}
+      {found?.length === 0 && <p className="px-4 py-3 text-ink-soft">All that stood here earlier still does.</p>}
       {Array.isArray(found) && found.length > 0 && (
         <ul className="max-h-80 overflow-y-auto">
           {found.map((aside) => (
             <li key={aside.version} className="flex items-center gap-3 border-line px-4 py-2.5 not-first:border-t">
               <div className="min-w-0 flex-1">
-                <p className="line-clamp-2 break-words">{sayTexts(aside)}</p>
-                <p className="truncate text-small text-ink-faint">
-                  {aside.by}, {moment.format(aside.time)}
+                <p className="break-words">{sayWhose(aside)}</p>
+                <p className="line-clamp-2 break-words text-small text-ink-faint">
+                  {sayTime(aside)}: {sayTexts(aside)}
                 </p>
               </div>
               <Button
                 size="small"
                 busy={busy === aside.version}
                 disabled={busy !== null}
-                aria-label={`Bring them back: ${sayTexts(aside)}`}
+                aria-label={`Bring them back: ${sayWhose(aside)}, ${sayTime(aside)}: ${sayTexts(aside)}`}
                 onClick={() => void bringBack(aside)}
               >
                 Bring them back

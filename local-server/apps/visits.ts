@@ -1,0 +1,78 @@
+import type { AppData, Branch } from "./app-data.ts";
+import type { AppProcess } from "./process.ts";
+
+/** Whoever uses an app: somebody in its workspace, or all visitors of its website as one. */
+export type Visitor = { id: string; name: string };
+
+/** What one person changes within this time has one copy from before it, unless others change something in between. */
+const TOGETHER_MS = 5 * 60_000;
+/** Where several people change a large app at once, a copy takes at most this part of the time. */
+const COPYING = 1 / 4;
+
+/** A copy of an app's entries while they are in that state, for everybody who may be about to change them. */
+type Copy = { state: string; name: Promise<string | null>; users: number; isKept: boolean };
+
+/** Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. */
+export function createVisits(data: AppData) {
+  const copies = new Map<string, Copy>();
+  /**
+   * Whose changes need no other copy, null after those of several, and until when; and until when nobody's do. With other data, the app
+   * has another process.
+   */
+  const changing = new WeakMap<AppProcess, { id: string | null; until: number; rest: number }>();
+
+  /** People can go on where there is no room for a copy. */
+  const copyNow = (app: Branch) =>
+    data.copyAside(app).catch((error: unknown) => {
+      console.error("an app's entries can't be copied before a change:", error);
+      return null;
+    });
+
+  /** Does what a person asks of the running app. Only afterwards is it known whether that changed anything. */
+  async function whileVisited<Result>(
+    app: Branch,
+    process: AppProcess,
+    person: Visitor,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const place = `${app.workspaceId}/${app.brimloId}`;
+    const visit = changing.get(process);
+    const begun = Date.now();
+    if (visit?.id === person.id && begun < visit.until) return work();
+    if (visit && begun < visit.rest) {
+      visit.id = null;
+      return work();
+    }
+    if (!data.holdsAnything(app)) return work();
+    const state = data.stateOf(app);
+    const last = copies.get(place);
+    const copy = last?.state === state ? last : { state, name: copyNow(app), users: 0, isKept: false };
+    copies.set(place, copy);
+    const tidy = async (old: Copy) => {
+      const name = await old.name;
+      if (name && copies.get(place) !== old && !old.users && !old.isKept) data.remove(app, name);
+    };
+    copy.users++;
+    try {
+      if (last) await tidy(last);
+      const name = await copy.name;
+      const rest = Date.now() + (Date.now() - begun) / COPYING;
+      const before = data.stateOf(app);
+      try {
+        return await work();
+      } finally {
+        if (data.stateOf(app) !== before) {
+          changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
+          if (name && !copy.isKept) data.keepVisit(app, name, person.name);
+          copy.isKept = true;
+        }
+      }
+    } finally {
+      copy.users--;
+      await tidy(copy);
+    }
+  }
+  /** Somebody else may change the app now. */
+  const endVisit = (process: AppProcess) => changing.delete(process);
+  return { whileVisited, endVisit };
+}

@@ -37,6 +37,8 @@ export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { 
   const { code } = failureOf(error);
   const text = textOf(error);
   if (code === HOST_KEY_REJECTED) return text;
+  if (signIn !== "password" && /^Too many authentication failures/i.test(text))
+    return "The server ended the connection: it allows fewer tries than there are SSH keys to offer. Under Servers, choose “Key file…” for it and the one key that it knows.";
   // Its text is the server's own, which nobody knows yet: it must not speak to the person or the agent in Velmo's name.
   if (typeof code === "number")
     return "The server ended the connection before anybody was signed in. Sign in with ssh in a terminal to read why.";

@@ -12,8 +12,10 @@ export function loadedLater<Props extends object>(load: () => Promise<ComponentT
   function LoadedLater({ meanwhile = null, ...props }: Props & { meanwhile?: ReactNode }) {
     const [, draw] = useReducer((times: number) => times + 1, 0);
     const [failure, setFailure] = useState<{ error: unknown } | null>(null);
+    const isThere = Part !== undefined;
     useLayoutEffect(() => {
-      if (!Part) fetch().then(draw, (error) => setFailure({ error }));
+      // It may have come since this was drawn, and nothing else would draw it again.
+      if (!isThere) fetch().then(draw, (error) => setFailure({ error }));
     }, []);
     if (failure) throw failure.error;
     return Part ? <Part {...(props as unknown as Props)} /> : meanwhile;

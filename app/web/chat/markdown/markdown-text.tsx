@@ -27,8 +27,10 @@ type Props = {
 /** Markdown without a look of its own: `markdownContent` goes on an element around it. */
 export function MarkdownText({ text, capsules, formats, breaks = false }: Props) {
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  const isThere = Rendered !== null;
   useEffect(() => {
-    if (!Rendered) loading.then(drawAgain);
+    // It may have come since this was drawn.
+    if (!isThere) loading.then(drawAgain);
   }, []);
   const mentioned = useMemo(
     () => (capsules?.length || formats?.length ? mentionsToMarkdown(text, capsules, formats) : null),

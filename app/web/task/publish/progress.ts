@@ -47,7 +47,9 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
   try {
     const { publishFolderAsSite } = await import("./publish-folder.ts");
     const choose = (files: Sharing) =>
-      new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", files, answer }));
+      new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", files, answer }))
+        // The question goes at once: from here on its "Cancel" would change nothing.
+        .finally(() => show(folder, { stage: "preparing" }));
     const published = await publishFolderAsSite(api, folder, { onProgress: (progress) => show(folder, progress), choose, anew });
     if (!published) return;
     const { url, halted, links, keptBack } = published;

@@ -79,6 +79,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
       field.current?.closest("[data-side-panel]")?.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus();
     setAhead(url);
     setTyped(null);
+    setIsAsking(false);
   }
 
   const command = (name: BrowserCommand) => () => browser?.command(id, name);

@@ -8,7 +8,12 @@ import { getLocalChangesBridge } from "../panel/changes/use-task-changes.ts";
 /** The Changes tab has them all. */
 const MOST = 4;
 
-type Props = { sessionId: string; folder: string /** Another one when the task's files may have changed. */; version: unknown };
+type Props = {
+  sessionId: string;
+  folder: string;
+  /** Another one when the task's files may have changed. */
+  version: unknown;
+};
 
 /** The documents that the task wrote, each to be opened with one press: to the person they are the answer. */
 export function MadeDocuments({ sessionId, folder, version }: Props) {

@@ -29,6 +29,11 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   // Beside a chat stands one panel. The window's own lies over the task's, which is there again when that one closes.
   const open = wanted && !workbench?.open;
 
+  // One that comes back shows the tab that was left, and not once more what it had been asked for.
+  useEffect(() => {
+    if (!open) setFocusChange(null);
+  }, [open]);
+
   const openOn = useCallback((first: TaskPanelTab, sign: Sign | null = null) => {
     lastTab.current = first;
     setOpenedBy(sign);
@@ -78,7 +83,6 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
       return openOn(lastTab.current);
     }
     setWanted(false);
-    setFocusChange(null);
     leavePanel(id, { open: false, tab: lastTab.current });
   }
   /** Leads to what the task changed in one file. */

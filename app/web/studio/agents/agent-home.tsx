@@ -6,7 +6,7 @@ import { isDesktop } from "../../foundation/desktop.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
-import { addToast, Button, Plus } from "../../ui/index.ts";
+import { addToast, Button, Plus, TextButton } from "../../ui/index.ts";
 import { StudioKindComposer } from "../home/kind-composer.tsx";
 import { useHomeSeed } from "../home/studio-home.tsx";
 import { useChoices, useTaskInHand } from "../home/task-in-hand.ts";
@@ -51,10 +51,7 @@ export function AgentHome({ prompt }: { prompt?: string }) {
     !agents.length && NO_AGENTS
   ) : failed ? (
     <p>
-      Your agents didn’t load.{" "}
-      <button type="button" className="underline hover:text-ink" onClick={reload}>
-        Try again
-      </button>
+      Your agents didn’t load. <TextButton onClick={reload}>Try again</TextButton>
     </p>
   ) : (
     <p role="status">Loading…</p>

@@ -12,6 +12,7 @@ import {
   Pencil,
   Pin,
   PinOff,
+  TextButton,
   Trash2,
   Undo2,
   UserPlus,
@@ -60,10 +61,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
       {missing && <CloudTasksFailed className="px-2.25 py-1.5" />}
       {lost.problem && (
         <p className="px-2.25 py-1.5 text-ink-soft">
-          Your tasks on this computer didn’t load. {lost.problem}{" "}
-          <button type="button" className="underline hover:text-ink" onClick={lost.reload}>
-            Try again
-          </button>
+          Your tasks on this computer didn’t load. {lost.problem} <TextButton onClick={lost.reload}>Try again</TextButton>
         </p>
       )}
     </>

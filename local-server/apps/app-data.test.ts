@@ -1,8 +1,11 @@
+import { spawnSync } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createAppData } from "./app-data.ts";
+import { addedSince, copyStored } from "./copies.ts";
 
 test("moves that a crash left half told are finished again without taking away what came", () => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
@@ -45,3 +48,29 @@ test("of a year's copies from before people's changes a dozen stay, which reach 
   expect([ages.length, ages[0], ages.at(-1)]).toEqual([12, 0, 364]);
   for (const most of [2, 7, 30, 120]) expect(ages.some((age) => age > most / 3 && age <= most)).toBe(true);
 });
+
+test.each(["wal", "delete"])(
+  "what an app stored until it was killed is read whole, and free at once for its next start: %s",
+  async (mode) => {
+    const folder = mkdtempSync(join(tmpdir(), "app-data-"));
+    const [from, to] = [join(folder, "from"), join(folder, "to")];
+    mkdirSync(from);
+    const library = createRequire(import.meta.url).resolve("libsql");
+    const app = (code: string) =>
+      spawnSync(
+        process.execPath,
+        ["-e", `const app = new (require(${JSON.stringify(library)}))(${JSON.stringify(join(from, "app.sqlite"))}); ${code}`],
+        { encoding: "utf8" },
+      );
+    app(`app.exec("pragma journal_mode = ${mode}; pragma cache_size = 1; create table names (name); insert into names values ('Ann')");
+    app.exec("begin; insert into names with recursive n(i) as (select 1 union all select i + 1 from n where i < 999) select hex(randomblob(999)) from n");
+    process.kill(process.pid, "SIGKILL")`);
+    await copyStored(from, to);
+    expect(await addedSince(from, join(folder, "nothing"))).toEqual({ texts: ["Ann"], isMore: true });
+    expect(await addedSince(from, to)).toEqual({ texts: [], isMore: false });
+    // Only one that nobody else has open can change its way of writing.
+    expect(app(`app.exec("pragma journal_mode = ${mode === "wal" ? "delete" : "wal"}"); console.log("changed")`)).toMatchObject({
+      stdout: "changed\n",
+    });
+  },
+);

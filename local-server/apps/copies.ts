@@ -32,11 +32,10 @@ function start(): Worker {
 function order<Result>(asked: Order): Promise<Result> {
   thread ??= start();
   const id = ++orders;
-  const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-  waiting.set(id, { resolve, reject });
+  const answer = new Promise<unknown>((resolve, reject) => waiting.set(id, { resolve, reject }));
   thread.ref();
   thread.postMessage({ id, order: asked });
-  return promise as Promise<Result>;
+  return answer as Promise<Result>;
 }
 
 /** Copies a folder of databases, whose apps may go on working. What it answers is the same for the same content. */

@@ -3,6 +3,7 @@ const { createHash } = require("node:crypto");
 const { copyFileSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync } = require("node:fs");
 const { createRequire } = require("node:module");
 const { join } = require("node:path");
+const { pathToFileURL } = require("node:url");
 const { deserialize } = require("node:v8");
 const { parentPort, workerData } = require("node:worker_threads");
 const Database = createRequire(workerData.base)("libsql");
@@ -14,6 +15,26 @@ const UNSTEADY = [
   [40, 44],
   [92, 100],
 ];
+
+/**
+ * Lets the work read databases, each under its name here. They are attached because that ends with `detach`. An opened one stays open
+ * until its statements are garbage, and its late end can take away what an app has written there since.
+ */
+function reading(files, work) {
+  const database = new Database(":memory:");
+  const attached = [];
+  try {
+    for (const [name, file] of Object.entries(files)) {
+      // An app that was ended while it wrote may have left a journal, and reading begins with taking that back.
+      const mode = file && existsSync(`${file}-journal`) ? "rw" : "ro";
+      database.prepare(`attach ? as ${name}`).run(file ? `${pathToFileURL(file)}?mode=${mode}` : ":memory:");
+      attached.push(name);
+    }
+    return work(database);
+  } finally {
+    for (const name of attached) database.exec(`detach ${name}`);
+  }
+}
 
 /** Copies a folder of databases as they are at this moment, also while an app works on them. Answers what stands for the content. */
 function copy({ from, to }) {
@@ -27,14 +48,12 @@ function copy({ from, to }) {
       if (!/\.sqlite-/.test(name)) copyFileSync(source, target);
       continue;
     }
-    const database = new Database(source, { readonly: true });
-    try {
-      database.prepare("vacuum into ?").run(target);
-      // What an app plans to do later is nothing that it holds, and an empty database is none.
-      if (name === "metadata.sqlite" || !database.prepare("select 1 from sqlite_schema limit 1").get()) continue;
-    } finally {
-      database.close();
-    }
+    const isEmpty = reading({ stored: source }, (database) => {
+      database.prepare("vacuum stored into ?").run(target);
+      return !database.prepare("select 1 from stored.sqlite_schema limit 1").get();
+    });
+    // What an app plans to do later is nothing that it holds, and an empty database is none.
+    if (name === "metadata.sqlite" || isEmpty) continue;
     const content = readFileSync(target);
     for (const [start, end] of UNSTEADY) content.fill(0, start, end);
     hash.update(`${name}\0`).update(content);
@@ -84,33 +103,31 @@ function added({ from, than }) {
   let isMore = false;
   for (const name of existsSync(from) ? readdirSync(from) : []) {
     if (!name.endsWith(".sqlite") || name === "metadata.sqlite") continue;
-    const database = new Database(join(from, name), { readonly: true });
-    try {
-      database.prepare("attach ? as other").run(existsSync(join(than, name)) ? join(than, name) : ":memory:");
+    const beside = join(than, name);
+    reading({ own: join(from, name), other: existsSync(beside) ? beside : null }, (database) => {
       const rows = (query) => database.prepare(`${query} limit ${MOST_ROWS}`).raw().all();
       const tablesOf = (side) =>
         rows(`select name from ${side}.sqlite_schema where type = 'table' and name not like 'sqlite\\_%' escape '\\'`).map(
-          ([table]) => `${side}.${quote(table)}`,
+          ([table]) => quote(table),
         );
-      const [own, others] = [tablesOf("main"), tablesOf("other")];
-      const lacking = (table, beside, besides) => {
+      const tables = { own: tablesOf("own"), other: tablesOf("other") };
+      const lacking = (table, side, besides) => {
         try {
-          if (besides.includes(beside)) return rows(`select * from ${table} except select * from ${beside}`);
+          if (tables[besides].includes(table))
+            return rows(`select * from ${side}.${table} except select * from ${besides}.${table}`);
         } catch {
           // It has other columns there.
         }
-        return rows(`select * from ${table}`);
+        return rows(`select * from ${side}.${table}`);
       };
       const found = [
-        own.flatMap((table) => lacking(table, table.replace("main", "other"), others)),
-        others.flatMap((table) => lacking(table, table.replace("other", "main"), own)),
+        tables.own.flatMap((table) => lacking(table, "own", "other")),
+        tables.other.flatMap((table) => lacking(table, "other", "own")),
       ];
       isMore ||= found[0].length > 0;
       for (const [index, side] of found.entries())
         for (const row of side) for (const value of row) for (const text of textsIn(value)) texts[index].add(text);
-    } finally {
-      database.close();
-    }
+    });
   }
   return { texts: [...texts[0]].filter((text) => !texts[1].has(text) && isWritten(text)), isMore };
 }

@@ -73,14 +73,22 @@ export function openStore(dataDir: string) {
     together<Result>(work: () => Result): Result {
       if (database.inTransaction) return work();
       untold = [];
+      let result: Result;
       try {
-        const result = database.transaction(work)() as Result;
-        for (const tell of untold) tell();
-        return result;
+        result = database.transaction(work)() as Result;
       } catch (error) {
         for (const forget of forgetful) forget();
         throw error;
       }
+      // It is written, whatever goes wrong now: nobody may take it for undone.
+      for (const tell of untold) {
+        try {
+          tell();
+        } catch (error) {
+          console.error("something that follows from a change failed:", error);
+        }
+      }
+      return result;
     },
     /** Runs `forget` when a transaction is rolled back, so that nobody remembers rows that never came to be. */
     whenUndone: (forget: () => void) => void forgetful.push(forget),

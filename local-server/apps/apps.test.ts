@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -189,7 +189,7 @@ test("what people entered in a chat's version of an app goes only with their wor
 });
 
 test("what people entered in a chat's version stays when its code is as it was again, and outlives a deleted chat", async () => {
-  const { model, workspace } = await begin();
+  const { model, server, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();
   await write(workspace, app, { "server.js": GUEST_BOOK, "name.txt": "Classes" });
   const sign = async (name: string, chat: number) =>
@@ -198,7 +198,8 @@ test("what people entered in a chat's version stays when its code is as it was a
     ).sign!(name));
   const rename = (oldText: string, newText: string) => call("editFile", { filename: "name.txt", oldText, newText });
   model.say({ calls: [rename("Classes", "Pottery")] }, { text: "Done." });
-  const chat = await workspace.newChat("Call it Pottery", "velmo/pro");
+  const file = await workspace.uploadChatAttachment({ name: "classes.txt", mimeType: "text/plain", content: new Uint8Array(9) });
+  const chat = await workspace.newChat("Call it Pottery", "velmo/pro", null, [file]);
   await idle(workspace);
   await sign("Ann", chat);
   model.say({ calls: [rename("Pottery", "Classes")] }, { text: "Done." });
@@ -222,6 +223,10 @@ test("what people entered in a chat's version stays when its code is as it was a
   }
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Eve", "Ben"]);
   await expect(workspace.deleteChat(chat)).rejects.toThrow("Entries lost: ");
+  // A file that can't be removed with the chat changes nothing.
+  const attached = join(server.dataDir, "attachments", (await workspace.getMetadata()).id, file.id);
+  rmSync(attached);
+  mkdirSync(attached);
   await workspace.deleteChat(chat, { acceptLoss: true });
   const brimlo = await workspace.getBrimlo(app);
   const [aside, ...more] = await brimlo.listSetAside();

@@ -584,7 +584,7 @@ test("what could not be kept is told to nobody, and counts for nothing", async (
   async function failing(entry: string, work: () => Promise<unknown>) {
     database.exec(`create trigger full before insert on messages when json_extract(new.body, '$.type') = '${entry}'
       begin select raise(abort, 'The disk is full.'); end`);
-    await expect(work()).rejects.toThrow("Something went wrong");
+    await expect(work()).rejects.toThrow("The server’s disk is full");
     database.exec("drop trigger full");
   }
   const files = ({ document }: Copy) => document.getMap(String(app)).toJSON();

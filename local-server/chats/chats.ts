@@ -422,22 +422,22 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
           workspaceId,
           id,
         );
+        store.afterwards(() => releaseFiles(workspaceId, gone));
+        tellOf(workspaceId, id);
+        const changes = store.all<{ sequence: number }>(
+          "select sequence from messages where workspace_id = ? and chat_id = ? and json_extract(body, '$.type') = 'changes'",
+          workspaceId,
+          id,
+        );
+        for (const row of gone) {
+          const content = JSON.parse(row.body) as ChatContent;
+          const concerns = ({ sequence: place }: { sequence: number }) =>
+            (content.type === "merge" && place <= content.mergeThrough) ||
+            (content.type === "revert" && place >= content.revertFrom);
+          if (content.type === "merge") content.mergeThrough = Math.min(content.mergeThrough, sequence - 1);
+          if (changes.some(concerns)) this.append(workspaceId, id, JSON.parse(row.author), content);
+        }
       });
-      releaseFiles(workspaceId, gone);
-      tellOf(workspaceId, id);
-      const changes = store.all<{ sequence: number }>(
-        "select sequence from messages where workspace_id = ? and chat_id = ? and json_extract(body, '$.type') = 'changes'",
-        workspaceId,
-        id,
-      );
-      for (const row of gone) {
-        const content = JSON.parse(row.body) as ChatContent;
-        const concerns = ({ sequence: place }: { sequence: number }) =>
-          (content.type === "merge" && place <= content.mergeThrough) ||
-          (content.type === "revert" && place >= content.revertFrom);
-        if (content.type === "merge") content.mergeThrough = Math.min(content.mergeThrough, sequence - 1);
-        if (changes.some(concerns)) this.append(workspaceId, id, JSON.parse(row.author), content);
-      }
     },
 
     /** Follows every chat of the workspace. What is being written is told from its beginning. */

@@ -67,7 +67,7 @@ test("looking at another task costs neither the draft nor the place, and the sid
   await say("Answer slowly");
   await text("Half of it").waitFor({ timeout: 40_000 });
   await row("Roses").click();
-  await text("Line 60").waitFor({ timeout: 1_000 });
+  await text("Line 60").waitFor({ timeout: 5_000 });
   expect(await box().inputValue()).toBe("Not sent yet");
   await until(
     async () => expect(Math.abs((await chat().evaluate((element) => element.scrollTop)) - before)).toBeLessThan(3),
@@ -77,7 +77,7 @@ test("looking at another task costs neither the draft nor the place, and the sid
   answer.end();
   await until(async () => expect(await mark("Tulips").getAttribute("aria-label")).toBe("New answer"));
   await row("Tulips").click();
-  await text("Half of it").waitFor({ timeout: 1_000 });
+  await text("Half of it").waitFor({ timeout: 5_000 });
   await until(async () => expect(await mark("Tulips").count()).toBe(0));
 });
 

@@ -382,13 +382,15 @@ describe.concurrent("a project's run", () => {
   });
 
   test("a restart keeps the port, and Stop ends what went its own way", async () => {
-    const leaving = `require("node:child_process").spawn("sleep", ["4711"], { detached: true, stdio: "ignore" }).unref();`;
+    // Another run of these tests may be going on beside this one.
+    const seconds = String(1e7 + process.pid);
+    const leaving = `require("node:child_process").spawn("sleep", ["${seconds}"], { detached: true, stdio: "ignore" }).unref();`;
     const runner = runnerIn(app(leaving + answering()));
     const { port } = await runner.start();
     expect((await runner.start()).port).toBe(port);
     await runner.stop();
     const { stdout } = spawnSync("ps", ["-A", "-o", "stat=,args="], { encoding: "utf8" });
-    expect(stdout.split("\n").filter((line) => !line.startsWith("Z") && line.includes("sleep 4711"))).toEqual([]);
+    expect(stdout.split("\n").filter((line) => !line.startsWith("Z") && line.includes(`sleep ${seconds}`))).toEqual([]);
   });
 
   test("a flood of output holds nothing up", async () => {

@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
-import { type Running, until, withoutServer } from "../launch.ts";
+import { killServer, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { showPart } from "../studio-part.ts";
 
@@ -158,15 +158,14 @@ test("a message written while the server is away is sent once when it is back", 
   await page.context().setOffline(false);
   model.say({ text: "Eight places are left." });
   await box().fill("The password is Rosebud7!");
-  await withoutServer(app, async () => {
-    // What waits lies on the disk, where no password may be.
-    await box().press("Enter");
-    await page.getByText(/Send this again once/).waitFor();
-    expect(await box().inputValue()).toBe("The password is Rosebud7!");
-    expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Rosebud7");
-    await box().fill("How many places are left?");
-    await box().press("Enter");
-  });
+  killServer(app);
+  // What waits lies on the disk, where no password may be.
+  await box().press("Enter");
+  await page.getByText(/Send this again once/).waitFor();
+  expect(await box().inputValue()).toBe("The password is Rosebud7!");
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Rosebud7");
+  await box().fill("How many places are left?");
+  await box().press("Enter");
   await page.getByText("Eight places are left.").waitFor({ timeout: 60_000 });
   expect(await page.getByRole("log").getByText("How many places are left?").count()).toBe(1);
   expect(model.requests.filter(({ isTitle, said }) => !isTitle && said.includes("How many places")).length).toBe(1);

@@ -5,7 +5,17 @@ import { originOf } from "./policy.ts";
 /** Any page. */
 export const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];
 /** The studio and the server's own pages: voice input, news of finished tasks, pasting, and saving where the person chose. */
-const OWN_PERMISSIONS: readonly string[] = [...ALLOWED_PERMISSIONS, "media", "notifications", "clipboard-read", "fileSystem"];
+const OWN_PERMISSIONS: readonly string[] = [
+  ...ALLOWED_PERMISSIONS,
+  "media",
+  "notifications",
+  "clipboard-read",
+  "fileSystem",
+  // Their server may run on this computer, as the built-in one does, or on one nearby.
+  "loopback-network",
+  "local-network",
+  "local-network-access",
+];
 
 /** For the partition in which sign-in pages of others lie beside the studio. */
 export function limitPermissions(partition: Session, own: readonly string[]) {

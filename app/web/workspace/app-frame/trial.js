@@ -121,7 +121,7 @@ async function settle(limit) {
 async function tryOut(id) {
   const skip = (skippedBecause) => ({ found: false, errors, skippedBecause });
   const settled = await settle(6_000);
-  const buttons = [...document.querySelectorAll("button,input[type=submit],input[type=button],[role=button]")];
+  const buttons = [...document.querySelectorAll("button,input[type=submit],input[type=button],[role=button]:not([href])")];
   const [best] = buttons.filter((element) => isVisible(element) && score(element) >= 3).sort((a, b) => score(b) - score(a));
   if (!best) return skip("no add/submit-style button on the page");
   const form = best.closest("form");

@@ -6,7 +6,7 @@ export function installStep(dir: string): RecipeStep[] {
   if (!needsInstall(dir)) return [];
   const { name } = detectPackageManager(dir);
   const env = installEnv(name, process.env) as Record<string, string>;
-  return [{ name: `Install packages (${name})`, command: name, args: ["install"], cwd: dir, env }];
+  return [{ name: `Install packages (${name})`, command: name, args: ["install"], cwd: dir, env, installs: true }];
 }
 
 /** The step that runs one of the project's own scripts, which builds its pages. */

@@ -4,6 +4,7 @@ import { basename, join, resolve } from "node:path";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
 import { classifyFailure } from "../local-work/project/failures.ts";
+import { noteInstalled } from "../local-work/project/packages.ts";
 import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-work.ts";
 import { classifyBuildFailure, IN_WORDS, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
@@ -204,6 +205,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
         secrets,
         onLine: (line) => this.#log(line),
       });
+      if (step.installs) noteInstalled(step.cwd, !result.failure && !signal.aborted);
       signal.throwIfAborted();
       if (!result.failure) return;
       const excerpt = result.tail.slice(-EXCERPT_LINES).join("\n");

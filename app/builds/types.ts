@@ -31,6 +31,8 @@ export type RecipeStep = {
   gradle?: true;
   /** It looks at nothing but the project, so a failure that nothing else explains is the project's: what is said of it then. */
   ownFault?: string;
+  /** It installs the project's packages. How that ended is noted, so that one that broke off is done again. */
+  installs?: true;
   /** Made executable before. */
   makeExecutable?: string;
 };

@@ -81,6 +81,18 @@ test("a desktop app is packaged with its pages, never with the apps before it, w
   ]);
 });
 
+test("an install whose scripts failed is done again by the next build", async () => {
+  const devDependencies = { electron: "file:./kit", kit: "file:./kit" };
+  const { dir } = notes("", {
+    "package.json": { name: "notes", main: "main.js", devDependencies, scripts: { postinstall: "false" } },
+    "kit/package.json": { name: "kit", version: "1.0.0" },
+  });
+  const env = () => ({ ...process.env, npm_config_ignore_scripts: "false" });
+  const build = new ProjectBuild(dir, { ...servicesForTest(), env });
+  for (let attempt = 0; attempt < 2; attempt++)
+    expect(await build.start({ kind: "desktop" })).toMatchObject({ error: { stage: "Install packages (npm)" } });
+});
+
 test("an app without its page, or with a signing key in it, is not handed over", async () => {
   // The page is there, and the packager left it out.
   const without = notes('win.loadFile("dist/index.html")', { packs: "page.html" });

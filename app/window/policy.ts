@@ -50,7 +50,7 @@ export function isExternallyOpenable(url: unknown): url is string {
   return parsed !== null && (parsed.protocol === "http:" || parsed.protocol === "https:") && parsed.hostname !== "";
 }
 
-/** A letter that the studio's own page begins goes to the person's program for it. No other page may start one. */
+/** A letter that the studio begins, or an app that it shows, goes to the person's program for it. No other page may start one. */
 export function isOwnLetter(url: string, pageUrl: string, uiUrl: string): boolean {
   return parse(url)?.protocol === "mailto:" && sameOrigin(pageUrl, uiUrl);
 }

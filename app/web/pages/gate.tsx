@@ -27,6 +27,7 @@ import { SERVER_AWAY } from "../foundation/session/session.ts";
 import { AuthProvider, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { StudioLayout } from "../studio/studio-shell.tsx";
+import { SharedFilesQuestion } from "../task/publish/shared-files-question.tsx";
 
 const AuthDialog = loadedLater(async () => {
   // The screen that it opens on is there first.
@@ -198,6 +199,7 @@ function OnboardingGate({
     <>
       {connectionLost && <ConnectionLostPill />}
       {asksWhoPays && <BillingAccountDialog />}
+      <SharedFilesQuestion />
       {alone ? <main className="h-full">{page}</main> : inFrame}
     </>
   );

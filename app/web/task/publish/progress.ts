@@ -11,7 +11,7 @@ import type { Sharing } from "./publish-folder.ts";
 export type PublishProgress =
   | { stage: "preparing" | "building" | "publishing" }
   /** The person says which files are for everybody; null ends it. */
-  | { stage: "choosing"; files: Sharing; answer: (files: Sharing | null) => void }
+  | { stage: "choosing"; folder: string; files: Sharing; answer: (files: Sharing | null) => void }
   | { stage: "uploading"; done: number; total: number };
 
 const LABELS = { preparing: "Preparing…", building: "Building…", choosing: "Preparing…", publishing: "Publishing…" };
@@ -32,6 +32,10 @@ function show(folder: string, progress: PublishProgress | null) {
 export const usePublishProgress = (folder: string): PublishProgress | null =>
   useSyncExternalStore(subscribe, () => underway.get(folder) ?? null);
 
+/** What publishing asks the person, whichever folder it is about; null for nothing. */
+export const usePublishQuestion = () =>
+  useSyncExternalStore(subscribe, () => [...underway.values()].find((progress) => progress.stage === "choosing") ?? null);
+
 const MOST_NAMED = 5;
 function named(files: string[]): string {
   const more = files.length - MOST_NAMED;
@@ -47,7 +51,7 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
   try {
     const { publishFolderAsSite } = await import("./publish-folder.ts");
     const choose = (files: Sharing) =>
-      new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", files, answer }))
+      new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", folder, files, answer }))
         // The question goes at once: from here on its "Cancel" would change nothing.
         .finally(() => show(folder, { stage: "preparing" }));
     const published = await publishFolderAsSite(api, folder, { onProgress: (progress) => show(folder, progress), choose, anew });

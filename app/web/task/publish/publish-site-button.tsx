@@ -5,7 +5,6 @@ import { ArrowUpRight, Button, Spinner, Tooltip, Upload } from "../../ui/index.t
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { liveAddress } from "./live-address.ts";
 import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
-import { SharedFilesQuestion } from "./shared-files-question.tsx";
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
 
@@ -93,7 +92,6 @@ export function PublishSiteButton({ site: { url, progress, isWindows, publish } 
 
 /** In the chat: what the person has to know of the site also while the button is out of sight. */
 export function SiteNews({ site: { changed, progress, publish } }: { site: FolderSite }) {
-  if (progress?.stage === "choosing") return <SharedFilesQuestion {...progress} />;
   if (!changed && !progress) return null;
   return (
     <div className="flex min-h-7 items-center gap-2 px-2 pb-2 text-small text-ink-soft">

@@ -1,22 +1,30 @@
 import { useState } from "react";
+import { baseName } from "../../engine/paths.ts";
 import { Button, Checkbox, Dialog } from "../../ui/index.ts";
-import type { Sharing } from "./publish-folder.ts";
+import { usePublishQuestion } from "./progress.ts";
 
-type Props = { files: Sharing; answer: (files: Sharing | null) => void };
+/**
+ * Asks which of the documents to which no page leads are to go online. Unless somebody says so, none does. Stands above every page:
+ * a folder is still being published while the person looks at something else.
+ */
+export function SharedFilesQuestion() {
+  const question = usePublishQuestion();
+  return question && <Question key={question.folder} {...question} />;
+}
 
-/** Asks which of the documents to which no page leads are to go online. Unless somebody says so, none does. */
-export function SharedFilesQuestion({ files, answer }: Props) {
+function Question({ folder, files, answer }: NonNullable<ReturnType<typeof usePublishQuestion>>) {
   const [shared, setShared] = useState(files);
   const paths = Object.keys(files);
   const count = paths.filter((path) => shared[path]).length;
   return (
     <Dialog
       open
+      interrupts
       scrolls
       closesOutside={false}
       onOpenChange={() => answer(null)}
       title="Are these files for everybody?"
-      description="No page of your site leads to them. Everybody will be able to read the files that you tick. The others stay on this computer."
+      description={`No page of your site “${baseName(folder)}” leads to them. Everybody will be able to read the files that you tick. The others stay on this computer.`}
       footer={
         <>
           <Button onClick={() => answer(null)}>Cancel</Button>

@@ -54,6 +54,7 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
     async byHand(shown: Shown): Promise<{ ok: boolean; message?: string }> {
       const offer = offerFor(shown);
       if (!offer) return { ok: false };
+      if (offer.sent) return { ok: true };
       try {
         await send(offer, GO_ON);
         return { ok: true };

@@ -213,6 +213,8 @@ test("requests that broke off offline are carried on once each when the network 
   at.calls.length = 0;
   await Promise.all([at.resume.automatically(taskOf), at.resume.automatically(taskOf)]);
   expect(at.calls.map(({ route }) => route)).toEqual(["/session/ses_1/prompt_async", "/session/ses_2/prompt_async"]);
+  await at.resume.byHand(shown);
+  expect(at.calls).toHaveLength(2);
   expect(at.resume.offerFor(shown)).toMatchObject({ sent: true, resumed: true });
 });
 

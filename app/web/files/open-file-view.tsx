@@ -83,7 +83,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
               {view.asSource.has(active.path) ? "Preview" : "Edit source"}
             </Button>
           )}
-          {active && isDocument(active.path) && <OpenFileButton folder={folder} path={active.path} />}
+          {active && isDocument(active.path) && !view.outside && <OpenFileButton folder={folder} path={active.path} />}
           {active && active.status !== "outdated" && (isDirty(active) || active.status === "gone") && (
             <Button size="small" disabled={active.saving} onClick={() => thenWrite(view.save(active.path))}>
               {active.saving ? "Saving…" : "Save"}

@@ -144,9 +144,11 @@ test("a document to which no page leads goes online only once the person says so
   await button("Publish again").click();
   await until(async () => expect((await visit("/cups.txt")).text).toBe("[1]"));
   expect((await visit(customers)).text).toBe("Not found");
+  await page.getByRole("link", { name: "New task" }).first().click();
   await button("Choose files").click();
   await question.getByRole("checkbox", { name: "All 2 files" }).check();
   await question.getByRole("button", { name: "Publish with these 2 files" }).click();
+  await page.goBack();
   await until(async () => expect((await visit(customers)).text).toContain("Mia"));
 });
 

@@ -72,8 +72,9 @@ test("notifications stay off with the reason when the computer refuses them, and
   await newcomer();
   await page.goto(SETTINGS);
   const devtools = await page.context().newCDPSession(page);
+  const { origin } = new URL(page.url());
   const permit = (setting: "denied" | "granted") =>
-    devtools.send("Browser.setPermission", { permission: { name: "notifications" }, setting });
+    devtools.send("Browser.setPermission", { origin, permission: { name: "notifications" }, setting });
   const wanted = page.getByRole("switch", { name: "Notify me when a task finishes" });
   await permit("denied");
   await wanted.click();

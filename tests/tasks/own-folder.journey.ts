@@ -76,6 +76,8 @@ test("in a folder of their own a person is asked first, opens the documents that
   // The window's own panel lies over the task's.
   await button("Open side panel").click();
   await plate.waitFor({ state: "detached" });
-  await page.getByRole("button", { name: /^Close panel/ }).click();
+  // What lies in its place by then, such as "Publish", may do anything.
+  await page.getByRole("button", { name: /^Close panel/ }).press("Enter");
+  await page.locator(":focus").and(button("Open side panel")).waitFor({ timeout: 3_000 });
   await plate.waitFor();
 });

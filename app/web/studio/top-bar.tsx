@@ -3,10 +3,10 @@ import { type CSSProperties, type ReactNode, useEffect } from "react";
 import { formatCredits, planLabel } from "../billing/plan.ts";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
-import { Button, ChevronDown, Globe, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
+import { Button, ChevronDown, Globe, Menu, MenuRadioGroup, Tooltip, Zap } from "../ui/index.ts";
 import { OpenSidebarButton } from "./sidebar/open-sidebar-button.tsx";
 import { useStudio } from "./studio-context.tsx";
-import { useMaybeWorkbench } from "./workbench/workbench.ts";
+import { OpenSidePanelButton } from "./workbench/open-side-panel-button.tsx";
 
 /**
  * The head of a studio page, 48 px high; on a phone it takes the lines that it needs. A page may put its own title or buttons at either side; without them the models
@@ -29,7 +29,7 @@ export function StudioTopBar({ left, right, ownPanel = false }: { left?: ReactNo
           <AnnouncementBanner className="min-w-0 px-2" />
         </div>
         {right ?? <StudioPlanChip />}
-        <OpenSidePanelButton icon={ownPanel ? <Globe /> : <PanelRight />} />
+        <OpenSidePanelButton icon={ownPanel ? <Globe /> : undefined} />
       </header>
     </div>
   );
@@ -96,18 +96,5 @@ export function StudioPlanChip() {
         </Button>
       </Tooltip>
     </>
-  );
-}
-
-/** Only where a side panel is offered, and while it is closed. */
-function OpenSidePanelButton({ icon }: { icon: ReactNode }) {
-  const workbench = useMaybeWorkbench();
-  if (!workbench || workbench.open) return null;
-  return (
-    <Tooltip label={`Open side panel (${keyLabel("Mod+Shift+\\")})`}>
-      <Button variant="quiet" size="small" data-square="" aria-label="Open side panel" onClick={() => workbench.setOpen(true)}>
-        {icon}
-      </Button>
-    </Tooltip>
   );
 }

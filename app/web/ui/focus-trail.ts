@@ -59,6 +59,20 @@ function distance(a: DOMRect, b: DOMRect): number {
   return -shared / (a.width * a.height + b.width * b.height - shared);
 }
 
+/** The control that says it opens this: the focus goes there wherever it lies. */
+function openerOf({ id }: HTMLElement) {
+  const openers = id ? document.querySelectorAll<HTMLElement>(`[aria-controls="${CSS.escape(id)}"]`) : [];
+  const control = [...openers].find(canHaveFocus);
+  return control && { control, away: -1 };
+}
+function first<Item, Found>(items: Item[], find: (item: Item) => Found | undefined): Found | undefined {
+  for (const item of items) {
+    const found = find(item);
+    if (found) return found;
+  }
+  return undefined;
+}
+
 type Pressed = { element: HTMLElement; place: DOMRect; around: HTMLElement[]; page: string; lostAt?: number };
 /** What the latest key was for, until the mouse is used. */
 let pressed: Pressed | null = null;
@@ -69,7 +83,7 @@ function placeOf(element: HTMLElement): Pressed {
   return { element, place: element.getBoundingClientRect(), around, page: location.pathname };
 }
 
-/** When a key makes its own control go, what takes that control's place gets the keyboard. */
+/** When a key makes its own control go, what takes that control's place among its neighbours gets the keyboard. */
 function keepKeyboard(): () => void {
   let given: Element | null = null;
   let asked = 0;
@@ -101,18 +115,18 @@ function keepKeyboard(): () => void {
     if (element.checkVisibility()) return;
     if (active !== element && active !== document.body) return forget();
     pressed.lostAt ??= performance.now();
-    const nearestIn = (area: HTMLElement | undefined) =>
-      [...(area?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])]
+    const nearestIn = (area: HTMLElement) =>
+      [...area.querySelectorAll<HTMLElement>(CONTROLS)]
         .filter(canHaveFocus)
         .map((control) => ({ control, away: distance(place, control.getBoundingClientRect()) }))
         .toSorted((a, b) => a.away - b.away)[0];
-    let next = nearestIn(around.at(-1));
-    if (!next || next.away > SAME_PLACE) {
-      if (performance.now() - pressed.lostAt < LATEST_MS) {
-        asked = window.setTimeout(look, 50);
-        return;
-      }
-      next = nearestIn(around.find((item) => item.isConnected && item.checkVisibility() && nearestIn(item)));
+    /** In what is left around it, or what opens again what closed with it. Elsewhere, the same place may hold anything. */
+    const nextAt = (area: HTMLElement) => (area.isConnected && area.checkVisibility() ? nearestIn(area) : openerOf(area));
+    const opened = document.getElementById(element.getAttribute("aria-controls") ?? "");
+    const next = first([...(opened ? [opened] : []), ...around], nextAt);
+    if ((!next || next.away > SAME_PLACE) && performance.now() - pressed.lostAt < LATEST_MS) {
+      asked = window.setTimeout(look, 50);
+      return;
     }
     forget();
     given = next?.control ?? null;

@@ -9,6 +9,7 @@ import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { ShareWorkspaceDialog } from "../sharing/share-workspace-dialog.tsx";
 import { GoesAlong } from "../studio/goes-along.tsx";
+import { OpenSidePanelButton } from "../studio/workbench/open-side-panel-button.tsx";
 import { announceWorkspaceDeleted } from "../studio/workspace-news.ts";
 import {
   Activity,
@@ -60,6 +61,7 @@ export function WorkspaceHead({ metadata, overseer, title, middle, children }: H
       <div className="flex min-w-0 flex-1 justify-center">{middle ?? <AnnouncementBanner className="min-w-0 px-2" />}</div>
       {overseer && <PresenceStack overseer={overseer} />}
       {children}
+      <OpenSidePanelButton />
     </header>
   );
 }

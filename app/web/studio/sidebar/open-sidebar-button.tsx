@@ -4,7 +4,7 @@ import { useStudio } from "../studio-context.tsx";
 export function OpenSidebarButton() {
   const { toggleSidebar } = useStudio();
   return (
-    <IconButton label="Open sidebar" shortcut="Mod+\" size="small" onClick={toggleSidebar}>
+    <IconButton label="Open sidebar" shortcut="Mod+\" size="small" aria-controls="sidebar" onClick={toggleSidebar}>
       <PanelLeft />
     </IconButton>
   );

@@ -36,7 +36,7 @@ export function StudioSidebar({ width, onShowWhatsNew }: { width: number; onShow
   const { guest } = useStudio();
   const signIn = useSignIn();
   return (
-    <nav aria-label="Primary" className="flex h-full flex-none flex-col bg-sunken" style={{ width }}>
+    <nav id="sidebar" aria-label="Primary" className="flex h-full flex-none flex-col bg-sunken" style={{ width }}>
       <SidebarTop signIn={signIn} />
       <div className="studio-sidebar-list">
         <Destinations signIn={signIn} />

@@ -35,6 +35,7 @@ import {
   PANEL_TAB_KINDS,
   type PanelTab,
   type PanelTabKind,
+  SIDE_PANEL_ID,
   useWorkbench,
 } from "./workbench.ts";
 import { BrowserTab, PageSign } from "./workbench-browser.tsx";
@@ -72,6 +73,7 @@ export function SidePanel({ over }: { over: number | null }) {
       {!expanded && over === null && <ResizeHandle />}
       <section
         ref={panel}
+        id={SIDE_PANEL_ID}
         aria-label="Side panel"
         onKeyDown={closeWithKey}
         data-side-panel=""

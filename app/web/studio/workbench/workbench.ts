@@ -45,6 +45,8 @@ export function useWorkbench(): Workbench {
   return workbench;
 }
 
+/** The page's element, by which the button that opens the panel names it. */
+export const SIDE_PANEL_ID = "side-panel";
 export const WORKBENCH_KEY = "velmo:workbench";
 export const PANEL_MIN_WIDTH = 360;
 export const PANEL_DEFAULT_WIDTH = 560;

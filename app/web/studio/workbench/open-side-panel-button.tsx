@@ -1,0 +1,23 @@
+import type { ReactNode } from "react";
+import { Button, keyLabel, PanelRight, Tooltip } from "../../ui/index.ts";
+import { SIDE_PANEL_ID, useMaybeWorkbench } from "./workbench.ts";
+
+/** Only where a side panel is offered, and while it is closed. */
+export function OpenSidePanelButton({ icon = <PanelRight /> }: { icon?: ReactNode }) {
+  const workbench = useMaybeWorkbench();
+  if (!workbench || workbench.open) return null;
+  return (
+    <Tooltip label={`Open side panel (${keyLabel("Mod+Shift+\\")})`}>
+      <Button
+        variant="quiet"
+        size="small"
+        data-square=""
+        aria-label="Open side panel"
+        aria-controls={SIDE_PANEL_ID}
+        onClick={() => workbench.setOpen(true)}
+      >
+        {icon}
+      </Button>
+    </Tooltip>
+  );
+}

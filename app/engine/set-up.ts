@@ -29,7 +29,7 @@ type Collaborators = {
     startFolder: () => string;
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
     changes: { keepFirst: KeepFirst };
-    previewRunAutoAllowed: (folder: string) => boolean;
+    previewRunAutoAllowed: (folder: string, anew: boolean) => boolean;
     agreeToRun: (folder: string) => void;
   };
   /** Whether any server is saved. */
@@ -80,7 +80,7 @@ export function setUpEngine(collaborators: Collaborators) {
     note,
     scopeMessage,
     keepFirst: (...call) => workspace().changes.keepFirst(...call),
-    previewRunAutoAllowed: (folder) => workspace().previewRunAutoAllowed(folder),
+    previewRunAutoAllowed: (...run) => workspace().previewRunAutoAllowed(...run),
     agreeToRun: (folder) => workspace().agreeToRun(folder),
   });
   const { holdTo, abandon, ...engine } = host;

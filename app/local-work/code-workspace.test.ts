@@ -117,7 +117,7 @@ afterEach(async () => {
 });
 
 test("the agent runs a project unasked only by the very commands that were allowed, or where there are none", async () => {
-  const { previewRunAutoAllowed } = at.workspace;
+  const previewRunAutoAllowed = (dir: string) => at.workspace.previewRunAutoAllowed(dir, false);
   const shop = at.folder("shop");
   const dev = (command: string) =>
     writeFileSync(join(shop, "package.json"), JSON.stringify({ scripts: { dev: command }, dependencies: { tea: "1" } }));

@@ -29,7 +29,7 @@ import { createResume } from "./resume.ts";
 import { createSitePublisher } from "./site-publish.ts";
 import { createSnapshots } from "./snapshot.ts";
 import { type ChangeWatch, createTasks } from "./tasks.ts";
-import { createPreviewTools, PREVIEW_TOOLS } from "./tools/preview-tools.ts";
+import { createPreviewTools, needsNoStart, PREVIEW_TOOLS } from "./tools/preview-tools.ts";
 import { createToolFolder } from "./tools/tool-folder.ts";
 import { createTurnEnd } from "./turn-end.ts";
 import { createWorkspaceWindows, type WorkspaceWindows } from "./windows.ts";
@@ -224,7 +224,11 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     /** Calls back after each turn that ended by itself, once the project was run and checked. */
     onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
-    previewRunAutoAllowed,
+    /** Whether the agent may call for a run unasked: also where that only checks the page of what runs already. */
+    previewRunAutoAllowed(dir: string, anew: boolean): boolean {
+      const runner = runners.runnerOf(realFolder(resolve(dir)));
+      return previewRunAutoAllowed(dir) || (!anew && runner !== undefined && needsNoStart(runner, detectProject(runner.dir)));
+    },
     /** The person lets the agent run a folder's project this once. */
     agreeToRun(dir: string) {
       const folder = realFolder(resolve(dir));

@@ -196,13 +196,12 @@ describe("the engine's own tools", () => {
 });
 
 test("the project of the task's own folder runs unasked once that is allowed, and no other one", async () => {
-  const judge = createJudge({ home, previewRunAutoAllowed: (dir) => dir === folder || dir === home });
+  const judge = createJudge({ home, previewRunAutoAllowed: (dir, anew) => !anew && (dir === folder || dir === home) });
   const run = async (input: object, more = {}) =>
     (await judge({ permission: "velmo_preview_run", folder, input: { ...input }, metadata: {}, ...more })).is;
   expect([await run({}), await run({ directory: `${folder}/` })]).toEqual(["allowed", "allowed"]);
-  expect([await run({ cwd: home }), await run({}, { unheard: true }), await run({}, { folder: top })]).toEqual(
-    Array(3).fill("asked"),
-  );
+  const others = [run({ cwd: home }), run({}, { unheard: true }), run({}, { folder: top }), run({ restart: true })];
+  expect(await Promise.all(others)).toEqual(Array(4).fill("asked"));
 });
 
 test("an answer for good covers one command, and none that deletes, publishes or sends", async () => {

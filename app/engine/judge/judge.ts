@@ -71,8 +71,8 @@ export type JudgeSettings = {
   /** Folders outside of every task's own that the agent may read: where the engine keeps long outputs. */
   readable?: () => readonly string[];
   platform?: NodeJS.Platform;
-  /** Whether the project of a folder may run without a question, by the commands that it has now. */
-  previewRunAutoAllowed?: (folder: string) => boolean;
+  /** Whether the project of a folder may run without a question, as it is now; `anew`: it starts again even where it runs. */
+  previewRunAutoAllowed?: (folder: string, anew: boolean) => boolean;
 };
 
 export function createJudge({
@@ -226,7 +226,8 @@ export function createJudge({
       case "velmo_preview_run": {
         const named = namedFolder(input);
         const isOwn = !call.unheard && (named === null || sameFolder(named, folder));
-        if (isOwn && previewRunAutoAllowed(folder)) return ALLOWED;
+        const anew = input.restart === true || input.reinstall === true;
+        if (isOwn && previewRunAutoAllowed(folder, anew)) return ALLOWED;
         return { is: "asked", card: { title: "Velmo wants to run a project" } };
       }
       default:

@@ -53,6 +53,7 @@ group("a tool call", () => {
     snapshot: () => runner.state,
   };
   const lastEditAt = new Map<string, number>();
+  let mayRun = true;
   const call = createPreviewTools({
     resolveToolDir: async () => "/work/shop",
     runnerFor: () => runner as unknown as ProjectRunner,
@@ -60,7 +61,7 @@ group("a tool call", () => {
     lastEditAt,
     online: () => true,
     taskFolders: () => ["/work"],
-    mayRun: () => () => true,
+    mayRun: () => () => mayRun,
   });
   beforeEach(() => {
     vi.clearAllMocks();
@@ -93,6 +94,18 @@ group("a tool call", () => {
     await settled();
     runner.finish(snapshot({ status: "failed", error: undefined }));
     expect(await restarted).toMatchObject({ isError: true });
+  });
+
+  test("checks a running app without anybody's word, and neither starts one nor ends it", async () => {
+    mayRun = false;
+    Object.assign(runner, { state: snapshot({}), live: true });
+    expect(await call("run", {})).toMatchObject({ isError: false });
+    expect((await call("run", { restart: true })).text).toMatch(/^Nothing was run/);
+    // It ended after the call was let through.
+    Object.assign(runner, { state: snapshot({ status: "failed" }), live: false });
+    expect((await call("run", {})).text).toMatch(/^Nothing was run/);
+    expect(runner.start).not.toHaveBeenCalled();
+    mayRun = true;
   });
 
   test("tells the address of an app that no window shows, since it lies in a folder inside the task's", async () => {

@@ -17,7 +17,7 @@ const DEFAULT_LINES = 80;
 const MAX_LINES = 400;
 
 const CHANGED_MEANWHILE =
-  "Nothing was run: what the project starts was changed after it was decided whether it may. Call this again by itself, once your edits are done.";
+  "Nothing was run: after it was decided whether it may, the app ended or what it starts was changed. Call this again by itself, once your edits are done.";
 
 type Described = ToolDescriptor & { title: string; annotations: Record<string, boolean> };
 export const PREVIEW_TOOLS: readonly Described[] = [
@@ -65,6 +65,16 @@ type Collaborators = {
 
 const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifying"].includes(state.status);
 
+/**
+ * Whether a run would start nothing: the app is up and takes up edits by itself. A page with problems counts too: its server is
+ * up, and what the person typed into it stays.
+ */
+export function needsNoStart(runner: ProjectRunner, { needsInstall }: Pick<DetectedProject, "needsInstall">): boolean {
+  const { state } = runner;
+  const isUp = runner.live && !isBusy(runner) && (state.status === "running" || showsPage(state)) && !state.stale;
+  return isUp && !(state.status === "failed" && runner.needsRestartForEdits()) && !needsInstall;
+}
+
 export function createPreviewTools(collaborators: Collaborators) {
   const { resolveToolDir, runnerFor, detectProject, lastEditAt, online, taskFolders } = collaborators;
   const isShown = ({ dir }: RunnerSnapshot) => taskFolders().some((folder) => sameFolder(folder, dir));
@@ -78,15 +88,12 @@ export function createPreviewTools(collaborators: Collaborators) {
       // The agent runs the app itself: the end of its turn need not do it again for the edits so far.
       lastEditAt.set(folderKey(dir), 0);
       const mayRun = collaborators.mayRun(dir);
-      const { state } = runner;
-      // A page with problems is checked in place too: its server is up, and what the person typed into it stays.
-      const isUp = runner.live && !isBusy(runner) && (state.status === "running" || showsPage(state)) && !state.stale;
-      const isOld = state.status === "failed" && runner.needsRestartForEdits();
-      const keeps = isUp && !isOld && reinstall !== true && restart !== true;
-      if (keeps && !detectProject(dir).needsInstall) {
+      if (reinstall !== true && restart !== true && needsNoStart(runner, detectProject(dir))) {
         const checked = await runner.reverify();
         return report(checked, checked.status !== "running");
       }
+      // What runs goes on until another run may take its place.
+      if (!mayRun()) return { text: CHANGED_MEANWHILE, isError: true };
       const ownsWork = !isBusy(runner);
       let isOther = false;
       const started = runner.start({

@@ -22,14 +22,18 @@ export type Standing = {
   /** The open file has changes that are not saved. */
   dirty: boolean;
   hasActivity: boolean;
+  /** The Preview has a page to look at. */
+  pageShows: boolean;
 };
 
 /** The tab to move to; null to stay. */
 export function followDecision(sign: Sign, standing: Standing): TaskPanelTab | null {
-  const { following, active, pinned, chosenAt, now, dirty, hasActivity } = standing;
+  const { following, active, pinned, chosenAt, now, dirty, hasActivity, pageShows } = standing;
   if (!following || (chosenAt !== null && now - chosenAt < FOLLOW_HOLD_MS) || (active === "files" && dirty)) return null;
   const target = TAB_OF_SIGN[sign];
-  if (target === active || (pinned && active === "preview") || (target === "activity" && !hasActivity)) return null;
+  // Whoever asked for a change of a page wants to see it there.
+  if (target === active || ((pinned || pageShows) && active === "preview") || (target === "activity" && !hasActivity))
+    return null;
   return target;
 }
 

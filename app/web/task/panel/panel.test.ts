@@ -22,6 +22,7 @@ const standing: Standing = {
   now: NOW,
   dirty: false,
   hasActivity: true,
+  pageShows: false,
 };
 
 describe("following the agent", () => {
@@ -37,6 +38,9 @@ describe("following the agent", () => {
     ["edit", { dirty: true, active: "terminal" }, "changes"],
     ["edit", { pinned: true, active: "preview" }, null],
     ["edit", { pinned: true }, "changes"],
+    ["edit", { pageShows: true, active: "preview" }, null],
+    ["edit", { active: "preview" }, "changes"],
+    ["edit", { pageShows: true }, "changes"],
   ] as const)("%s with %j leads to %s", (sign, more, tab) => {
     expect(followDecision(sign, { ...standing, ...more })).toBe(tab);
   });

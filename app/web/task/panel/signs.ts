@@ -17,14 +17,19 @@ export function signOf(entry: ActivityEntry): Sign | null {
 const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
   Boolean(state?.runner && showsPage(state.runner) && samePath(state.folder?.dir, folder));
 
-/** Tells each sign of the agent's work in the task; a page that is there already counts when the view appears. */
+/**
+ * Tells each sign of the agent's work in the task, and whether the Preview has a page by then; one that is there already counts
+ * as a sign when the view appears.
+ */
 export function useSignsOfWork(
   { sessionId, folder, state }: { sessionId: string; folder: string; state: WorkspaceSnapshot | null },
-  onSign: (sign: Sign) => void,
+  onSign: (sign: Sign, pageShows: boolean) => void,
 ) {
-  const latest = useRef(onSign);
-  latest.current = onSign;
   const server = useRemotePreviewState()?.hostId ?? null;
+  const shown = showsApp(state, folder);
+  const tell = (sign: Sign) => onSign(sign, shown || server !== null);
+  const latest = useRef(tell);
+  latest.current = tell;
   useActivityEntries(sessionId, (entry) => {
     const sign = signOf(entry);
     // A site that is being changed is best seen on its own page.
@@ -33,7 +38,6 @@ export function useSignsOfWork(
   useEffect(() => {
     if (server) latest.current("preview");
   }, [server]);
-  const shown = showsApp(state, folder);
   useEffect(() => {
     if (shown) latest.current("preview");
   }, [shown]);

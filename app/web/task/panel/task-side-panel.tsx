@@ -57,7 +57,7 @@ const HIDDEN = "flex-1 data-[state=inactive]:hidden";
 
 /**
  * What the agent makes in the task's folder, beside the chat. It moves to what the agent does, unless the person has just
- * chosen a tab, pinned the Preview, or has unsaved edits open.
+ * chosen a tab, looks at the page in the Preview, pinned that, or has unsaved edits open.
  */
 export function TaskSidePanel(props: TaskSidePanelProps) {
   const { sessionId, folder, workspace, refreshKey, onFilesChanged, todos, task, working, tabRequest, focusChange, onTab } =
@@ -115,8 +115,9 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     if (focusChange) choose("changes");
   }, [focusChange?.nonce]);
 
-  useSignsOfWork({ sessionId, folder, state }, (sign) => {
-    const standing = { following, active, pinned, dirty, hasActivity, chosenAt: chosenAt.current, now: Date.now() };
+  useSignsOfWork({ sessionId, folder, state }, (sign, pageShows) => {
+    const now = Date.now();
+    const standing = { following, active, pinned, dirty, hasActivity, pageShows, chosenAt: chosenAt.current, now };
     const tab = follower.on(sign, standing);
     if (tab) show(tab);
   });

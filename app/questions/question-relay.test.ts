@@ -108,6 +108,17 @@ test("the last chat that goes leaves its question to the native dialog", async (
   expect(sent).toHaveLength(2);
 });
 
+test("news that need no answer end with the last page that showed them", async () => {
+  const { relay, askOneAtATime, sent, card, fallback } = open();
+  relay.attach(1);
+  const told = askOneAtATime({ message: "2 changes are live", buttons: ["OK"] });
+  await settled();
+  relay.detach(1);
+  expect(await told).toEqual({ response: 0, checkboxChecked: false });
+  expect(sent.at(-1)).toEqual({ type: "done", id: card().id });
+  expect([relay.attach(1), fallback.mock.calls]).toEqual([[], []]);
+});
+
 test("a dialog that fails refuses", async () => {
   const { relay, askOneAtATime, fallback } = open();
   relay.attach(1);

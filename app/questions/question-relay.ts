@@ -71,11 +71,15 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
       return cards();
     },
 
-    /** The chat is gone. The last one leaves its questions to the native dialog, where they stay. */
+    /** The chat is gone. The last one leaves its questions to the native dialog, where they stay; news that it showed end with it. */
     detach(id: number) {
       chats.delete(id);
       if (chats.size) return;
-      for (const question of open.values()) if (!question.inDialog) void moveToDialog(question);
+      for (const question of open.values()) {
+        if (question.inDialog) continue;
+        if (question.card.buttons.length === 1) question.finish({ response: question.card.cancelId, checkboxChecked: false });
+        else void moveToDialog(question);
+      }
     },
 
     available: () => chats.size > 0,

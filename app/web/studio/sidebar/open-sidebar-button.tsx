@@ -4,7 +4,14 @@ import { useStudio } from "../studio-context.tsx";
 export function OpenSidebarButton() {
   const { toggleSidebar } = useStudio();
   return (
-    <IconButton label="Open sidebar" shortcut="Mod+\" size="small" aria-controls="sidebar" onClick={toggleSidebar}>
+    <IconButton
+      label="Open sidebar"
+      shortcut="Mod+\"
+      size="small"
+      aria-expanded={false}
+      aria-controls="sidebar"
+      onClick={toggleSidebar}
+    >
       <PanelLeft />
     </IconButton>
   );

@@ -13,6 +13,7 @@ export function OpenSidePanelButton({ icon = <PanelRight /> }: { icon?: ReactNod
         size="small"
         data-square=""
         aria-label="Open side panel"
+        aria-expanded={false}
         aria-controls={SIDE_PANEL_ID}
         onClick={() => workbench.setOpen(true)}
       >

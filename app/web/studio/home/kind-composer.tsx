@@ -119,12 +119,15 @@ function TaskComposer({
     if (next.kind === "local" && cloudOnly) return;
     task.choose({ place: next });
     rememberTaskPlace(next);
+    // Their next word or Enter belongs to what they wrote.
+    if (task.message.get().draft.text.trim()) card.current?.querySelector("textarea")?.focus();
   }
   const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
   const attach = (files: readonly File[]) => setChosenFiles(({ nonce }) => ({ files, nonce: nonce + 1 }));
   useEffect(() => {
     if (filesSeed?.files.length) attach(filesSeed.files);
   }, [filesSeed]);
+  const card = useRef<HTMLDivElement>(null);
   const fileChooser = useRef<HTMLInputElement>(null);
   const folderChooser = useRef<HTMLInputElement>(null);
   function attachFolder(chosen: readonly File[]) {
@@ -160,7 +163,7 @@ function TaskComposer({
   }
 
   return (
-    <>
+    <div ref={card} className="contents">
       <AiOff />
       {needsApkNote(kind, place) && <ApkNote onUseThisComputer={() => choosePlace(NEW_FOLDER)} />}
       {!channel && (
@@ -252,7 +255,7 @@ function TaskComposer({
       )}
       <FileInput inputRef={fileChooser} onFiles={attach} />
       <FileInput inputRef={folderChooser} folder onFiles={attachFolder} />
-    </>
+    </div>
   );
 }
 

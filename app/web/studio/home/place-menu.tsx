@@ -15,6 +15,7 @@ import {
   MenuLabel,
   MenuRadioGroup,
   MenuSeparator,
+  returnFocus,
 } from "../../ui/index.ts";
 import { CLOUD, NEW_FOLDER, type TaskPlace, thisComputer } from "./task-place.ts";
 import { TrayChip } from "./tray-chip.tsx";
@@ -67,6 +68,7 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
     <Menu
       side="top"
       onOpenChange={(open) => open && load()}
+      onCloseAutoFocus={returnFocus}
       className="w-70"
       trigger={
         <TrayChip

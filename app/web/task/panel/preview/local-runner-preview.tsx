@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { type ReactNode, useCallback, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useState } from "react";
 import type { PreviewDevice, RunnerSnapshot, RunStatus, WorkspaceAction } from "../../../../bridge/records.ts";
 import { showsPage } from "../../../../bridge/shows-page.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
@@ -94,6 +94,11 @@ export function LocalRunnerPreview({
   const [showsOutput, setShowsOutput] = useState(false);
   const { send, sending, failure, dismiss } = useRunnerActions(act, `${url} ${folder}`);
   const run = () => void send({ type: "run:start" }, "The app could not be started.");
+  // A plain site only has to be shown. One that the person stopped stays so.
+  const showsAtOnce = canRun && !working && status === "idle" && here.project?.runs.length === 0;
+  useEffect(() => {
+    if (showsAtOnce) run();
+  }, [showsAtOnce]);
   const stop = () => void send({ type: "run:stop" }, "The app could not be stopped.");
   const openOutside = () =>
     void send({ type: "run:open-external", dir: folder }, "The page could not be opened in your browser.");

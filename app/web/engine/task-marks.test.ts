@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { StudioEvent } from "../../bridge/engine-events.ts";
+import type { QuestionCard, QuestionEvent } from "../../bridge/records.ts";
 import { createTaskMarks } from "./task-marks.ts";
 
 test("a task's mark follows its turn as the shell tells it, with what its helpers ask", () => {
@@ -27,4 +28,35 @@ test("a task's mark follows its turn as the shell tells it, with what its helper
   expect(["stopped", "failed", "interrupted"].map(markOfTurn)).toEqual([null, "failed", "failed"]);
   seen = "ses_1";
   expect(["completed", "failed", "interrupted"].map(markOfTurn)).toEqual([null, null, "failed"]);
+});
+
+test("a task at work waits for the person while the shell asks them, as about a server", () => {
+  let tell = (_event: StudioEvent) => {};
+  let ask = (_event: QuestionEvent) => {};
+  const marks = createTaskMarks({
+    bridge: {
+      call: async () => ({ ok: true, status: 200, data: {} }),
+      onEvent(listener) {
+        tell = listener;
+        return () => {};
+      },
+    },
+    onQuestion: (listener) => {
+      ask = listener;
+    },
+    isSeen: () => true,
+    onChange: () => {},
+  });
+  const begin = (task: string) => tell({ type: "turn.began", directory: null, task, properties: {} } as unknown as StudioEvent);
+  const show = (id: string, ...buttons: string[]) => ask({ type: "ask", card: { id, buttons } as unknown as QuestionCard });
+  begin("ses_1");
+  show("news", "OK");
+  expect(marks.markOf("ses_1")).toBe("working");
+  show("edit", "Allow", "Don’t allow");
+  expect([marks.markOf("ses_1"), marks.markOf("ses_2")]).toEqual(["asks", null]);
+  // Either of them may have asked.
+  begin("ses_2");
+  expect(marks.markOf("ses_1")).toBe("working");
+  ask({ type: "done", id: "edit" });
+  expect(marks.markOf("ses_2")).toBe("working");
 });

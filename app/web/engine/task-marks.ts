@@ -4,8 +4,10 @@
  */
 import { useSyncExternalStore } from "react";
 import type { StudioEvent, TurnOutcome } from "../../bridge/engine-events.ts";
+import type { QuestionEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { createListeners } from "../../common/listeners.ts";
+import { getDesktopBridge } from "../foundation/desktop.ts";
 import { localStore } from "../foundation/storage.ts";
 import { getLocalBridge, type LocalBridge } from "./engine-client.ts";
 import type { PermissionRequest, QuestionRequest } from "./engine-records.ts";
@@ -27,15 +29,19 @@ function readKept(): Map<string, KeptMark> {
 
 type Collaborators = {
   bridge: Pick<LocalBridge, "call" | "onEvent">;
+  /** Tells of the shell's own questions, such as those about a server. */
+  onQuestion?: (listener: (event: QuestionEvent) => void) => unknown;
   /** Whether the person looks at this task now. */
   isSeen: (id: string) => boolean;
   onChange: () => void;
 };
 
-export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
+export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collaborators) {
   const kept = readKept();
   /** From an open request to the task that waits for it. */
   const asking = new Map<string, string>();
+  /** The shell's open questions name no task: they are known to be of the one at work only while no other is. */
+  const shellAsks = new Set<string>();
 
   function keep(id: string, mark: KeptMark | null) {
     if ((kept.get(id) ?? null) === mark) return;
@@ -49,6 +55,13 @@ export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
     else if (!asking.delete(request)) return;
     onChange();
   }
+  onQuestion?.((event) => {
+    // What has one button is only told.
+    if (event.type === "done") shellAsks.delete(event.id);
+    else if (event.card.buttons.length > 1) shellAsks.add(event.card.id);
+    onChange();
+  });
+  const isAlone = () => [...kept.values()].filter((mark) => mark === "working").length === 1;
   function ended(task: string, outcome: TurnOutcome) {
     if (kept.get(task) !== "working") return;
     if (outcome === "interrupted") keep(task, "failed");
@@ -108,7 +121,9 @@ export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
     areWorking,
     stop: bridge.onEvent(take),
     markOf(id: string): TaskMark | null {
-      return [...asking.values()].includes(id) ? "asks" : (kept.get(id) ?? null);
+      const mark = kept.get(id) ?? null;
+      const asks = [...asking.values()].includes(id) || (mark === "working" && shellAsks.size > 0 && isAlone());
+      return asks ? "asks" : mark;
     },
     /** The person looks at the task: whatever was new in it is no longer. */
     seen(id: string) {
@@ -130,6 +145,7 @@ function followMarks() {
   if (marks || !bridge) return marks;
   marks = createTaskMarks({
     bridge,
+    onQuestion: getDesktopBridge()?.remote?.onQuestion,
     isSeen,
     onChange() {
       version++;

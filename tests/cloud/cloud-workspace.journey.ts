@@ -97,6 +97,13 @@ test("the pane is closed, full, and as the person left it", async () => {
     .or(frame().getByRole("button", { name: "Add one" }))
     .first()
     .waitFor();
+
+  // Not "Delete workspace", which lies in the same place.
+  const opener = page.getByRole("button", { name: "Open side panel" });
+  await opener.press("Enter");
+  await page.locator("input:focus").waitFor();
+  await page.getByRole("button", { name: /^Close panel/ }).press("Enter");
+  await page.locator(":focus").and(opener).waitFor({ timeout: 3_000 });
 });
 
 test("an app runs in a window of its own", async () => {

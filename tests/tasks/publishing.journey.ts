@@ -152,6 +152,11 @@ test("a document to which no page leads goes online only once the person says so
   await until(async () => expect((await visit(customers)).text).toContain("Mia"));
 });
 
+test("a plain site is shown without a press of Run", async () => {
+  await openFolder("tea", { "index.html": "<title>Tea</title><h1>Tea</h1><p>Open all day</p>" });
+  await app.page.getByText("Still running").waitFor({ timeout: 30_000 });
+});
+
 test("a project is built, strangers see it, and its preview works on", async () => {
   const { page } = app;
   const dir = await openFolder("harbour", {

@@ -192,7 +192,7 @@ test("a team gets its seats, its people and its allowance, and every change is a
   for (const email of ["lena@example.com", "tom@example.com"]) {
     await page.getByLabel("Email to invite").fill(email);
     await button("Invite").click();
-    await page.getByText(email).waitFor();
+    await page.getByText(email, { exact: true }).waitFor();
   }
   await page.getByText("All 3 seats are taken. Add seats above to invite someone else.").waitFor();
   await button("Copy last invite link").click();

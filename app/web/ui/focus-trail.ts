@@ -165,7 +165,8 @@ export function returnFocus(event: Event): void {
   // Whatever opened meanwhile, such as another page, has taken it already.
   if (document.activeElement !== document.body) return;
   for (const element of trail.toReversed()) {
-    if (!element.isConnected) continue;
+    // A menu that led here is closing, though it can still be seen.
+    if (!element.isConnected || element.closest("[role=menu]")) continue;
     element.focus({ preventScroll: true });
     // A row that is being deleted is still there, and can't have the focus any more.
     if (document.activeElement !== element && !element.closest("[inert]")) continue;

@@ -57,7 +57,8 @@ export type WorkspaceActions = {
   "preview:toggle": Action<Done>;
   "preview:close": Action<Done>;
   "preview:device": Action<Done, { device: PreviewDevice }>;
-  "run:start": Action<RunnerSnapshot | Refused, { reinstall?: boolean }>;
+  /** `plain`: nobody pressed it, so it starts only what has no command to run. */
+  "run:start": Action<RunnerSnapshot | Refused, { reinstall?: boolean; plain?: boolean }>;
   "run:allow": Action<{ ok: boolean }>;
   "run:stop": Action<RunnerSnapshot | null>;
   "run:check": Action<RunnerSnapshot | null>;

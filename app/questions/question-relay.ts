@@ -71,13 +71,14 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
       return cards();
     },
 
-    /** The chat is gone. The last one leaves its questions to the native dialog, where they stay; news that it showed end with it. */
+    /** The chat is gone. The last one leaves its questions to the native dialog, where they stay; news that it showed end with it, unless they warn. */
     detach(id: number) {
       chats.delete(id);
       if (chats.size) return;
       for (const question of open.values()) {
         if (question.inDialog) continue;
-        if (question.card.buttons.length === 1) question.finish({ response: question.card.cancelId, checkboxChecked: false });
+        const isNews = question.card.buttons.length === 1 && question.card.tone !== "warning";
+        if (isNews) question.finish({ response: question.card.cancelId, checkboxChecked: false });
         else void moveToDialog(question);
       }
     },

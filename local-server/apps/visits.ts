@@ -63,8 +63,14 @@ export function createVisits(data: AppData) {
       } finally {
         if (data.stateOf(app) !== before) {
           changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
-          if (name && !copy.isKept) data.keepVisit(app, name, person.name);
+          const isFirst = !copy.isKept;
           copy.isKept = true;
+          try {
+            if (name && isFirst) data.keepVisit(app, name, person.name);
+          } catch (error) {
+            // What the person did is stored all the same.
+            console.error("a copy from before a change can't be listed:", error);
+          }
         }
       }
     } finally {

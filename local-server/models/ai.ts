@@ -45,23 +45,29 @@ function countTokens(question: number, tell: (tokens: number) => void): Transfor
   let tail = "";
   let tokens = 0;
   let pieces = 0;
-  let isWhole = false;
+  let isTold = false;
+  const settle = () => {
+    if (!isTold) tell(tokens);
+    isTold = true;
+  };
   return new Transform({
     transform(chunk: Buffer, _encoding, done) {
       pieces++;
       tail += chunk.toString("latin1");
       // In what a model says, the quotes are escaped.
       for (const [, count] of tail.matchAll(/"total_tokens"\s*:\s*(\d+)(?=\D)/g)) tokens = Number(count);
+      // Whoever reads the end may ask at once what is left.
+      if (/(?:^|\n)data: ?\[DONE\]/.test(tail)) settle();
       tail = tail.slice(-100);
       done(null, chunk);
     },
     flush(done) {
-      isWhole = true;
+      settle();
       done();
     },
     destroy(error, done) {
-      if (!tokens && !isWhole && pieces) tokens = question + pieces;
-      tell(tokens);
+      if (!tokens && pieces) tokens = question + pieces;
+      settle();
       done(error);
     },
   });

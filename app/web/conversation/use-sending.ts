@@ -247,7 +247,10 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     send,
     say,
     cancelQueued() {
-      if (queued) giveBack(queued);
+      // Another window may have taken it back, and written one of its own.
+      const waiting = loadQueued(keptAs);
+      if (waiting) giveBack(waiting);
+      else setQueued(null);
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;

@@ -97,7 +97,7 @@ export function LocalRunnerPreview({
   // A plain site only has to be shown. One that the person stopped stays so.
   const showsAtOnce = canRun && !working && status === "idle" && here.project?.runs.length === 0;
   useEffect(() => {
-    if (showsAtOnce) run();
+    if (showsAtOnce) void send({ type: "run:start", plain: true }, "The app could not be started.");
   }, [showsAtOnce]);
   const stop = () => void send({ type: "run:stop" }, "The app could not be stopped.");
   const openOutside = () =>

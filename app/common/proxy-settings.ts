@@ -3,7 +3,7 @@ import http from "node:http";
 import https from "node:https";
 import { isIPv6 } from "node:net";
 import type { Duplex } from "node:stream";
-import { Agent, buildConnector, setGlobalDispatcher } from "undici";
+import type { buildConnector } from "undici";
 import { isThisComputerHost } from "./loopback.ts";
 
 const ANSWER_WITHIN = 10_000;
@@ -13,6 +13,22 @@ type ResolveProxy = (url: string) => Promise<string>;
 
 /** From now on every encrypted request of this process, by `fetch` or `https`, goes the way that the computer's settings name. */
 export function followProxySettings(resolveProxy: ResolveProxy) {
+  https.globalAgent = new ProxiedAgent(resolveProxy);
+  const plain = globalThis.fetch;
+  let ready: Promise<void> | undefined;
+  globalThis.fetch = async (input, init) => {
+    const { hostname } = new URL(input instanceof Request ? input.url : input);
+    // Loading takes 100 ms, which the start of the application can't spare.
+    if (!isThisComputerHost(hostname)) {
+      ready ??= followByFetch(resolveProxy);
+      await ready;
+    }
+    return plain(input, init);
+  };
+}
+
+async function followByFetch(resolveProxy: ResolveProxy) {
+  const { Agent, buildConnector, setGlobalDispatcher } = await import("undici");
   const connect = buildConnector({});
   setGlobalDispatcher(
     new Agent({
@@ -26,7 +42,6 @@ export function followProxySettings(resolveProxy: ResolveProxy) {
       },
     }),
   );
-  https.globalAgent = new ProxiedAgent(resolveProxy);
 }
 
 class ProxiedAgent extends https.Agent {

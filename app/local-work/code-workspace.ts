@@ -146,7 +146,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     folders: turns.folders,
     lastEditAt,
     detectProject,
-    mayRun: previewRunAutoAllowed,
+    mayRun: mayRunUnasked,
     online: network.online,
     getRunner: runners.runnerOf,
     runnerFor: runners.runnerFor,
@@ -188,7 +188,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     mayRun(dir) {
       const agreed = agreedRuns.get(folderKey(dir));
       agreedRuns.delete(folderKey(dir));
-      return () => previewRunAutoAllowed(dir) || isRunAllowed(dir, agreed);
+      return () => mayRunUnasked(dir) || isRunAllowed(dir, agreed);
     },
   });
   options.lendTools({
@@ -227,7 +227,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     /** Whether the agent may call for a run unasked: also where that only checks the page of what runs already. */
     previewRunAutoAllowed(dir: string, anew: boolean): boolean {
       const runner = runners.runnerOf(realFolder(resolve(dir)));
-      return previewRunAutoAllowed(dir) || (!anew && runner !== undefined && needsNoStart(runner, detectProject(runner.dir)));
+      return mayRunUnasked(dir) || (!anew && runner !== undefined && needsNoStart(runner, detectProject(runner.dir)));
     },
     /** The person lets the agent run a folder's project this once. */
     agreeToRun(dir: string) {
@@ -261,9 +261,10 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   };
 
   /** Whether a folder's project may run unasked: the person allowed these very commands for good, or there are none. */
-  function previewRunAutoAllowed(dir: string): boolean {
+  function mayRunUnasked(dir: string): boolean {
     if (!existsSync(dir)) return false;
-    return runFingerprint(dir) === null || isRunAllowed(dir, store.project(dir).runAllowed);
+    const project = detectProject(dir);
+    return runFingerprint(dir, project) === null || isRunAllowed(dir, store.project(dir).runAllowed, project);
   }
 
   function stateOf(window: BaseWindow) {

@@ -16,7 +16,7 @@ export type ProjectReader = {
   scriptsToRun: (dir: string, project: DetectedProject) => string[][];
   /** Sums up what running the folder's project executes; null when that is nothing. */
   runFingerprint: (dir: string) => string | null;
-  isRunAllowed: (dir: string, allowed: string | undefined) => boolean;
+  isRunAllowed: (dir: string, allowed: string | undefined, project: DetectedProject) => boolean;
 };
 
 type Collaborators = {
@@ -48,7 +48,7 @@ export function createSnapshots(collaborators: Collaborators) {
       runs: projects.commandsToRun(project),
       starts: projects.scriptsToRun(dir, project),
       installs: projects.scriptsToRun(dir, { ...project, needsInstall: true })[0] ?? [],
-      runAllowed: projects.isRunAllowed(dir, store.project(dir).runAllowed),
+      runAllowed: projects.isRunAllowed(dir, store.project(dir).runAllowed, project),
     };
   }
 

@@ -259,7 +259,6 @@ export function runFingerprint(dir: string, project = detectProject(dir)): strin
 }
 
 /** Whether a permission, given for such a sum, covers a run. Once the packages are there, the run does less than was allowed. */
-export function isRunAllowed(dir: string, allowed: string | null | undefined): boolean {
-  const project = detectProject(dir);
+export function isRunAllowed(dir: string, allowed: string | null | undefined, project = detectProject(dir)): boolean {
   return [project, { ...project, needsInstall: true }].some((one) => runFingerprint(dir, one) === allowed);
 }

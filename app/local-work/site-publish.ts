@@ -56,15 +56,17 @@ function entriesOf(dir: string): Dirent[] {
     return [];
   }
 }
-/** What was written below a folder since then. Some tools give a copy the time of what it was made of, so its own time says nothing. */
-function writtenIn(dir: string, since: number): string[] {
+/** The files below a folder. Some tools give a copy the time of what it was made of, so its own time doesn't say when it was written. */
+function filesBelow(dir: string): { path: string; writtenAt: number }[] {
   return entriesOf(dir).flatMap((entry) => {
     const path = join(dir, entry.name);
     if (entry.name.startsWith(".") || NEVER_PUBLISHED.includes(entry.name)) return [];
-    if (entry.isDirectory()) return writtenIn(path, since);
-    return (lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0) >= since ? [path] : [];
+    if (entry.isDirectory()) return filesBelow(path);
+    return [{ path, writtenAt: lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0 }];
   });
 }
+const writtenIn = (dir: string, since: number) =>
+  filesBelow(dir).flatMap(({ path, writtenAt }) => (writtenAt >= since ? [path] : []));
 
 /** The folders with a page in one of these, or one or two below it. */
 function sitesIn(dir: string, outputs: string[]): string[] {
@@ -195,7 +197,7 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       built.delete(folderKey(dir));
       const site = await findSite(dir);
       if ("reason" in site) return { ok: false, message: site.reason, ...(site.detail && { detail: site.detail }) };
-      const build = { at: Date.now() + 1, files: writtenIn(dir, 0).length };
+      const build = { at: Date.now() + 1, files: filesBelow(dir).length };
       const found = await listSiteFiles(site.root);
       if ("reason" in found) return { ok: false, message: found.reason };
       const paths = found.files.map(({ path }) => path);
@@ -208,7 +210,8 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
     /** Whether the folder isn't as it was when that build ended, but for what was written in files that no visitor gets. */
     hasChanged(dir: string, { at, files }: SiteBuild, keptBack: string[] = []): boolean {
       const unseen = new Set(keptBack.map((path) => join(dir, path)));
-      return writtenIn(dir, at).some((path) => !unseen.has(path)) || writtenIn(dir, 0).length !== files;
+      const found = filesBelow(dir);
+      return found.length !== files || found.some(({ path, writtenAt }) => writtenAt >= at && !unseen.has(path));
     },
     async readSiteFile(dir: string | null, path: unknown): Promise<ActionAnswer<"site:read">> {
       const site = dir && built.get(folderKey(dir));

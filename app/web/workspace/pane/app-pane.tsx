@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import type { Brimlo, ConsoleLogEntry, SiteState, Workpiece } from "../../../../server-api/index.ts";
+import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
 import type { ChatReports } from "../../conversation/chat-reports.ts";
 import { ExportMenu } from "../../exports/export-menu.tsx";
 import { isCoarsePointer } from "../../foundation/look/preferences.ts";
@@ -27,6 +27,7 @@ import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
 import { EarlierEntries } from "./earlier-entries.tsx";
 import { FolderSiteLine } from "./folder-site-line.tsx";
+import { SiteLink } from "./site-link.tsx";
 import type { AppChoice } from "./use-app-choice.ts";
 import { openInNewWindow, useFullScreen } from "./use-full-screen.ts";
 import type { PaneTab } from "./view-mode.ts";
@@ -64,6 +65,9 @@ export function AppPane(props: Props) {
   const [showsChats, setShowsChats] = useState<boolean | null>(null);
   const { activeFile, agentActive } = props.chats;
   const [site, setSite] = useSite(app, selected.id);
+  const published = site?.published;
+  /** Where visitors find the app. */
+  const address = published && !published.suspended ? published.url : null;
   const isFolder = selected.output?.id === "site";
   const noun = selected.output?.noun ?? "App";
   const views: { tab: PaneTab; label: string; view: (shown: boolean) => ReactNode }[] = [
@@ -72,9 +76,15 @@ export function AppPane(props: Props) {
       label: noun,
       view: (shown) => (
         <div className="flex h-full flex-col">
-          {isFolder && <FolderSiteLine workspaceId={workspaceId} site={site} />}
+          {isFolder && <FolderSiteLine workspaceId={workspaceId} address={address} />}
           {!isFolder && showsChats !== null && (
-            <VersionLine key={selected.id} app={app} isChats={showsChats} isNew={selected.chatId !== undefined} site={site} />
+            <VersionLine
+              key={selected.id}
+              app={app}
+              isChats={showsChats}
+              isNew={selected.chatId !== undefined}
+              address={address}
+            />
           )}
           <div className="min-h-0 flex-1">
             <AppFrame
@@ -211,31 +221,21 @@ export function AppPane(props: Props) {
   );
 }
 
-type VersionProps = { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean; site: SiteState | null };
+type VersionProps = { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean; address: string | null };
 
 /** Which version of the app is on screen, and what the others have: those who work here, and visitors of its website. */
-function VersionLine({ app, isChats, isNew, site }: VersionProps) {
+function VersionLine({ app, isChats, isNew, address }: VersionProps) {
   const [shown, others] = !isChats
     ? ["Current version.", "Everyone here uses it"]
     : ["Preview of your changes.", isNew ? "Others don’t see this app yet" : "Others still use the current version"];
-  const published = site?.published;
   return (
     <div className="flex flex-none items-baseline gap-2 border-b border-line px-4 py-2 text-small text-ink-faint">
       {isChats && <span className="size-1.5 flex-none self-center rounded-full bg-warn" aria-hidden="true" />}
       <p role="status">
         <span className={isChats ? "font-medium text-ink" : "text-ink-soft"}>{shown}</span> {others}
-        {published && !published.suspended && !isNew && (
+        {address && !isNew && (
           <>
-            , as does{" "}
-            <a
-              href={published.url}
-              target="_blank"
-              rel="noopener noreferrer"
-              title={published.url}
-              className="text-link hover:underline"
-            >
-              your website
-            </a>
+            , as does <SiteLink address={address}>your website</SiteLink>
           </>
         )}
       </p>

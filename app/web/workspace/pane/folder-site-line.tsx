@@ -1,8 +1,8 @@
 import { Link } from "@tanstack/react-router";
-import type { SiteState } from "../../../../server-api/index.ts";
 import { getLocalBridge, type LocalBridge } from "../../engine/engine-client.ts";
 import { readLocalTasks } from "../../engine/task-list.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { SiteLink } from "./site-link.tsx";
 
 /** The newest task in the folder that was published to the workspace; null where this computer has none. */
 const taskOf = defineAnswer(
@@ -18,26 +18,12 @@ const taskOf = defineAnswer(
 );
 
 /** Says of a website that was published from a folder where it is changed: what is done in its workspace reaches no visitor. */
-export function FolderSiteLine({ workspaceId, site }: { workspaceId: string; site: SiteState | null }) {
+export function FolderSiteLine({ workspaceId, address }: { workspaceId: string; address: string | null }) {
   const task = useAnswer(taskOf, getLocalBridge(), workspaceId).value;
-  const published = site?.published;
   return (
     <p role="status" className="flex-none border-b border-line px-4 py-2 text-small text-ink-faint">
       <span className="text-ink-soft">
-        {published && !published.suspended ? (
-          <a
-            href={published.url}
-            target="_blank"
-            rel="noopener noreferrer"
-            title={published.url}
-            className="text-link hover:underline"
-          >
-            Your website
-          </a>
-        ) : (
-          "This website"
-        )}{" "}
-        is published from a folder.
+        {address ? <SiteLink address={address}>Your website</SiteLink> : "This website"} is published from a folder.
       </span>{" "}
       To change it,{" "}
       {task ? (

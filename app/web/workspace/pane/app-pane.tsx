@@ -267,7 +267,7 @@ function FullScreen({ on, hint, onLeave, onOpenOutside, children }: FullScreenPr
         <div className="flex h-10 flex-none items-center justify-end gap-1 px-3">
           {hint && (
             <p role="status" className="mx-auto flex items-center gap-1.5 text-ink-soft">
-              {matchMedia("(pointer: coarse)").matches ? (
+              {isCoarsePointer() ? (
                 "Tap × to return to chat"
               ) : (
                 <>

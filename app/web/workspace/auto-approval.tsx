@@ -16,8 +16,8 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
   const { value, failed, reload } = useAnswer(approvalKinds, overseer);
   const [pending, setPending] = useState<ReadonlySet<string>>(new Set());
   const isIncomplete = failed || value?.isPartial;
-  if (!value?.kinds.length && (!value || isIncomplete)) {
-    return isIncomplete ? (
+  if (isIncomplete && !value?.kinds.length) {
+    return (
       <EmptyState
         icon={<ShieldCheck />}
         title="Could not load auto-approval"
@@ -25,7 +25,10 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
         actionLabel="Retry"
         onAction={reload}
       />
-    ) : (
+    );
+  }
+  if (!value) {
+    return (
       <p role="status" className="flex items-center gap-2 text-ink-soft">
         <Spinner />
         Loading auto-approval…

@@ -342,12 +342,16 @@ export class ChatStore {
     if (calls.some(({ toolName, finished }) => toolName === "executeCode" && !finished)) this.#events().code(id, null);
   }
 
+  #endAnswer(id: number) {
+    this.#endCalls(id);
+    this.chat(id).stream = null;
+  }
+
   #metadata(next: ChatMetadata) {
     const chat = this.chat(next.id);
     const before = chat.metadata;
     if (before?.activeAgent && !next.activeAgent) {
-      this.#endCalls(next.id);
-      chat.stream = null;
+      this.#endAnswer(next.id);
       const said = this.messagesOf(chat);
       const turn = said.slice(said.findLastIndex(({ type, author }) => type === "message" && author.type === "user") + 1);
       const calls = turn.flatMap((entry) => (entry.type === "message" && entry.toolCalls) || []);
@@ -360,8 +364,7 @@ export class ChatStore {
     const { historyRevision, rewoundFrom } = next;
     if (before && historyRevision !== undefined && historyRevision !== before.historyRevision && rewoundFrom !== undefined) {
       for (const sequence of chat.messages?.keys() ?? []) if (sequence >= rewoundFrom) chat.messages?.delete(sequence);
-      this.#endCalls(next.id);
-      chat.stream = null;
+      this.#endAnswer(next.id);
       reload = chat.loaded;
     }
     chat.metadata = next;
@@ -373,10 +376,7 @@ export class ChatStore {
     streamGeneration: (generation) => {
       // Another run of the server: what was half said there will never be finished.
       if (this.#generation !== null && this.#generation !== generation) {
-        for (const [id, chat] of this.chats) {
-          this.#endCalls(id);
-          chat.stream = null;
-        }
+        for (const id of this.chats.keys()) this.#endAnswer(id);
         this.#changed();
       }
       this.#generation = generation;

@@ -19,6 +19,8 @@ const BORDERS = ["top", "left", "bottom", "right", "insideH", "insideV"]
   .map((side) => `<w:${side} w:val="single" w:sz="4" w:space="0" w:color="D4D4D0"/>`)
   .join("");
 
+const sum = (all: readonly number[]) => all.reduce((total, one) => total + one, 0);
+
 type Cell = { element: HTMLTableCellElement; column: number; span: number; isContinued: boolean };
 
 /** The cells by rows, with those of earlier rows that reach into later ones. */
@@ -60,7 +62,6 @@ function layOut(grid: readonly Cell[][], room: number, size: number): { widths: 
     for (const word of text.split(WORDS)) words[column] = Math.max(words[column]!, Math.min(LONGEST_WORD, word.length));
   }
   const needed = words.map((length) => (length * LETTER * size) / USUAL_SIZE + 2 * CELL_MARGIN);
-  const sum = (all: number[]) => all.reduce((total, one) => total + one, 0);
   const left = Math.max(0, room - sum(needed));
   const share = Math.min(1, room / sum(needed));
   const scale = Math.min(1, Math.max(SMALLEST_SIZE / size, share));
@@ -127,7 +128,7 @@ export async function convertTable(table: HTMLTableElement, place: Place, build:
     for (const cell of line) {
       cells.push(...missing(column, cell.column));
       column = Math.min(cell.column + cell.span, widths.length);
-      const width = widths.slice(cell.column, column).reduce((sum, one) => sum + one, 0);
+      const width = sum(widths.slice(cell.column, column));
       cells.push(await convertCell({ ...cell, span: column - cell.column }, { width, margin }, inRow, build));
     }
     cells.push(...missing(column, widths.length));

@@ -1,7 +1,7 @@
 import * as Y from "yjs";
 import type { ChatAuthor, CodeUpdate } from "../../server-api/index.ts";
 import type { Store } from "../store.ts";
-import { documentOf, type Files, filesOf, touchedApps } from "./document.ts";
+import { appsOf, documentOf, type Files, filesOf, touchedApps } from "./document.ts";
 
 /** Changes that a chat proposes; their place in the chat is their `sequence`. */
 export type Proposal = {
@@ -147,7 +147,7 @@ export function createCodeStore(store: Store) {
     const document = documentOf([accepted(workspaceId).state]);
     const touched = [...proposed, ...written].flatMap(({ update }) => touchedApps(document, update));
     const created = proposed.flatMap(({ createdBrimlos }) => createdBrimlos);
-    return new Set([...files.map((file) => Number(file.split("/", 1)[0])), ...touched, ...created]);
+    return new Set([...appsOf(files), ...touched, ...created]);
   }
   const write: Store["run"] = (...statement) => {
     changing.clear();
@@ -249,10 +249,7 @@ export function createCodeStore(store: Store) {
         workspaceId,
         chatId,
       );
-      const apps = rows.flatMap((row) => [
-        ...(JSON.parse(row.created) as number[]),
-        ...Object.keys(basesIn(row)).map((file) => Number(file.split("/", 1)[0])),
-      ]);
+      const apps = rows.flatMap((row) => [...(JSON.parse(row.created) as number[]), ...appsOf(Object.keys(basesIn(row)))]);
       return rows.length ? [...new Set(apps)] : null;
     },
     updateOf(workspaceId: string, chatId: number, sequence: number): Uint8Array {

@@ -12,6 +12,7 @@ import type { Brimlos } from "./brimlos.ts";
 import { createClashes } from "./clashes.ts";
 import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
 import {
+  appsOf,
   changedFiles,
   changeOf,
   documentOf,
@@ -46,8 +47,6 @@ function checkSize(document: Y.Doc, before: number) {
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
   return [items.filter(belongs), items.filter((item) => !belongs(item))];
 }
-/** The apps whose files these are. */
-export const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.split("/", 1)[0])));
 /** The people among them, each once. */
 const people = (authors: ChatAuthor[]) => [
   ...new Map(authors.flatMap((author) => (author.type === "user" ? [[author.id, author] as const] : []))).values(),
@@ -492,10 +491,10 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         brimlos.changed(workspaceId, appsOf(step.files));
         chats.amend(workspaceId, chatId, merge.sequence, { ...merge.content, undone: true });
         // An app that these changes made is the chat's again, unless somebody else has files in it.
-        const used = [...codeStore.accepted(workspaceId).files.keys()].map((file) => Number(file.split("/", 1)[0]));
+        const used = appsOf([...codeStore.accepted(workspaceId).files.keys()]);
         const createdBrimlos = codeStore
           .createdBy(workspaceId, chatId, merge.sequence, merge.content.mergeThrough)
-          .filter((id) => !used.includes(id) && brimlos.exists(workspaceId, id));
+          .filter((id) => !used.has(id) && brimlos.exists(workspaceId, id));
         brimlos.handBack(workspaceId, createdBrimlos, chatId);
         const files = standingHere(workspaceId, step.files);
         propose(workspaceId, chatId, author, { files, update: again, createdBrimlos }, { wereAccepted: true });

@@ -44,6 +44,9 @@ export function filesOfApp(files: Files, brimloId: number): Map<string, string> 
   return new Map([...files].flatMap(([key, text]) => (key.startsWith(root) ? [[key.slice(root.length), text]] : [])));
 }
 
+/** The apps whose files these are. */
+export const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.split("/", 1)[0])));
+
 /** The files that differ, or that only one of the two has. */
 export function changedFiles(before: Files, after: Files): string[] {
   return [...new Set([...before.keys(), ...after.keys()])].filter((key) => before.get(key) !== after.get(key));

@@ -5,8 +5,9 @@ import { Refusal } from "../refusal.ts";
 import type { AppData } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
-import { appsOf, type Code } from "./code.ts";
+import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
+import { appsOf } from "./document.ts";
 import type { Entries } from "./entries.ts";
 
 /** Who asks for something to be discarded, and what they agreed to. */

@@ -263,7 +263,7 @@ export function createAppData(folder: string) {
     /** Lists such a copy among the earlier entries, since that person changed something then. */
     keepVisit(app: App, name: string, by: string) {
       const place = join(rootOf(app), name);
-      // The app may have been deleted meanwhile.
+      // Somebody else who changed something then may have listed it, or the app was deleted.
       if (!existsSync(place)) return;
       let time = Date.now();
       while (existsSync(join(rootOf(app), `${KEPT}${-time}`))) time++;

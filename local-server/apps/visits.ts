@@ -10,7 +10,7 @@ const TOGETHER_MS = 5 * 60_000;
 const COPYING = 1 / 4;
 
 /** A copy of an app's entries while they are in that state, for everybody who may be about to change them. */
-type Copy = { state: string; name: Promise<string | null>; users: number; isKept: boolean };
+type Copy = { state: string; name: Promise<string | null>; users: number };
 
 /** Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. */
 export function createVisits(data: AppData) {
@@ -46,11 +46,11 @@ export function createVisits(data: AppData) {
     if (!data.holdsAnything(app)) return work();
     const state = data.stateOf(app);
     const last = copies.get(place);
-    const copy = last?.state === state ? last : { state, name: copyNow(app), users: 0, isKept: false };
+    const copy = last?.state === state ? last : { state, name: copyNow(app), users: 0 };
     copies.set(place, copy);
     const tidy = async (old: Copy) => {
       const name = await old.name;
-      if (name && copies.get(place) !== old && !old.users && !old.isKept) data.remove(app, name);
+      if (name && copies.get(place) !== old && !old.users) data.remove(app, name);
     };
     copy.users++;
     try {
@@ -63,10 +63,8 @@ export function createVisits(data: AppData) {
       } finally {
         if (data.stateOf(app) !== before) {
           changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
-          const isFirst = !copy.isKept;
-          copy.isKept = true;
           try {
-            if (name && isFirst) data.keepVisit(app, name, person.name);
+            if (name) data.keepVisit(app, name, person.name);
           } catch (error) {
             // What the person did is stored all the same.
             console.error("a copy from before a change can't be listed:", error);

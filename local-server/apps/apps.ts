@@ -12,7 +12,7 @@ import { type Brimlos, isFolderSite } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { type Files, filesOf, filesOfApp } from "./document.ts";
-import { READING } from "./formats.ts";
+import { readingMethods } from "./formats.ts";
 import { callable, type Lending, lendApp } from "./lending.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
@@ -162,7 +162,7 @@ export function createApps({
             return answer;
           };
           const app = brimlos.get(branch.workspaceId, branch.brimloId);
-          const onlyReads = doer === "app" || READING[app.output?.id ?? ""]?.includes(name);
+          const onlyReads = doer === "app" || readingMethods(app)?.includes(name);
           return branch.chatId !== null || onlyReads || isFolderSite(app) ? work() : whileVisited(branch, process, person, work);
         },
         caller,
@@ -247,7 +247,7 @@ export function createApps({
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      const allowed = READING[brimlos.get(workspaceId, brimloId).output?.id ?? ""];
+      const allowed = readingMethods(brimlos.get(workspaceId, brimloId));
       const call: Lending["call"] = async (branch, name, ...rest) => {
         if (allowed && !allowed.includes(name)) throw new Refusal("Visitors can only read this.");
         return callAs(STRANGER)(branch, name, ...rest);

@@ -10,6 +10,7 @@ import IS_RECORD from "../../app/common/is-record.ts?raw";
 import BLOCKS from "../../app/common/slides/blocks.ts?raw";
 import SLIDE from "../../app/common/slides/slide.ts?raw";
 import SLIDE_TEXT from "../../app/common/slides/text.ts?raw";
+import type { Workpiece } from "../../server-api/index.ts";
 import DECK_BRUSH from "./formats/deck/brush.jsx?raw";
 import DECK_PAGE from "./formats/deck/client.jsx?raw";
 import DECK_DRAWING from "./formats/deck/drawing.jsx?raw";
@@ -53,12 +54,18 @@ const app = (files: Files): { files: Files } => ({
   ),
 });
 
-/** What only reads such an app. Visitors of its website may do nothing else, whatever its code would let them do. */
-export const READING: Partial<Record<string, string[]>> = {
+/** The methods that only read such an app, by its format. */
+const READING: Partial<Record<string, string[]>> = {
   document: ["look", "getDocument"],
   spreadsheet: ["look", "getDocument"],
   presentation: ["look", "getDeck"],
 };
+
+/**
+ * The methods that only read the app, where it is of a standard format. Visitors of its website may call nothing else, whatever its
+ * code would let them do.
+ */
+export const readingMethods = ({ output }: Pick<Workpiece, "output">): string[] | undefined => READING[output?.id ?? ""];
 
 /** The apps for kinds of content, by the ids of the output formats. */
 export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {

@@ -5,7 +5,7 @@ import type { RpcTarget } from "capnweb";
 import ENTERED from "../../app/common/entered.js?raw";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
-import { READING } from "../apps/formats.ts";
+import { readingMethods } from "../apps/formats.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { forThePage, Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
@@ -64,11 +64,11 @@ export async function answerSite(services: Services, site: Site | null, request:
     const start = Object.entries(given).reduce((text, [name, value]) => text.replace(`"${name}"`, JSON.stringify(value)), START);
     return send("text/javascript", `${ENTERED}\n${start}\n${page.jsCode}`);
   }
-  const { title, output } = brimlos.get(site.workspaceId, site.brimloId);
+  const app = brimlos.get(site.workspaceId, site.brimloId);
   send(
     "text/html",
     `<!doctype html>
-<html${READING[output?.id ?? ""] ? " data-read-only" : ""}><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${escapeHtml(title)}</title></head>
+<html${readingMethods(app) ? " data-read-only" : ""}><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${escapeHtml(app.title)}</title></head>
 <body><script type="module" src="${SCRIPT}"></script></body></html>`,
   );
 }

@@ -155,15 +155,16 @@ export function createApps({
         doer,
         async (process, code) => {
           if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
+          const app = brimlos.get(branch.workspaceId, branch.brimloId);
+          const call = () => process.call(name, values);
+          if (doer === "app" || readingMethods(app)?.includes(name)) return call();
           const work = async () => {
             const before = data.stateOf(branch);
-            const answer = await process.call(name, values);
-            if (doer === "person" && caller === "workspace" && data.stateOf(branch) !== before) worked(branch.workspaceId);
+            const answer = await call();
+            if (caller === "workspace" && data.stateOf(branch) !== before) worked(branch.workspaceId);
             return answer;
           };
-          const app = brimlos.get(branch.workspaceId, branch.brimloId);
-          const onlyReads = doer === "app" || readingMethods(app)?.includes(name);
-          return branch.chatId !== null || onlyReads || isFolderSite(app) ? work() : whileVisited(branch, process, person, work);
+          return branch.chatId !== null || isFolderSite(app) ? work() : whileVisited(branch, process, person, work);
         },
         caller,
         values.length > 0,

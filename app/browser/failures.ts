@@ -7,7 +7,7 @@ export type Failure = { url: string; description: string };
 const ABORTED = -3;
 
 /** Has a page say why it has nothing to show, and tells `hear` of it. */
-export function followFailures(page: WebContents, hear: (failure: Failure) => void = () => {}) {
+export function followFailures(page: WebContents, hear: (failure: Failure) => void) {
   page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
     hear({ url, description });

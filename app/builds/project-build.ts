@@ -3,7 +3,7 @@ import { statfs } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
-import { classifyFailure } from "../local-work/project/failures.ts";
+import { missingTool } from "../local-work/project/failures.ts";
 import { noteInstalled } from "../local-work/project/packages.ts";
 import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-work.ts";
 import { classifyBuildFailure, IN_WORDS, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
@@ -244,7 +244,7 @@ function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNu
   if (kind === "missing") {
     const name = basename(step.command);
     // The project's own package manager may be one that Velmo doesn't install.
-    const { category, summary, toolName, installUrl } = classifyFailure(`${name}: command not found`);
+    const { category, summary, toolName, installUrl } = missingTool(name);
     if (!toolName) return { category: "toolchain", summary: `${name} was not found: ensure its toolchain.` };
     const forPerson = `${toolName} isn’t installed on this computer. Get it from ${installUrl}, reopen Velmo, then try again.`;
     return { category, summary, forPerson };

@@ -145,7 +145,7 @@ export function classifyFailure(output: unknown): FailureClass {
   const database = databaseFailure(text);
   if (database) return database;
   const rule = RULES.find(({ signs }) => signs.some((sign) => sign.test(text)));
-  if (rule?.category === "missing-tool") return missingTool(text);
+  if (rule?.category === "missing-tool") return missingTool(missingCommand(text));
   return rule ? { category: rule.category, summary: rule.summary } : { category: "unknown", summary: "The command failed." };
 }
 
@@ -155,8 +155,7 @@ function databaseFailure(text: string): FailureClass | null {
 }
 
 /** The command that a "not found" error names, without its path and ending. */
-function missingCommand(output: unknown): string | null {
-  const text = stripAnsi(output);
+function missingCommand(text: string): string | null {
   const patterns = [
     /spawn (\S+) ENOENT/i,
     /command not found: (\S+)/i,
@@ -171,8 +170,8 @@ function missingCommand(output: unknown): string | null {
   return null;
 }
 
-function missingTool(output: unknown): FailureClass {
-  const tool = missingCommand(output);
+/** What is said of a command that this computer lacks, or of one that nobody named. */
+export function missingTool(tool: string | null): FailureClass {
   const known = tool !== null && Object.hasOwn(SYSTEM_TOOLS, tool.toLowerCase()) ? SYSTEM_TOOLS[tool.toLowerCase()] : undefined;
   if (!tool || !known) {
     const summary = tool

@@ -35,6 +35,8 @@ import { createTurnEnd } from "./turn-end.ts";
 import { createWorkspaceWindows, type WorkspaceWindows } from "./windows.ts";
 import { WorkspaceStore } from "./workspace-state.ts";
 
+/** Once the first window stands: what requests to the internet need is loaded with the first of them, which takes a while. */
+const FIRST_NETWORK_CHECK = 2_000;
 const NETWORK_CHECK = 10_000;
 const FOLDER_CHECK = 15_000;
 const PREVIEW_CALL_TIMEOUT = 600_000;
@@ -205,6 +207,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   });
 
   const timers = [
+    setTimeout(() => void network.check(), FIRST_NETWORK_CHECK),
     setInterval(() => void network.check(), NETWORK_CHECK),
     setInterval(() => {
       // What the person changes by hand says nothing to anybody: the folders on screen are read again.
@@ -212,7 +215,6 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
       git.lookAround();
     }, FOLDER_CHECK),
   ];
-  void network.check();
   void liveServers.stopLeftovers(killLeftovers);
 
   return {

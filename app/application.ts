@@ -211,6 +211,8 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   void engine.shutdownCodeAgent();
   setMenu();
   windows.createWindow();
+  // Node loads what answers are made of with the first one: now, while the window opens, and not once its page waits for it.
+  setImmediate(() => new Response());
   void testFlavor?.tellOfDamage();
   updates.keepCurrent();
   app.on("activate", () => {

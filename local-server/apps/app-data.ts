@@ -101,8 +101,7 @@ const sizeOf = (path: string): number =>
     .reduce((bytes, file) => bytes + (statSync(file, { throwIfNoEntry: false })?.size ?? 0), 0);
 
 /** Whether something was entered there: by anybody, or by a person, as the mark says. */
-function isEntered(path: string, mark: Mark): boolean {
-  const state = stateOf(path);
+function isEntered(path: string, mark: Mark, state = stateOf(path)): boolean {
   return state !== "" && !says(join(path, mark), state);
 }
 const setMark = (path: string, mark: Mark) => writeFileSync(join(path, mark), stateOf(path));
@@ -252,8 +251,8 @@ export function createAppData(folder: string) {
         if (!isOnly) for (const folder of [SUBFOLDER, THEN]) rmSync(join(place, folder), { recursive: true, force: true });
       }
     },
-    /** Whether anything was entered in the accepted app. */
-    holdsAnything: (app: App): boolean => isEntered(acceptedOf(app), NOBODYS),
+    /** Whether the accepted data, which is in this state, holds more than the app began with. */
+    holdsAnything: (app: App, state: string): boolean => isEntered(acceptedOf(app), NOBODYS, state),
     /** Copies the accepted data, and answers the copy's name. */
     async copyAside(app: App): Promise<string> {
       const name = this.next();

@@ -158,13 +158,18 @@ export function createApps({
           const app = brimlos.get(branch.workspaceId, branch.brimloId);
           const call = () => process.call(name, values);
           if (doer === "app" || readingMethods(app)?.includes(name)) return call();
-          const work = async () => {
-            const before = data.stateOf(branch);
-            const answer = await call();
-            if (caller === "workspace" && data.stateOf(branch) !== before) worked(branch.workspaceId);
-            return answer;
+          const work = async (before: string, changed?: () => void) => {
+            try {
+              return await call();
+            } finally {
+              if (data.stateOf(branch) !== before) {
+                changed?.();
+                if (caller === "workspace") worked(branch.workspaceId);
+              }
+            }
           };
-          return branch.chatId !== null || isFolderSite(app) ? work() : whileVisited(branch, process, person, work);
+          const isKept = branch.chatId === null && !isFolderSite(app);
+          return isKept ? whileVisited(branch, process, person, work) : work(data.stateOf(branch));
         },
         caller,
         values.length > 0,

@@ -12,6 +12,9 @@ const COPYING = 1 / 4;
 /** A copy of an app's entries while they are in that state, for everybody who may be about to change them. */
 type Copy = { state: string; name: Promise<string | null>; users: number };
 
+/** Calls the app, whose data is in the state `before`, and tells if that changed it. */
+type Work<Result> = (before: string, changed?: () => void) => Promise<Result>;
+
 /** Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. */
 export function createVisits(data: AppData) {
   const copies = new Map<string, Copy>();
@@ -29,22 +32,17 @@ export function createVisits(data: AppData) {
     });
 
   /** Does what a person asks of the running app. Only afterwards is it known whether that changed anything. */
-  async function whileVisited<Result>(
-    app: Branch,
-    process: AppProcess,
-    person: Visitor,
-    work: () => Promise<Result>,
-  ): Promise<Result> {
+  async function whileVisited<Result>(app: Branch, process: AppProcess, person: Visitor, work: Work<Result>): Promise<Result> {
     const place = `${app.workspaceId}/${app.brimloId}`;
     const visit = changing.get(process);
     const begun = Date.now();
-    if (visit?.id === person.id && begun < visit.until) return work();
+    const state = data.stateOf(app);
+    if (visit?.id === person.id && begun < visit.until) return work(state);
     if (visit && begun < visit.rest) {
       visit.id = null;
-      return work();
+      return work(state);
     }
-    if (!data.holdsAnything(app)) return work();
-    const state = data.stateOf(app);
+    if (!data.holdsAnything(app, state)) return work(state);
     const last = copies.get(place);
     const copy = last?.state === state ? last : { state, name: copyNow(app), users: 0 };
     copies.set(place, copy);
@@ -57,20 +55,15 @@ export function createVisits(data: AppData) {
       if (last) await tidy(last);
       const name = await copy.name;
       const rest = Date.now() + (Date.now() - begun) / COPYING;
-      const before = data.stateOf(app);
-      try {
-        return await work();
-      } finally {
-        if (data.stateOf(app) !== before) {
-          changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
-          try {
-            if (name) data.keepVisit(app, name, person.name);
-          } catch (error) {
-            // What the person did is stored all the same.
-            console.error("a copy from before a change can't be listed:", error);
-          }
+      return await work(data.stateOf(app), () => {
+        changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
+        try {
+          if (name) data.keepVisit(app, name, person.name);
+        } catch (error) {
+          // What the person did is stored all the same.
+          console.error("a copy from before a change can't be listed:", error);
         }
-      }
+      });
     } finally {
       copy.users--;
       await tidy(copy);

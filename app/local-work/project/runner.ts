@@ -291,6 +291,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const isBusy = this.home && !(await this.#isLeft(port, signal));
     if (signal.aborted) return this.snapshot();
     if (isBusy) return this.fail("start", `Port ${port} is already in use.`, busyHome(port));
+    // An installation takes its time, and its scripts may have become others meanwhile.
+    if (options.mayRun?.() === false) return this.set(STOPPED);
     return project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal);
   }
 

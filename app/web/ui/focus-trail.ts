@@ -65,12 +65,11 @@ function openerOf({ id }: HTMLElement) {
   const control = [...openers].find(canHaveFocus);
   return control && { control, away: -1 };
 }
-function first<Item, Found>(items: Item[], find: (item: Item) => Found | undefined): Found | undefined {
-  for (const item of items) {
-    const found = find(item);
-    if (found) return found;
-  }
-  return undefined;
+function nearestIn(area: HTMLElement, place: DOMRect) {
+  return [...area.querySelectorAll<HTMLElement>(CONTROLS)]
+    .filter(canHaveFocus)
+    .map((control) => ({ control, away: distance(place, control.getBoundingClientRect()) }))
+    .toSorted((a, b) => a.away - b.away)[0];
 }
 
 type Pressed = { element: HTMLElement; place: DOMRect; around: HTMLElement[]; page: string; lostAt?: number };
@@ -81,6 +80,18 @@ function placeOf(element: HTMLElement): Pressed {
   const overlay = element.closest(OVERLAYS);
   for (let item = element.parentElement; item; item = item === overlay ? null : item.parentElement) around.push(item);
   return { element, place: element.getBoundingClientRect(), around, page: location.pathname };
+}
+/**
+ * In what it opened or what is left around it, or what opens again what closed with it. Elsewhere, the same place may hold
+ * anything.
+ */
+function nextAfter({ element, place, around }: Pressed) {
+  const opened = document.getElementById(element.getAttribute("aria-controls") ?? "");
+  for (const area of opened ? [opened, ...around] : around) {
+    const next = area.isConnected && area.checkVisibility() ? nearestIn(area, place) : openerOf(area);
+    if (next) return next;
+  }
+  return undefined;
 }
 
 /** When a key makes its own control go, what takes that control's place among its neighbours gets the keyboard. */
@@ -107,7 +118,7 @@ function keepKeyboard(): () => void {
   function look() {
     asked = 0;
     if (!pressed) return;
-    const { element, place, around, page } = pressed;
+    const { element, page } = pressed;
     const active = document.activeElement;
     // Another page says itself where one begins there.
     if (location.pathname !== page) return forget();
@@ -115,15 +126,7 @@ function keepKeyboard(): () => void {
     if (element.checkVisibility()) return;
     if (active !== element && active !== document.body) return forget();
     pressed.lostAt ??= performance.now();
-    const nearestIn = (area: HTMLElement) =>
-      [...area.querySelectorAll<HTMLElement>(CONTROLS)]
-        .filter(canHaveFocus)
-        .map((control) => ({ control, away: distance(place, control.getBoundingClientRect()) }))
-        .toSorted((a, b) => a.away - b.away)[0];
-    /** In what is left around it, or what opens again what closed with it. Elsewhere, the same place may hold anything. */
-    const nextAt = (area: HTMLElement) => (area.isConnected && area.checkVisibility() ? nearestIn(area) : openerOf(area));
-    const opened = document.getElementById(element.getAttribute("aria-controls") ?? "");
-    const next = first([...(opened ? [opened] : []), ...around], nextAt);
+    const next = nextAfter(pressed);
     if ((!next || next.away > SAME_PLACE) && performance.now() - pressed.lostAt < LATEST_MS) {
       asked = window.setTimeout(look, 50);
       return;

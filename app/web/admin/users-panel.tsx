@@ -6,7 +6,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { DEFAULT_PAGE_SIZE } from "../foundation/list.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { useList } from "../foundation/use-list.ts";
-import { Button, Notice, Pager, RefreshCw, Search, Select, Spinner, TextButton, TextInput } from "../ui/index.ts";
+import { Button, Notice, Pager, RefreshCw, SearchInput, Select, Spinner, TextButton } from "../ui/index.ts";
 import { BillingHealth } from "./billing-health.tsx";
 import { planInWords } from "./billing-words.ts";
 import { ChangePlanDialog } from "./change-plan-dialog.tsx";
@@ -178,17 +178,13 @@ function Accounts({ users, onChange, children }: AccountsProps) {
         <div className="admin-beside pt-3.5">{children}</div>
         <div ref={bar} className="admin-beside admin-bar">
           <div className="flex flex-wrap gap-1.5">
-            <span className="relative min-w-64 flex-1 @max-[860px]:basis-full">
-              <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
-              <TextInput
-                type="search"
-                aria-label="Search users"
-                placeholder="Search email, username or Razorpay id"
-                className="h-8 pl-8"
-                value={list.search}
-                onChange={(event) => list.setSearch(event.target.value)}
-              />
-            </span>
+            <SearchInput
+              label="Search users"
+              placeholder="Search email, username or Razorpay id"
+              className="min-w-64 flex-1 @max-[860px]:basis-full"
+              value={list.search}
+              onChange={list.setSearch}
+            />
             {(Object.keys(FILTERS) as UserFilter[]).map((name) => (
               <Select
                 key={name}

@@ -14,13 +14,12 @@ import {
   Pager,
   Pill,
   RefreshCw,
-  Search,
+  SearchInput,
   Select,
   Tab,
   TabList,
   TabPanel,
   Tabs,
-  TextInput,
   type Tone,
   X,
 } from "../ui/index.ts";
@@ -141,17 +140,13 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
               </Tab>
             ))}
           </TabList>
-          <span className="relative min-w-56 max-[560px]:w-full">
-            <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
-            <TextInput
-              type="search"
-              aria-label="Search registrations"
-              placeholder="Search startup, founder, email…"
-              className="h-8 pl-8"
-              value={list.search}
-              onChange={(event) => list.setSearch(event.target.value)}
-            />
-          </span>
+          <SearchInput
+            label="Search registrations"
+            placeholder="Search startup, founder, email…"
+            className="min-w-56 max-[560px]:w-full"
+            value={list.search}
+            onChange={list.setSearch}
+          />
           <Select
             aria-label="Sort"
             className="h-8 w-auto"

@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from "react";
-import { Search, TextInput } from "../ui/index.ts";
+import { SearchInput } from "../ui/index.ts";
 import { useMaybeStudio } from "./studio-context.tsx";
 import { StudioTopBar } from "./top-bar.tsx";
 
@@ -34,20 +34,7 @@ export function PageBody({ about, className = "", children, ...props }: Componen
   );
 }
 
-type SearchProps = { label: string; placeholder: string; value: string; onChange: (text: string) => void };
-
 /** Finds what the page shows. It stands in the page's head, and has a line of its own there where the page is narrow. */
-export function PageSearch({ onChange, label, ...props }: SearchProps) {
-  return (
-    <span className="page-search">
-      <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
-      <TextInput
-        {...props}
-        type="search"
-        aria-label={label}
-        className="h-8 w-full pl-8"
-        onChange={(event) => onChange(event.target.value)}
-      />
-    </span>
-  );
-}
+export const PageSearch = (props: Omit<ComponentProps<typeof SearchInput>, "className">) => (
+  <SearchInput {...props} className="page-search" />
+);

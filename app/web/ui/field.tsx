@@ -1,5 +1,5 @@
 import { type ComponentProps, createContext, type ReactNode, useContext, useId, useState } from "react";
-import { Eye, EyeOff } from "./icons.ts";
+import { Eye, EyeOff, Search } from "./icons.ts";
 
 type FieldIds = { id: string; "aria-describedby"?: string; "aria-invalid"?: true };
 const FieldContext = createContext<FieldIds | null>(null);
@@ -57,6 +57,24 @@ export function Field({
 /** One line of text. Outside a `Field` it needs an `aria-label`. */
 export function TextInput({ className = "", ...props }: ComponentProps<"input">) {
   return <input {...useField()} dir="auto" spellCheck={false} {...props} className={`ui-input ${className}`} />;
+}
+
+type SearchProps = { label: string; placeholder: string; value: string; onChange: (text: string) => void; className?: string };
+
+/** Finds what a list shows. `className` says how wide it is where it stands. */
+export function SearchInput({ label, onChange, className = "", ...props }: SearchProps) {
+  return (
+    <div className={`relative ${className}`}>
+      <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
+      <TextInput
+        {...props}
+        type="search"
+        aria-label={label}
+        className="h-8 pl-8"
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </div>
+  );
 }
 
 /** Several lines of text; `grows` makes it as tall as what is in it. */

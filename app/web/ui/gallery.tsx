@@ -41,6 +41,7 @@ import {
   RadioGroup,
   Row,
   ScrollArea,
+  SearchInput,
   SectionLabel,
   SegmentedControl,
   Select,
@@ -76,6 +77,7 @@ export function Gallery() {
   const [view, setView] = useState<"list" | "grid">("list");
   const [model, setModel] = useState<string | null>(null);
   const [sort, setSort] = useState("name");
+  const [search, setSearch] = useState("");
   const [page, setPage] = useState(1);
   const [width, setWidth] = useState(200);
   const list = useRef<HTMLDivElement>(null);
@@ -184,6 +186,7 @@ export function Gallery() {
             <Field label="Username" hint="Letters, digits and dashes.">
               <TextInput placeholder="ada" />
             </Field>
+            <SearchInput label="Search tasks" placeholder="Search tasks" value={search} onChange={setSearch} />
             <Field label="Password" error="At least 8 characters.">
               <PasswordInput defaultValue="short" />
             </Field>

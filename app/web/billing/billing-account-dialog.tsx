@@ -3,8 +3,9 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { addToast, Button, Dialog, RadioGroup, Spinner, TriangleAlert } from "../ui/index.ts";
-import { tokenUsage, useLookWhenBack } from "./figures.ts";
+import { tokenUsage } from "./figures.ts";
 
 const cloudflareAccounts = defineAnswer((api: AccountStub) => api.listCloudflareAccounts(), {
   what: "the accounts that can pay",

@@ -5,6 +5,7 @@ import { useServerConfig } from "../foundation/server-config.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { teams } from "../foundation/teams.ts";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 
 export const billingStatus = defineAnswer((api: AccountStub): PromiseLike<BillingStatus> => api.getBillingStatus(), {
   what: "the plan",
@@ -18,14 +19,6 @@ const billingCatalog = defineAnswer((api: AccountStub): PromiseLike<BillingCatal
   what: "the plans on offer",
   freshFor: 0,
 });
-
-/** The person may have changed something elsewhere, such as on the payment provider's page. */
-export function useLookWhenBack(look: () => void) {
-  useEffect(() => {
-    window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
-  }, [look]);
-}
 
 const REREAD_EVERY = 5_000;
 /** A payment that takes its time may have been made anywhere: until it is here, `look` reads what it changes. */

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useEffect, useReducer, useState } from "react";
 import { isMacDesktop } from "../foundation/desktop.ts";
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { ContextMenu, IconButton, MenuItem, MenuSeparator, RefreshCw, TextInput, X } from "../ui/index.ts";
 import { fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
 import { SearchResults, SHORTEST_SEARCH } from "./file-search.tsx";
@@ -28,21 +29,12 @@ export type LocalFileBrowserProps = {
 type Entry = { path: string; isFolder: boolean };
 type FileResult = { ok: true; path?: string } | { ok: false; error?: string };
 
-/** Counts how often the person came back to the window: elsewhere they may have changed files. */
-function useReturns(): number {
-  const [returns, setReturns] = useState(0);
-  useEffect(() => {
-    const comeBack = () => setReturns((count) => count + 1);
-    window.addEventListener("focus", comeBack);
-    return () => window.removeEventListener("focus", comeBack);
-  }, []);
-  return returns;
-}
-
 /** The files of one folder: its tree, a search, and an editor. Give it a key of the folder. */
 export function LocalFileBrowser({ folder, refreshKey: given, openRequest, onDirtyChange, onShowApp }: LocalFileBrowserProps) {
   const [files] = useState(getLocalFilesBridge);
-  const refreshKey = `${given} ${useReturns()}`;
+  const [returns, comeBack] = useReducer((count: number) => count + 1, 0);
+  useLookWhenBack(comeBack);
+  const refreshKey = `${given} ${returns}`;
   const tree = useFolderTree(folder, refreshKey);
   const view = useOpenFiles(folder, files, refreshKey);
   const [query, setQuery] = useState("");

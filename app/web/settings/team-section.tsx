@@ -1,11 +1,12 @@
 import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
-import { billingStatus, useLookWhenBack, useLookWhilePaying } from "../billing/figures.ts";
+import { billingStatus, useLookWhilePaying } from "../billing/figures.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { activateTeam, teams } from "../foundation/teams.ts";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { addToast, Button, ConfirmDialog, IconButton, Plus, Spinner, TextInput, Trash2 } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
 import { TeamDetail } from "./team-detail.tsx";

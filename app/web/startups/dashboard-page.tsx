@@ -4,6 +4,7 @@ import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { Button, Card, IconButton, X } from "../ui/index.ts";
 import { StartupsAccountTab } from "./account-tab.tsx";
 import { StartupApiAccessTab, StartupApiLockedTab } from "./api-tab.tsx";
@@ -30,10 +31,7 @@ function StartupsDashboard() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: data, failed, error, reload } = useAnswer(dashboardData, api);
   // A decision may have come meanwhile.
-  useEffect(() => {
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
-  }, [reload]);
+  useLookWhenBack(reload);
 
   let view: ReactNode;
   if (!data) {

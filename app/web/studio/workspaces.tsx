@@ -8,6 +8,7 @@ import { loadedLater } from "../foundation/loaded-later.tsx";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { GoesAlong } from "./goes-along.tsx";
 import {
@@ -72,8 +73,8 @@ export const workspacesByName = defineList({ words: ({ title }: BrimloSummary) =
 export function useWorkspaceList(api: AccountStub) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const { value: brimlos = NO_WORKSPACES, loading, failed, reload } = useAnswer(workspaceList, api);
+  useLookWhenBack(reload);
   useEffect(() => {
-    window.addEventListener("focus", reload);
     const ends = [
       onWorkspaceDeleted((id) => workspaceList.update([], (list) => list.filter((workspace) => workspace.id !== id))),
       onWorkspaceTitle(({ id, title }) =>
@@ -83,10 +84,9 @@ export function useWorkspaceList(api: AccountStub) {
       ),
     ];
     return () => {
-      window.removeEventListener("focus", reload);
       for (const end of ends) end();
     };
-  }, [reload]);
+  }, []);
   // A workspace that was just started is opened before the list knows it.
   const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
   const unknown = open !== undefined && !loading && !brimlos.some(({ id }) => id === open) ? open : null;

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { freePort, launch, until } from "../launch.ts";
+import { look } from "../look.ts";
 import { startModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
 
@@ -35,7 +36,7 @@ test("a task that broke off with the connection says that it waits, and goes on 
   await box.press("Enter");
   await page.getByLabel("Task status: Waiting for the connection").waitFor({ timeout: 40_000 });
   await page.getByText("Waiting for the connection. Velmo goes on by itself once it is back.").waitFor();
-  if (process.env.VELMO_LOOK) await page.screenshot({ path: `${process.env.VELMO_LOOK}/outage.png` });
+  await look(page, "outage");
   expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
 
   // The person may know better than the check, or want no more of it.

@@ -1,8 +1,7 @@
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
 import { killServer, type Running, until } from "../launch.ts";
+import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
 import { showPart } from "../studio-part.ts";
 
@@ -38,15 +37,6 @@ const box = () => app.page.getByRole("combobox", { name: "Message" });
 
 const boxHasFocus = () =>
   until(async () => expect(await box().evaluate((element) => element === document.activeElement)).toBe(true));
-
-/** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture. */
-async function look(name: string) {
-  const folder = process.env.VELMO_LOOK;
-  if (!folder) return;
-  mkdirSync(folder, { recursive: true });
-  await app.page.waitForTimeout(600);
-  await app.page.screenshot({ path: join(folder, `${name}.png`) });
-}
 
 test("a request sent to the cloud ends in an app that runs beside its chat", async () => {
   const { page } = app;
@@ -86,14 +76,14 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   expect(checked).toMatch(/Add booking/);
   // What was tried left nothing behind.
   expect(await frame().getByRole("listitem").count()).toBe(0);
-  await look("1-working");
+  await look(page, "1-working");
   goOn();
   await page.getByRole("button", { name: "Regenerate response" }).waitFor();
   await page.getByRole("button", { name: "Wrote 2 files" }).waitFor();
   await frame().getByLabel("Who").fill("Ines");
   await frame().getByRole("button", { name: "Add booking" }).click();
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
-  await look("2-running");
+  await look(page, "2-running");
 
   // The app would go with the answer that made it.
   await page.getByRole("button", { name: "Regenerate response" }).click();
@@ -123,7 +113,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   await undo.click();
   await page.getByRole("dialog").getByRole("button", { name: "Undo", exact: true }).click();
   await page.getByText("undid accepted changes").waitFor();
-  await look("3-undone");
+  await look(page, "3-undone");
   await page.reload();
   await page.getByText("undid accepted changes").waitFor();
   await frame().getByText("Ines").waitFor();
@@ -146,7 +136,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   await frame().getByText("Noor").waitFor();
   await page.getByRole("button", { name: "Discard…" }).click();
   await page.getByText("What was entered in this version of “Class bookings” is set aside").waitFor();
-  await look("4-discard");
+  await look(page, "4-discard");
   await page.getByRole("button", { name: "Discard changes", exact: true }).click();
   await frame().getByRole("heading", { name: "Class bookings" }).waitFor();
   await frame().getByText("Ines").waitFor();
@@ -280,7 +270,7 @@ test("an agent gets the connection that it asks for, and changes something there
 
   const request = page.getByRole("region", { name: "Connect Sample Drive" });
   await request.getByText("To mend the recipe.").waitFor();
-  await look("3-connection-request");
+  await look(page, "3-connection-request");
   const dialog = page.getByRole("dialog");
   async function setUp() {
     await request.getByRole("button", { name: "Set up" }).click();
@@ -303,16 +293,16 @@ test("an agent gets the connection that it asks for, and changes something there
   await page.getByRole("button", { name: "Activity, 1 to review" }).click();
   const activity = page.getByRole("dialog", { name: "Activity" });
   await activity.getByText("Less sugar").waitFor();
-  await look("4-activity");
+  await look(page, "4-activity");
   await activity.getByRole("button", { name: "Approve", exact: true }).click();
   await activity.getByText("Nothing to review").waitFor();
   await activity.getByRole("tab", { name: "Auto-approval" }).click();
   await activity.getByRole("switch", { name: "Enable auto-approval for Replace the document’s text" }).click();
   await activity.getByText("Applied without asking").waitFor();
-  await look("5-rules");
+  await look(page, "5-rules");
   await activity.getByRole("tab", { name: "History" }).click();
   await activity.getByText("Approved").waitFor();
-  await look("6-history");
+  await look(page, "6-history");
   await activity.getByRole("button", { name: "Close activity" }).click();
   await page.getByText("Mended.").waitFor();
 });
@@ -370,7 +360,7 @@ document.querySelector("img").src = photo;`;
       .getByAltText("Our shop")
       .evaluate((image: HTMLImageElement) => image.naturalWidth);
   await until(async () => expect(await width()).toBe(1_280));
-  await look("6-attached");
+  await look(page, "6-attached");
   await box().fill("Thanks");
   await box().press("Enter");
   await page.getByText("You are welcome.").waitFor();
@@ -395,12 +385,12 @@ test("whoever comes back goes on with their last conversation, and begins anothe
 
   await chat.getByRole("button", { name: "New conversation" }).click();
   await chat.getByRole("heading", { name: "New conversation" }).waitFor();
-  await look("8-new-conversation");
+  await look(page, "8-new-conversation");
   await box().fill("Something else");
   await box().press("Enter");
   await page.getByText("A clean start.").waitFor();
   expect(JSON.stringify(model.work().at(-1)!.body.messages)).not.toContain("All are in.");
-  await look("9-second-conversation");
+  await look(page, "9-second-conversation");
   await chat.getByRole("button", { name: "Back to conversations" }).click();
   await until(async () => expect(await chat.getByRole("region", { name: "Today" }).getByRole("listitem").count()).toBe(2));
   // The list has an address, too.
@@ -488,7 +478,7 @@ test("an app that doesn't start is repaired by a press, and a fault that comes a
   await box().fill("A rota");
   await box().press("Enter");
   await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
-  await look("10-repair");
+  await look(page, "10-repair");
   await page.getByRole("button", { name: "Have it repaired" }).click();
   await page.getByText("It starts now.").waitFor();
   expect(model.work().at(-1)!.said).toContain('Unexpected ";"');
@@ -523,7 +513,7 @@ test("a chat goes on with the model that answered in it, and a command stays whe
   await page.getByText("Here is a plan.").waitFor();
   await page.getByRole("log").getByText("please /plan the summer party", { exact: true }).waitFor();
   expect(model.work().at(-1)?.body.model).toBe("velmo/fast");
-  await look("7-command");
+  await look(page, "7-command");
 });
 
 test("people are asked how an answer was where somebody reads what they say, and nowhere else", async () => {
@@ -552,7 +542,7 @@ test("people are asked how an answer was where somebody reads what they say, and
   await answered("Open from nine on Sunday.");
   await feedback.getByRole("button", { name: "No" }).click();
   await feedback.getByLabel("Feedback comment (optional)").fill("It said so before.");
-  await look("feedback");
+  await look(page, "feedback");
   await feedback.getByRole("button", { name: "Send" }).click();
   await page.getByText("Thanks for the feedback.").waitFor();
   expect(sent).toEqual([
@@ -590,7 +580,7 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   await activity.getByRole("tab", { name: "Auto-approval" }).click();
   await activity.getByText("Some auto-approval options could not be loaded.").waitFor();
   await activity.getByRole("switch", { name: "Disable auto-approval for Write a document" }).waitFor();
-  await look("partial-rules");
+  await look(page, "partial-rules");
   await goWell("offers");
   await activity.getByRole("button", { name: "Retry" }).click();
   await activity.getByRole("heading", { name: "Recipes" }).waitFor();

@@ -9,6 +9,7 @@ import { readImageSize } from "../../app/web/foundation/look/image-size.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { killServer, launch, type Running, until } from "../launch.ts";
+import { look } from "../look.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -119,7 +120,7 @@ test("an app runs in a window of its own", async () => {
   });
   const full = other.getByRole("dialog", { name: "App full screen" });
   await full.frameLocator("iframe").getByRole("button", { name: "Add one" }).waitFor({ timeout: 60_000 });
-  if (process.env.VELMO_LOOK) await other.screenshot({ path: join(process.env.VELMO_LOOK, "own-window.png") });
+  await look(other, "own-window");
   await other.close();
 });
 

@@ -1,5 +1,3 @@
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { RpcTarget } from "capnweb";
 import type { Page } from "playwright-core";
@@ -9,6 +7,7 @@ import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until, withoutServer } from "../launch.ts";
+import { look } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { slowLine } from "../slow-line.ts";
 
@@ -62,15 +61,6 @@ beforeAll(async () => {
   await app.page.goto(address);
 });
 
-/** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture. */
-async function look(name: string, page = app.page) {
-  const folder = process.env.VELMO_LOOK;
-  if (!folder) return;
-  mkdirSync(folder, { recursive: true });
-  await page.waitForTimeout(600);
-  await page.screenshot({ path: join(folder, `${name}.png`) });
-}
-
 const file = (page: Page, name: string) => page.getByRole("navigation", { name: "Files" }).getByTitle(name, { exact: true });
 const editor = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
 async function openFile(page: Page, name: string) {
@@ -110,7 +100,7 @@ test("what is typed in one window appears in the other, also between the line en
   await openFile(other, "notes.md");
   await other.keyboard.press("Control+End");
   await openFile(page, "notes.md");
-  await look("code");
+  await look(page, "code");
   await page.keyboard.press("Control+Home");
   await page.keyboard.press("End");
   await page.keyboard.type(" line");
@@ -155,7 +145,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await page.getByRole("heading", { name: "Reviewing changes in client.js" }).waitFor();
   await page.getByRole("img", { name: "client.js is being edited" }).waitFor();
   expect(await page.getByRole("button", { name: "New file" }).isDisabled()).toBe(true);
-  await look("streaming");
+  await look(page, "streaming");
   await editor(page, "client.js").click();
   await page.keyboard.type("not now");
   // A file that the person picked stays open, and so does the view in which they type.
@@ -172,21 +162,21 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   expect(await statuses()).toEqual(["modified", "added", "unchanged", "modified"]);
   await file(page, "old.js").click();
   await page.getByText("-121", { exact: true }).waitFor();
-  await look("collapsed");
+  await look(page, "collapsed");
   await page.getByRole("button", { name: "Show 25 hidden deleted lines" }).click();
   await page.getByText("// old line 60", { exact: true }).waitFor();
 
   await openFile(page, "client.js");
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("// mine\n");
-  await look("stacked");
+  await look(page, "stacked");
   const split = page.getByRole("button", { name: "Use split diff layout" });
   expect(await split.isDisabled()).toBe(true);
   await page.setViewportSize({ width: 1800, height: 840 });
   await page.getByRole("button", { name: "Maximize preview (hide chat)" }).click();
   await page.getByLabel("client.js, as accepted").getByText("Hello").waitFor();
   expect(await split.getAttribute("aria-pressed")).toBe("true");
-  await look("split");
+  await look(page, "split");
   await page.getByRole("button", { name: "Show chat beside the preview" }).click();
   await page.setViewportSize({ width: 1280, height: 840 });
 
@@ -322,7 +312,7 @@ test("whoever writes in a file goes on when somebody else renames or deletes it,
     field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   });
   await page.getByText("That doesn’t fit into the code").waitFor();
-  await look("too-large");
+  await look(page, "too-large");
   await page.keyboard.type(" And on.");
   await until(() => expect(Copy.text(saved, "client.js")).toBe(`${before} And on.`));
   again.end();
@@ -384,7 +374,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
   await other.updateCode(Copy.without(taken, "lib/b.js"));
   await page.getByText("ada removed lib/b.js. This is its last text.").waitFor();
-  await look("removed");
+  await look(page, "removed");
   await page.getByRole("button", { name: "Put it back" }).click();
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
   // Whoever goes on writing wants it back, too.

@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import { beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
@@ -6,6 +5,7 @@ import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
+import { look } from "../look.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 let app: Running;
@@ -33,12 +33,6 @@ beforeAll(async () => {
   address = `http://velmo-app.localhost/workspace/${id}`;
 });
 
-/** With VELMO_LOOK naming a folder, screens on the way are kept there as pictures. */
-async function look(name: string) {
-  const folder = process.env.VELMO_LOOK;
-  if (folder) await app.page.screenshot({ path: join(folder, `${name}.png`) });
-}
-
 /** What somebody writes at the beginning of the file. */
 function written(words: string): Uint8Array {
   const copy = new Y.Doc();
@@ -64,7 +58,7 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await question.getByRole("button", { name: "Discard changes" }).click();
   await page.getByText("Changes discarded").waitFor();
   await until(async () => expect(await text.textContent()).not.toContain("noor"));
-  await look("discarded");
+  await look(page, "discarded");
   await putBack("ada discarded what noor wrote");
   await text.getByText("// by noor").waitFor();
   expect(await workspace.listUnsaved()).toEqual(["noor"]);
@@ -144,11 +138,11 @@ test("what somebody writes in a conversation outlasts it, also without a connect
   await hers.deleteChat(chat, { acceptLoss: true });
   await page.context().setOffline(false);
   await page.getByText("The code that you were writing is in a new conversation.").waitFor();
-  await look("deleted");
+  await look(page, "deleted");
   await page.getByText("Unsaved code of “Opening hours”").click();
   await page.getByText("Draft changes pending").waitFor();
   await until(async () => expect(await text.textContent()).toContain("// on a train// in a tunnel"));
-  await look("heir");
+  await look(page, "heir");
 });
 
 test("a conversation of several people says who wrote, and which app it would change; a link in an answer leads to another workspace", async () => {
@@ -167,7 +161,7 @@ test("a conversation of several people says who wrote, and which app it would ch
   await page.getByText("Changes to Bread prices").waitFor();
   const log = page.getByRole("log", { name: "Conversation" });
   expect(await log.getByText("noor", { exact: true }).count()).toBe(1);
-  await look("several");
+  await look(page, "several");
   await log.getByRole("link", { name: "Crumb website" }).click();
   await page.getByRole("heading", { name: "Crumb & Co" }).waitFor();
 });
@@ -266,7 +260,7 @@ test("who may only use the apps from now on is told so, and takes along what the
   await page.getByRole("combobox", { name: "Message" }).fill("Half a sentence");
   await workspace.setCollaboratorRole((await noor.account.whoami()).id, "use");
   await page.getByText("Your access was changed to “App only”").waitFor();
-  await look("app-only");
+  await look(page, "app-only");
   await page.getByRole("button", { name: "Copy what you hadn’t sent" }).click();
   await page.getByText("Copied", { exact: true }).waitFor();
   const copied = await page.evaluate(() => navigator.clipboard.readText());

@@ -1,9 +1,8 @@
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import { connectAs, launchForAda, newPerson } from "../accounts.ts";
 import { answer, until, withoutServer } from "../launch.ts";
+import { lookInThemes } from "../look.ts";
 
 const server = (table: string, more = "") => `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -51,16 +50,6 @@ test("a week on one guest list: every name is there or one press away, and the p
     await chat.getByText(`Done: ${said}.`).waitFor();
   };
   const question = page.getByRole("alertdialog").or(page.getByRole("dialog"));
-  const look = async (name: string) => {
-    const folder = process.env.VELMO_LOOK;
-    if (!folder) return;
-    mkdirSync(folder, { recursive: true });
-    for (const colorScheme of ["light", "dark"] as const) {
-      await page.emulateMedia({ colorScheme });
-      await page.waitForTimeout(500);
-      await page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`) });
-    }
-  };
 
   await (await his()).add!("Mira");
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
@@ -72,7 +61,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await ask("Remove who cancelled", { name: "executeCode", args: { summary, code: 'await brimlo.remove("%")' } });
   await chat.getByRole("button", { name: summary, exact: true }).waitFor();
   await shows();
-  await look("1-changed");
+  await lookInThemes(page, "1-changed");
   await press("Undo");
   await shows("Mira");
   await press("Bring them back");
@@ -80,7 +69,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await (await his()).add!("Jonas");
   await press("Undo");
   await question.getByText("“Jonas”").waitFor();
-  await look("1-question");
+  await lookInThemes(page, "1-question");
   await answer(question.getByRole("button", { name: "Undo", exact: true }));
   await shows("Mira");
   await press("Bring them back");
@@ -92,7 +81,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await ask("Yes, people", { name: "writeFile", args: { filename: "server.js", content: moved } });
   await page.getByText("Preview of your changes. Others still use the current version").waitFor();
   await shows();
-  await look("2-preview");
+  await lookInThemes(page, "2-preview");
   await (await his()).add!("Leah");
   await press("Accept changes");
   await page.getByText("Current version. Everyone here uses it").waitFor();
@@ -100,7 +89,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await withoutServer(app, () => page.getByText("Connection lost").waitFor());
   await page.getByText("Connection lost").waitFor({ state: "detached" });
   await chat.getByRole("button", { name: "Undo", exact: true }).last().click();
-  await look("3-undo");
+  await lookInThemes(page, "3-undo");
   await answer(question.getByRole("button", { name: "Undo", exact: true }));
   await page.getByText("Preview of your changes. Others still use the current version").waitFor();
   await shows("Noor");
@@ -110,12 +99,12 @@ test("a week on one guest list: every name is there or one press away, and the p
   await (await his()).add!("Ida");
   await press("Accept changes");
   await question.getByText("one press in the chat brings them back").waitFor();
-  await look("4-both");
+  await lookInThemes(page, "4-both");
   await answer(question.getByRole("button", { name: "Accept changes" }));
   await chat.getByText("Other entries of “Guests” are set aside").waitFor();
   await press("Bring them back");
   await shows("Noor");
-  await look("5-back");
+  await lookInThemes(page, "5-back");
   await press("Undo");
   await answer(question.getByRole("button", { name: "Undo", exact: true }));
   await page.getByText("Preview of your changes.").waitFor();
@@ -125,15 +114,15 @@ test("a week on one guest list: every name is there or one press away, and the p
   await page.getByRole("button", { name: "Earlier entries" }).click();
   const earlier = page.getByRole("dialog", { name: "Earlier entries" });
   await earlier.getByText("“Mira”").first().waitFor();
-  await look("6-earlier");
+  await lookInThemes(page, "6-earlier");
   await page.setViewportSize({ width: 900, height: 600 });
-  await look("6-earlier-small");
+  await lookInThemes(page, "6-earlier-small");
   await earlier
     .getByRole("button", { name: /^Bring them back: .*“Mira”/ })
     .first()
     .click();
   await question.getByText("“Ida”").waitFor();
-  await look("7-question");
+  await lookInThemes(page, "7-question");
   await answer(page.getByRole("alertdialog").getByRole("button", { name: "Bring them back" }));
   await page.getByText("These entries are back").waitFor();
   expect(await (await his()).visit!()).toEqual(["Mira"]);

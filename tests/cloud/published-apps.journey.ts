@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
@@ -6,6 +5,7 @@ import { writeApp } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { killServer, launch, type Running, until } from "../launch.ts";
+import { lookInSizes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
 const DETAILS = {
@@ -43,22 +43,6 @@ const leavePayment = () => Promise.race([app.page.keyboard.press("Escape"), app.
 
 test("a website that the agent made goes live once it is accepted, says where, and shows each change that is accepted", async () => {
   const { page } = app;
-  const look = async (name: string) => {
-    const folder = process.env.VELMO_LOOK;
-    for (const [width, height] of folder
-      ? ([
-          [1280, 840],
-          [900, 600],
-        ] as const)
-      : [])
-      for (const colorScheme of ["light", "dark"] as const) {
-        await page.setViewportSize({ width, height });
-        await page.emulateMedia({ colorScheme });
-        await page.waitForTimeout(500);
-        await page.screenshot({ path: join(folder!, `${name}-${width}-${colorScheme}.png`) });
-      }
-    if (folder) await page.setViewportSize({ width: 1280, height: 840 });
-  };
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await page.goto(`http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`);
   const ask = async (said: string, ...calls: { name: string; args: Record<string, unknown> }[]) => {
@@ -77,42 +61,42 @@ test("a website that the agent made goes live once it is accepted, says where, a
   const dialog = page.getByRole("dialog", { name: "Publish as a website" });
   await dialog.getByText("This app is still a draft.").waitFor();
   expect(await dialog.getByRole("textbox").count()).toBe(0);
-  await look("1-draft");
+  await lookInSizes(page, "1-draft");
   await page.keyboard.press("Escape");
   await accept.click();
   await page.getByText("Everyone here uses it").waitFor();
-  await look("1-accepted");
+  await lookInSizes(page, "1-accepted");
 
   await page.getByRole("button", { name: "Publish as a website" }).click();
   await dialog.getByLabel("Address").fill("bakery");
-  await look("2-publish");
+  await lookInSizes(page, "2-publish");
   await dialog.getByRole("button", { name: "Publish", exact: true }).click();
   await dialog.getByText("Another app is published as “bakery”.").waitFor();
-  await look("3-taken");
+  await lookInSizes(page, "3-taken");
   await dialog.getByLabel("Address").fill("crumb");
   await dialog.getByRole("button", { name: "Publish", exact: true }).click();
   const url = await page.getByRole("region", { name: "Notifications" }).getByRole("link").getAttribute("href");
-  await look("4-live");
+  await lookInSizes(page, "4-live");
   expect(url).toContain("//crumb.localhost");
 
   await ask("Say cakes", { name: "readFile", args: { filename: "client.js" } });
   await ask("Yes, cakes", write("Cakes"));
   await page.getByText("Others still use the current version, as does your website").waitFor();
-  await look("5-changed");
+  await lookInSizes(page, "5-changed");
   await page.getByRole("button", { name: "Manage published site" }).click();
   await page.getByText("Visitors see the current version.").waitFor();
-  await look("6-manage");
+  await lookInSizes(page, "6-manage");
   await page.keyboard.press("Escape");
   await accept.click();
   await page.getByText("Everyone here uses it, as does your website").waitFor();
-  await look("7-accepted");
+  await lookInSizes(page, "7-accepted");
   await page.getByRole("button", { name: "Undo" }).last().click();
   await page.getByText("Until then, visitors of crumb.localhost see what was there before.").waitFor();
-  await look("7-undo");
+  await lookInSizes(page, "7-undo");
   await page.keyboard.press("Escape");
   await page.goto("http://velmo-app.localhost/creations");
   await page.getByRole("link", { name: /^crumb\.localhost/ }).waitFor();
-  await look("8-websites");
+  await lookInSizes(page, "8-websites");
 });
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {

@@ -1,10 +1,10 @@
-import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
+import { look } from "../look.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 const people: Person[] = [];
@@ -21,12 +21,6 @@ beforeAll(async () => {
   await signIn(app, people[0]!.token);
 });
 
-/** With VELMO_LOOK naming a folder, screens on the way are kept there as pictures. */
-async function look(name: string) {
-  const folder = process.env.VELMO_LOOK;
-  if (folder) await app.page.screenshot({ path: join(folder, `${name}.png`) });
-}
-
 const opened = async (person: Person, key?: string) => {
   const there = (await person.account.openBrimlo(id, key)) as unknown as RpcStub<Workspace>;
   await there.getMetadata();
@@ -42,7 +36,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await field.fill("nobody");
   await field.press("Enter");
   await dialog.getByText("No account found for that username.").waitFor();
-  await look("unknown");
+  await look(page, "unknown");
   expect(await field.inputValue()).toBe("nobody");
 
   await dialog.getByRole("button", { name: "Access to grant" }).click();
@@ -104,9 +98,9 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await page.getByRole("button", { name: "Change to App only" }).click();
   const access = dialog.getByRole("button", { name: "Access of noor" });
   await access.getByText("App only").waitFor();
-  await look("people");
+  await look(page, "people");
   await access.click();
-  await look("roles");
+  await look(page, "roles");
   await page.getByRole("menuitemradio", { name: "Workspace" }).click();
   await access.getByText("Workspace").waitFor();
   expect(await (await opened(people[1]!)).getMetadata()).toMatchObject({ role: "build" });
@@ -119,7 +113,7 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await page.goto(`http://velmo-app.localhost/workspace/${id}#share=${key}`);
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
   await page.getByText("You can use this app. Ask ada to let you change it.").waitFor();
-  await look("guest");
+  await look(page, "guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
   // A link may lead to another one than the first.
   const orders = await workspace.createBrimlo("Orders");

@@ -4,6 +4,7 @@ import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Brimlo, BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, until } from "../launch.ts";
+import { look } from "../look.ts";
 
 let page: Page;
 let sheet: FrameLocator;
@@ -165,7 +166,7 @@ test("visitors of the published sheet see it without its tools, and what they pr
   const visitor = await browser.newPage({ viewport: { width: 900, height: 600 } });
   await visitor.goto(published!.url);
   await visitor.getByRole("cell", { name: "Rye loaf" }).click();
-  if (process.env.VELMO_LOOK) await visitor.screenshot({ path: `${process.env.VELMO_LOOK}/visitor-sheet.png` });
+  await look(visitor, "visitor-sheet");
   expect(await visitor.getByRole("toolbar").count()).toBe(0);
   const before = await typed();
   for (const key of ["Control+a", "Delete", "x", "Enter"]) await visitor.keyboard.press(key);

@@ -6,6 +6,7 @@ import { beforeAll, expect, test } from "vitest";
 import { BackupStore } from "../../app/remote/change-backups.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
+import { look } from "../look.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "../server-lab.ts";
 
 let lab: ServerLab;
@@ -114,7 +115,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     const { y = 0, height = 0 } = (await terminal.boundingBox()) ?? {};
     expect([y >= 48, y + height <= 600]).toEqual([true, true]);
   });
-  if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "small.png") });
+  await look(page, "small");
   // Nor with its window.
   await page.getByRole("heading", { name: "Servers" }).click();
   await (await app.menu()).getByRole("menuitem", { name: "Close Window" }).click();
@@ -139,7 +140,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.getByText("You closed a terminal on Dev box").nth(1).waitFor();
   await page.getByRole("button", { name: "Test" }).click();
   await page.getByText(/Connected as words/).waitFor();
-  if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "servers.png") });
+  await look(page, "servers");
 
   // Whoever takes back a change with the keyboard goes on in the list.
   await page.getByRole("button", { name: "Undo" }).press("Enter");

@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { answer, launch, type Running, until } from "../launch.ts";
+import { lookInThemes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -66,18 +67,6 @@ const write = (filePath: string, content: string) => ({ name: "write", args: { f
 let model: ModelServer;
 let app: Running;
 
-/** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture, light and dark. */
-async function look(name: string) {
-  const folder = process.env.VELMO_LOOK;
-  if (!folder) return;
-  mkdirSync(folder, { recursive: true });
-  for (const colorScheme of ["dark", "light"] as const) {
-    await app.page.emulateMedia({ colorScheme });
-    await app.page.waitForTimeout(600);
-    await app.page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`) });
-  }
-}
-
 test("a person signs up, says what they want, watches it being made, uses it, and keeps or puts back what changed", {
   timeout: 240_000,
 }, async () => {
@@ -87,16 +76,16 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
 
   await button("Create one").waitFor();
-  await look("1-sign-in");
+  await lookInThemes(page, "1-sign-in");
   await button("Create one").click();
   await page.getByLabel("Username").fill("ada");
   await page.getByLabel("Email").fill("ada@example.com");
   await page.getByLabel("Password", { exact: true }).fill("correct horse battery");
   await page.getByLabel("Confirm Password").fill("correct horse battery");
-  await look("2-sign-up");
+  await lookInThemes(page, "2-sign-up");
   await button("Create account").click();
   await button("Next").waitFor({ timeout: 30_000 });
-  await look("3-setup");
+  await lookInThemes(page, "3-setup");
   await button("Next").click();
   await button("Let's build").click();
 
@@ -104,7 +93,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await page.getByRole("menuitemradio", { name: "New folder", exact: true }).click();
   const box = page.getByRole("combobox", { name: "Message" });
   await box.fill(WISH);
-  await look("4-home");
+  await lookInThemes(page, "4-home");
 
   let carryOn = () => {};
   const watched = new Promise<void>((resolve) => {
@@ -122,12 +111,12 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await box.press("Enter");
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
   await page.getByText("The page stands.").waitFor({ timeout: 60_000 });
-  await look("5-working");
+  await lookInThemes(page, "5-working");
   carryOn();
 
   const consent = page.getByRole("region", { name: "Velmo wants to run this project" });
   await consent.waitFor({ timeout: 60_000 });
-  await look("6-consent");
+  await lookInThemes(page, "6-consent");
   await answer(consent.getByRole("button", { name: "Allow once" }));
   await page.getByLabel("Task status: Completed").waitFor({ timeout: 90_000 });
 
@@ -140,7 +129,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await preview.getByLabel("Amount").fill("96");
   await preview.getByRole("button", { name: "Add expense" }).click();
   await preview.locator("#total", { hasText: "€ 96.00" }).waitFor();
-  await look("7-running");
+  await lookInThemes(page, "7-running");
 
   const { recent } = await page.evaluate(() => velmoDesktop.local.folders());
   const text = (name: string) => readFileSync(join(recent[0]!.dir, name), "utf8");
@@ -157,7 +146,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await page.getByRole("tab", { name: /Changes/ }).click();
   await button(/^styles\.css/).click();
   await page.getByLabel("Hunk 1").waitFor();
-  await look("8-changes");
+  await lookInThemes(page, "8-changes");
   await button("Accept notes.txt").click();
   await button("Reject styles.css").click();
   await page.waitForTimeout(600);

@@ -3,25 +3,12 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { until } from "../launch.ts";
+import { lookInSizes } from "../look.ts";
 
 test("in a folder of their own a person is asked first, opens the documents that were made, and finds them again", async () => {
   const { app, model } = await launchForAda({ title: "Prices" });
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  /** Takes pictures of the screen where somebody wants to see them. */
-  async function look(name: string) {
-    const folder = process.env.VELMO_LOOK;
-    if (!folder) return;
-    for (const [width, height, colorScheme] of [
-      [900, 600, "light"],
-      [1280, 840, "dark"],
-    ] as const) {
-      await page.setViewportSize({ width, height });
-      await page.emulateMedia({ colorScheme });
-      await page.waitForTimeout(400);
-      await page.screenshot({ path: join(folder, `${name}-${width}.png`) });
-    }
-  }
 
   const dir = join(app.home, "Pottery");
   mkdirSync(dir);
@@ -46,7 +33,7 @@ test("in a folder of their own a person is asked first, opens the documents that
   await box.press("Enter");
   const question = await app.dialog("Use an existing folder for this task?");
   await page.getByText("Velmo has a question about this folder.").waitFor();
-  await look("asks");
+  await lookInSizes(page, "asks");
   // Nothing of it is out of sight.
   expect(await question.evaluate(() => document.documentElement.scrollHeight <= innerHeight)).toBe(true);
   await question.getByRole("button", { name: "Use this folder" }).click();
@@ -66,7 +53,7 @@ test("in a folder of their own a person is asked first, opens the documents that
   await page.getByRole("group", { name: "Files" }).getByText("Prices.csv").click();
   const plate = page.getByRole("row", { name: "Plate 18,00 €" });
   await plate.waitFor();
-  await look("documents");
+  await lookInSizes(page, "documents");
   await page.getByRole("link", { name: "New task" }).first().click();
   await plate.waitFor({ state: "detached" });
   await page.goBack();

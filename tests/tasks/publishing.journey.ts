@@ -9,6 +9,7 @@ import { writeApp } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
+import { lookInSizes } from "../look.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -24,22 +25,6 @@ beforeAll(async () => {
   const hers = await writeApp((await eve.account.newBrimlo()) as unknown as RpcStub<Workspace>, "Bakery", { "client.js": "" });
   await hers.publishSite("bakery");
 });
-
-/** Takes pictures of the screen where somebody wants to see them. */
-async function look(name: string) {
-  const folder = process.env.VELMO_LOOK;
-  if (!folder) return;
-  for (const [width, height] of [
-    [900, 600],
-    [1280, 840],
-  ] as const)
-    for (const colorScheme of ["dark", "light"] as const) {
-      await app.page.setViewportSize({ width, height });
-      await app.page.emulateMedia({ colorScheme });
-      await app.page.waitForTimeout(400);
-      await app.page.screenshot({ path: join(folder, `${name}-${width}-${colorScheme}.png`) });
-    }
-}
 
 /** A task in a new folder of this name, with its panel open. A test that is tried again has another one. */
 async function openFolder(name: string, files: Record<string, string>) {
@@ -87,14 +72,14 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   writeFileSync(join(dir, "index.html"), "<h1>Black tea</h1>");
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Visitors don’t see the latest changes yet.").waitFor();
-  await look("behind");
+  await lookInSizes(page, "behind");
   // Also without the panel, which comes back as it was left.
   await page.reload();
   await button("Publish again").waitFor();
   await button("Hide the panel").click();
   await page.reload();
   await button("Update site").waitFor();
-  await look("behind-without-panel");
+  await lookInSizes(page, "behind-without-panel");
   expect(await button("Publish again").count()).toBe(0);
   await button("Update site").click();
   await button("Show the panel").click();
@@ -118,17 +103,17 @@ test("a document to which no page leads goes online only once the person says so
   });
   const customers = encodeURI("/Kunden 2026.csv");
   const question = page.getByRole("dialog", { name: "Are these files for everybody?" });
-  await look("unpublished");
+  await lookInSizes(page, "unpublished");
   await button("Publish").click();
   await question.getByRole("button", { name: "Cancel" }).click();
   await question.waitFor({ state: "detached" });
   await button("Publish").click();
   await question.waitFor();
-  await look("question");
+  await lookInSizes(page, "question");
   await question.getByRole("checkbox", { name: "cups.txt" }).check();
   await question.getByRole("button", { name: "Publish with this file" }).click();
   await page.getByText("Not online: Kunden 2026.csv.").waitFor();
-  await look("live");
+  await lookInSizes(page, "live");
   expect([await visit(), await visit(customers), await visit("/cups.txt"), await visit("/style.css")]).toMatchObject([
     { address: expect.stringContaining("//topferei-sud"), text: expect.stringContaining("Cups") },
     { text: "Not found" },
@@ -222,7 +207,7 @@ test("a folder without a site leaves nothing online, and its one site is found a
   const here = page.url();
   await page.goto(`http://velmo-app.localhost/workspace/${first!.id}`);
   await page.getByText("is published from a folder.").waitFor();
-  await look("folder-workspace");
+  await lookInSizes(page, "folder-workspace");
   await page.getByRole("link", { name: "open its task" }).click();
   await page.waitForURL(here);
   await page.getByRole("link", { name: "Open sourdough.localhost" }).waitFor();

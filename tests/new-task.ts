@@ -5,14 +5,19 @@ import { type Running, until } from "./launch.ts";
 declare const velmoDesktop: VelmoDesktop;
 type Page = Running["page"];
 
-/** A task in a new folder of this name. */
-export const newTask = (page: Page, name: string) =>
-  page.evaluate(async (name) => {
+/** A task in this folder, which Velmo made or the person chose. */
+export const newTaskIn = (page: Page, folder: string) =>
+  page.evaluate(async (directory) => {
     await velmoDesktop.local.start();
-    const folder = (await velmoDesktop.local.newTaskFolder(name)) as string;
-    const made = await velmoDesktop.local.call("POST", "/session", { directory: folder }, {});
-    return { id: (made.data as { id: string }).id, folder };
-  }, name);
+    const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+    return (made.data as { id: string }).id;
+  }, folder);
+
+/** A task in a new folder of this name. */
+export async function newTask(page: Page, name: string) {
+  const folder = (await page.evaluate((name) => velmoDesktop.local.newTaskFolder(name), name)) as string;
+  return { id: await newTaskIn(page, folder), folder };
+}
 
 /** One that also has this name in the list of tasks. */
 export async function newNamedTask(page: Page, title: string) {
@@ -25,10 +30,13 @@ export async function newNamedTask(page: Page, title: string) {
   return id;
 }
 
-/** Opens the page of such a task, and gives its message box. */
-export async function openNewTask(page: Page, name: string) {
-  await page.goto(`http://velmo-app.localhost/local/${(await newTask(page, name)).id}`);
+/** Opens the page of a task, and gives its message box once it can be written in. */
+export async function openPageOf(page: Page, id: string) {
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
   const box = page.getByRole("textbox", { name: "Message" });
   await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
   return box;
 }
+
+/** The same for a new one. */
+export const openNewTask = async (page: Page, name: string) => openPageOf(page, (await newTask(page, name)).id);

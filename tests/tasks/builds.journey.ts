@@ -9,7 +9,7 @@ import { lanAddresses } from "../../app/builds/lan-address.ts";
 import { launchForAda } from "../accounts.ts";
 import { atEnd } from "../at-end.ts";
 import { answer, until } from "../launch.ts";
-import { newTask } from "../new-task.ts";
+import { newTask, openPageOf } from "../new-task.ts";
 import { startToolchainLab } from "../toolchain-lab.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -36,9 +36,7 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
     { calls: [{ name: "velmo_build_start", args: { directory: folder, kind: "Mobile App" } }] },
     { text: "It is in dist/." },
   );
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
-  const box = page.getByRole("textbox", { name: "Message" });
-  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  const box = await openPageOf(page, id);
   await box.fill("Build me an APK of it");
   await box.press("Enter");
 

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { startGitHub } from "../git-hub.ts";
-import { answer, until } from "../launch.ts";
-import { newTask } from "../new-task.ts";
+import { answer } from "../launch.ts";
+import { newTask, openPageOf } from "../new-task.ts";
 
 test("the agent learns from another repository, once the person lets it be fetched", async () => {
   const github = await startGitHub();
@@ -23,9 +23,7 @@ test("the agent learns from another repository, once the person lets it be fetch
     },
     { text: "It allows three attempts." },
   );
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
-  const box = page.getByRole("textbox", { name: "Message" });
-  await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
+  const box = await openPageOf(page, id);
   await box.fill("Make the login like the one of acme/web");
   await box.press("Enter");
 

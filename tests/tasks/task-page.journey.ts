@@ -5,6 +5,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { newTaskIn, openPageOf } from "../new-task.ts";
 import { enginesOf } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -21,13 +22,8 @@ const newFolder = async (text: string) =>
   (await app.page.evaluate((text) => velmoDesktop.local.newTaskFolder(text), text)) as string;
 /** Opens the page of a new task. */
 async function openTask(dir: string) {
-  const id = await app.page.evaluate(async (dir) => {
-    await velmoDesktop.local.start();
-    const made = await velmoDesktop.local.call("POST", "/session", { directory: dir }, {});
-    return (made.data as { id: string }).id;
-  }, dir);
-  await app.page.goto(`http://velmo-app.localhost/local/${id}`);
-  await until(async () => expect(await box().isEnabled()).toBe(true), 20_000);
+  const id = await newTaskIn(app.page, dir);
+  await openPageOf(app.page, id);
   return id;
 }
 const box = () => app.page.getByRole("textbox", { name: "Message" });

@@ -59,6 +59,8 @@ export type Running = {
   opened: () => string[];
   /** The dialog that is open now, or the next one. */
   dialog: (name?: string | RegExp) => Promise<Page>;
+  /** The window that asks for a password or the like, once it can be written in. */
+  prompt: (limit?: number) => Promise<Page>;
   /** The application menu, opened with its key. It closes after a choice. */
   menu: () => Promise<Page>;
   stop: () => Promise<void>;
@@ -179,6 +181,12 @@ export async function launch({
         }
         throw new Error(`No dialog${name ? ` "${name}"` : ""} opened.`);
       }, 15_000),
+    prompt: (limit) =>
+      until(async () => {
+        const item = pages().find((item) => item.url().startsWith("data:text/html"));
+        if (!(await item?.locator("input:focus").count())) throw new Error("Nothing is asked for in a window of its own.");
+        return item!;
+      }, limit),
     async menu() {
       await page.keyboard.press("F10");
       return until(async () => {

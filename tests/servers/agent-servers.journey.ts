@@ -47,12 +47,7 @@ test("the agent connects with the person's word, changes a file, and the person 
   await until(() => expect(model.work()).not.toHaveLength(0), 60_000);
   const question = await app.dialog(/Connect to any@127\.0\.0\.1/);
   await question.getByRole("button", { name: "Connect", exact: true }).click();
-  const passwordWindow = await until(async () => {
-    const pages = app.browser.contexts().flatMap((context) => context.pages());
-    const window = pages.find((item) => item.url().startsWith("data:text/html"));
-    expect(await window?.locator("input:focus").count()).toBe(1);
-    return window!;
-  }, 60_000);
+  const passwordWindow = await app.prompt(60_000);
   await passwordWindow.getByLabel("Password", { exact: true }).fill(PASSWORD);
   await passwordWindow.keyboard.press("Enter").catch(() => {});
 

@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:net";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { freePort, launch, type Running, until } from "../launch.ts";
@@ -38,16 +37,8 @@ async function accept(yes = true) {
   await dialog.getByRole("button", { name: yes ? "It matches, connect" : "Cancel" }).click();
 }
 
-/** The window that asks for a password, once it can be written in. */
-const passwordWindow = (): Promise<Page> =>
-  until(async () => {
-    const pages = app.browser.contexts().flatMap((context) => context.pages());
-    const page = pages.find((item) => item.url().startsWith("data:text/html"));
-    if (!(await page?.locator("input:focus").count())) throw new Error("The password window did not open.");
-    return page as Page;
-  });
 async function answer(password: string, remember = false): Promise<string> {
-  const window = await passwordWindow();
+  const window = await app.prompt();
   const text = (await window.locator("form").textContent()) ?? "";
   await window.getByLabel("Password", { exact: true }).fill(password);
   if (remember) await window.getByRole("checkbox").check();

@@ -61,12 +61,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
   const identity = await app.dialog(/First connection to/);
   await identity.getByRole("button", { name: "It matches, connect" }).click();
-  const asks = await until(() => {
-    const found = app.browser.contexts().flatMap((context) => context.pages());
-    const window = found.find((item) => item.url().startsWith("data:text/html"));
-    if (!window) throw new Error("No password window opened.");
-    return window;
-  });
+  const asks = await app.prompt();
   await asks.getByLabel("Password", { exact: true }).fill(PASSWORD);
   await asks.getByRole("checkbox").check();
   await asks.keyboard.press("Enter").catch(() => {});

@@ -38,15 +38,6 @@ function findsOutside(secret: string): string[] {
   return app.output().includes(secret) ? [...found, "output"] : found;
 }
 
-/** The server-details window, once it can be written in. */
-function detailsWindow(): Promise<Page> {
-  const pages = () => app.browser.contexts().flatMap((context) => context.pages());
-  return until(async () => {
-    const page = pages().find((item) => item.url().startsWith("data:text/html"));
-    if (!(await page?.locator("input:focus").count())) throw new Error("The server-details window did not open.");
-    return page as Page;
-  });
-}
 /** Presses the key that ends the window, which may be gone before the key is up again. */
 async function leave(window: Page, key: string) {
   await window.keyboard.press(key).catch(() => {});
@@ -86,7 +77,7 @@ test("a task's message asks which server its key is for, until the answer will d
 
   await box.press("Enter");
   const told = page.waitForEvent("dialog");
-  await leave(await detailsWindow(), "Escape");
+  await leave(await app.prompt(), "Escape");
   const alert = await told;
   expect(alert.message()).toContain("No server was chosen for the key");
   await alert.accept();
@@ -95,7 +86,7 @@ test("a task's message asks which server its key is for, until the answer will d
 
   model.say({ text: "I have it." });
   await box.press("Enter");
-  const first = await detailsWindow();
+  const first = await app.prompt();
   const save = first.getByRole("button", { name: "Save" });
   expect(await first.getByLabel("Port").inputValue()).toBe("22");
   await first.getByLabel("Name", { exact: true }).fill("blog");
@@ -104,7 +95,7 @@ test("a task's message asks which server its key is for, until the answer will d
   await first.getByLabel("User name").fill("ada");
   await first.getByLabel("Port").fill("many");
   await leave(first, "Enter");
-  const second = await detailsWindow();
+  const second = await app.prompt();
   await second.getByRole("alert").getByText("The port must be a number from 1 to 65535.").waitFor();
   expect(await second.getByLabel("Address").inputValue()).toBe("blog.example.com");
   await second.getByLabel("Port").fill("2200");

@@ -108,12 +108,7 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   await choose.getByLabel("Path").fill(backup);
   await choose.getByRole("button", { name: "Open" }).click();
   for (const typed of ["not this one", passphrase]) {
-    const prompt = await until(async () => {
-      const pages = app.browser.contexts().flatMap((context) => context.pages());
-      const found = pages.find((item) => item.url().startsWith("data:text/html"));
-      if (!(await found?.getByLabel("Passphrase", { exact: true }).count())) throw new Error("Nobody asks for the passphrase.");
-      return found!;
-    });
+    const prompt = await app.prompt();
     await prompt.getByLabel("Passphrase", { exact: true }).fill(typed);
     await prompt
       .getByRole("button", { name: "Restore the key" })

@@ -12,7 +12,7 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
+import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { atEnd } from "./at-end.ts";
@@ -30,6 +30,11 @@ const ACCOUNTS = {
 };
 export type Account = keyof typeof ACCOUNTS;
 export const PASSWORD = "correct horse";
+
+/** This computer under an address that is not the loopback's, as a site on a server has one. */
+export const HERE = Object.values(networkInterfaces())
+  .flatMap((addresses) => addresses ?? [])
+  .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
 
 /** What later servers turn a whole computer away with after a few failed sign-ins, which here are many. */
 function patience(): string {

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   chownSync,
@@ -11,10 +12,14 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
-import { vi } from "vitest";
+import { onTestFinished, vi } from "vitest";
+import { newPerson, signIn } from "./accounts.ts";
 import { agentOn } from "./agent-on-servers.ts";
-import { type ServerLab, startServerLab } from "./server-lab.ts";
+import { launch } from "./launch.ts";
+import { HERE, type ServerLab, startServerLab } from "./server-lab.ts";
 
 /** The server of a file of journeys, between `startLab` and `stopLab`. */
 export let lab: ServerLab;
@@ -73,6 +78,32 @@ export function liveSite(name: string, files: Record<string, string>, more: obje
       return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted) };
     },
   };
+}
+
+/** The application of a person whose key opens an account of the lab, and the website there: one page, which anybody can visit. */
+export async function launchBesideSite(text: string, env: NodeJS.ProcessEnv = {}) {
+  const app = await launch({ env: { SSH_AUTH_SOCK: "", ...env } });
+  onTestFinished(app.stop);
+  const key = join(app.home, ".ssh/id_ed25519");
+  mkdirSync(dirname(key), { mode: 0o700 });
+  writeFileSync(join(app.home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+  lab.authorize(readFileSync(`${key}.pub`, "utf8"));
+  const { uid, gid } = statSync(lab.home("keys"));
+  const root = join(lab.home("keys"), "public_html");
+  const file = join(root, "index.html");
+  mkdirSync(root);
+  writeFileSync(file, text);
+  for (const path of [root, file]) chownSync(path, uid, gid);
+  const site = createServer((_request, response) =>
+    response.writeHead(200, { "content-type": "text/html" }).end(readFileSync(file)),
+  );
+  await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
+  onTestFinished(() => void site.close());
+  const person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+  person.end();
+  return { app, key, root, file, url: `http://${HERE}:${(site.address() as AddressInfo).port}/` };
 }
 
 /** Leaves the account without some programs, until the returned function is called. */

@@ -1,52 +1,23 @@
-import { execFileSync } from "node:child_process";
-import { chownSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { networkInterfaces } from "node:os";
-import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { readFileSync } from "node:fs";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
-import { newPerson, signIn } from "../accounts.ts";
-import { answer, launch, until } from "../launch.ts";
+import { answer, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
-import { lab, startLab, stopLab } from "../staged-site.ts";
+import { HERE } from "../server-lab.ts";
+import { lab, launchBesideSite, startLab, stopLab } from "../staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
 
 declare const velmoDesktop: VelmoDesktop;
 
-/** This computer under an address that is not the loopback's, as a site on a server has one. */
-const HERE = Object.values(networkInterfaces())
-  .flatMap((addresses) => addresses ?? [])
-  .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
-
 test.runIf(HERE)("who owns a website sees each change before visitors do, puts it live and takes it back", async () => {
   const model = await startModelServer();
-  const app = await launch({ env: { SSH_AUTH_SOCK: "", VELMO_TEST_MODEL_URL: model.url } });
-  onTestFinished(app.stop);
-  const { page, home } = app;
-  const key = join(home, ".ssh/id_ed25519");
-  mkdirSync(dirname(key), { mode: 0o700 });
-  writeFileSync(join(home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
-  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
-  lab.authorize(readFileSync(`${key}.pub`, "utf8"));
-  const { uid, gid } = statSync(lab.home("keys"));
-  const root = join(lab.home("keys"), "public_html");
-  const file = join(root, "index.html");
-  mkdirSync(root);
-  writeFileSync(file, "<h1>Flowers</h1>\n<p>Open 9 to 18</p>\n");
-  for (const path of [root, file]) chownSync(path, uid, gid);
-  const site = createServer((_request, response) =>
-    response.writeHead(200, { "content-type": "text/html" }).end(readFileSync(file)),
-  );
-  await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
-  onTestFinished(() => void site.close());
-  const url = `http://${HERE}:${(site.address() as AddressInfo).port}/`;
-  const person = await newPerson(app, "ada");
-  await signIn(app, person.token);
-  person.end();
+  const { app, root, file, url } = await launchBesideSite("<h1>Flowers</h1>\n<p>Open 9 to 18</p>\n", {
+    VELMO_TEST_MODEL_URL: model.url,
+  });
+  const { page } = app;
   const server = { name: "Flower shop", host: "127.0.0.1", port: lab.port, username: "keys", previewUrl: url };
   await page.evaluate((server) => velmoDesktop.remote.save(null, server), {
     ...server,

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
-import { networkInterfaces, tmpdir } from "node:os";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
@@ -11,15 +11,10 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { LiveSite } from "../../app/bridge/records.ts";
 import { agentOn } from "../agent-on-servers.ts";
 import { freePort, launch, until } from "../launch.ts";
-import { type ServerLab, startServerLab } from "../server-lab.ts";
+import { HERE, type ServerLab, startServerLab } from "../server-lab.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const besides: string[];
-
-/** This computer under an address that is not the loopback's, as a site on a server has one. */
-const HERE = Object.values(networkInterfaces())
-  .flatMap((addresses) => addresses ?? [])
-  .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
 
 let lab: ServerLab;
 beforeAll(async () => {

@@ -7,23 +7,19 @@ import {
   readFileSync,
   renameSync,
   rmSync,
-  statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { networkInterfaces } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { stagingPaths } from "../../app/remote/staging/site-folders.ts";
-import { newPerson, signIn } from "../accounts.ts";
 import { agentOn } from "../agent-on-servers.ts";
-import { launch, until } from "../launch.ts";
+import { until } from "../launch.ts";
 import { openNewTask } from "../new-task.ts";
-import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
+import { HERE } from "../server-lab.ts";
+import { lab, launchBesideSite, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
@@ -215,36 +211,11 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
   expect((await staging.changed(host)).ok).toBe(false);
 });
 
-/** This computer under an address that is not the loopback's, as a site on a server has one. */
-const HERE = Object.values(networkInterfaces())
-  .flatMap((addresses) => addresses ?? [])
-  .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
-
 test.runIf(HERE)(
   "the person has a copy made, reads what would change, deploys it and takes it back",
   async () => {
-    const app = await launch({ env: { SSH_AUTH_SOCK: "" } });
-    onTestFinished(app.stop);
+    const { app, key, root, file, url } = await launchBesideSite("Open");
     const { page, home } = app;
-    const key = join(home, ".ssh/id_ed25519");
-    mkdirSync(dirname(key), { mode: 0o700 });
-    writeFileSync(join(home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
-    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
-    lab.authorize(readFileSync(`${key}.pub`, "utf8"));
-    const { uid, gid } = statSync(lab.home("keys"));
-    const root = join(lab.home("keys"), "public_html");
-    const file = join(root, "index.html");
-    mkdirSync(root);
-    writeFileSync(file, "Open");
-    for (const path of [root, file]) chownSync(path, uid, gid);
-    const site = createServer((_request, response) => response.end(readFileSync(file)));
-    await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
-    onTestFinished(() => void site.close());
-    const url = `http://${HERE}:${(site.address() as AddressInfo).port}/`;
-
-    const person = await newPerson(app, "ada");
-    await signIn(app, person.token);
-    person.end();
     const saved = await page.evaluate(
       async ([previewUrl, port, defaultDir]) => {
         const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };

@@ -5,6 +5,15 @@ import { type Running, until } from "./launch.ts";
 declare const velmoDesktop: VelmoDesktop;
 type Page = Running["page"];
 
+/** Lets the application into a folder as a person does. */
+export async function pickFolder(app: Running, dir: string) {
+  const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
+  const dialog = await app.dialog("Choose a project folder");
+  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
+  await dialog.getByRole("button", { name: "Use this folder" }).click();
+  expect(await picked).toBe(dir);
+}
+
 /** A task in this folder, which Velmo made or the person chose. */
 export const newTaskIn = (page: Page, folder: string) =>
   page.evaluate(async (directory) => {

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newAccount } from "../accounts.ts";
 import { freePort, launch, newHome, type Running, until } from "../launch.ts";
+import { pickFolder } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -127,11 +128,7 @@ describe("the bridge between page and shell", () => {
     const read = () => app.page.evaluate((folder) => velmoDesktop.local.files.read(folder, "a.txt"), dir);
     expect(await read()).toEqual({ ok: false, error: "That folder is not one you opened in Velmo." });
 
-    const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
-    const dialog = await app.dialog("Choose a project folder");
-    await dialog.getByLabel("Path").fill(dir);
-    await dialog.getByRole("button", { name: "Use this folder" }).click();
-    expect(await picked).toBe(dir);
+    await pickFolder(app, dir);
     const file = await read();
     expect(file).toMatchObject({ ok: true, content: "one", bom: false });
 

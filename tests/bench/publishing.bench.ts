@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { compare } from "../compare.ts";
+import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -20,11 +21,7 @@ test("publishing a folder", async () => {
   // No page leads to a file by itself: publishing would ask.
   writeFileSync(join(dir, names[0]!), names.map((name) => `<a href="${name}">Tea</a>`).join("\n"));
 
-  const picked = page.evaluate(() => velmoDesktop.local.pickFolder());
-  const dialog = await app.dialog("Choose a project folder");
-  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
-  await dialog.getByRole("button", { name: "Use this folder" }).click();
-  await picked;
+  await pickFolder(app, dir);
   expect(await page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const task = await openTask(engineOf(app), dir);
   await page.goto(`http://velmo-app.localhost/local/${task.id}`);

@@ -5,6 +5,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
+import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -72,11 +73,7 @@ beforeAll(async () => {
   const person = await newPerson(app, "ada");
   person.end();
   await signIn(app, person.token);
-  const picked = page.evaluate(() => velmoDesktop.local.pickFolder());
-  const dialog = await app.dialog("Choose a project folder");
-  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
-  await dialog.getByRole("button", { name: "Use this folder" }).click();
-  expect(await picked).toBe(dir);
+  await pickFolder(app, dir);
   await page.keyboard.press("Control+Shift+Backslash");
   await button("Open in the panel").click();
   await page.getByRole("menuitem", { name: "Files" }).click();

@@ -7,6 +7,7 @@ import type { LocalAnswer } from "../../app/bridge/records.ts";
 import { newPerson } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import { type ModelRequest, type ModelServer, startModelServer } from "../model-server.ts";
+import { pickFolder } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const heard: EngineEvent[];
@@ -78,11 +79,7 @@ async function startTask(dir: string) {
 async function choose(name: string): Promise<string> {
   const dir = join(app.home, name);
   mkdirSync(dir, { recursive: true });
-  const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
-  const dialog = await app.dialog("Choose a project folder");
-  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
-  await dialog.getByRole("button", { name: "Use this folder" }).click();
-  expect(await picked).toBe(dir);
+  await pickFolder(app, dir);
   return dir;
 }
 const newFolder = async (text: string) =>

@@ -6,6 +6,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
+import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -35,11 +36,7 @@ beforeAll(async () => {
   const person = await newPerson(app, "ada");
   person.end();
   await signIn(app, person.token);
-  const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
-  const dialog = await app.dialog("Choose a project folder");
-  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
-  await dialog.getByRole("button", { name: "Use this folder" }).click();
-  expect(await picked).toBe(dir);
+  await pickFolder(app, dir);
   // The panel stays at the tab that a test opened, however long the agent takes to begin.
   await app.page.evaluate(() => localStorage.setItem("velmo:panel-follow", "off"));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });

@@ -8,6 +8,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { Picked, Rectangle } from "../../app/bridge/records.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { freePort, launch, type Running, until } from "../launch.ts";
+import { pickFolder } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const picked: Picked[];
@@ -328,11 +329,7 @@ describe("beside a task's chat", () => {
         response.end(${JSON.stringify(`${PAGE}<script>fetch("/visit", { method: "POST" })</script>`)});
       }).listen(process.env.PORT, "127.0.0.1");`,
     );
-    const chosen = app.page.evaluate(() => velmoDesktop.local.pickFolder());
-    const dialog = await app.dialog("Choose a project folder");
-    await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
-    await dialog.getByRole("button", { name: "Use this folder" }).click();
-    await chosen;
+    await pickFolder(app, dir);
     const task = await app.page.evaluate(async (directory) => {
       await velmoDesktop.local.start();
       return (await velmoDesktop.local.call("POST", "/session", { directory })).data as { id: string };

@@ -10,6 +10,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import { lookInSizes } from "../look.ts";
+import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -33,11 +34,7 @@ async function openFolder(name: string, files: Record<string, string>) {
     mkdirSync(dirname(join(dir, path)), { recursive: true });
     writeFileSync(join(dir, path), text);
   }
-  const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
-  const dialog = await app.dialog("Choose a project folder");
-  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
-  await dialog.getByRole("button", { name: "Use this folder" }).click();
-  expect(await picked).toBe(dir);
+  await pickFolder(app, dir);
   const task = await openTask(engineOf(app), dir);
   await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
   await button("Show the panel").click();

@@ -4,6 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { TerminalExit } from "../../app/bridge/records.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
+import { pickFolder } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const heard: { data: { id: string; data: string; end: number }[]; exits: { id: string; exit: TerminalExit }[] };
@@ -15,11 +16,7 @@ const home = newHome();
 /** Chooses the folder as a person does: a terminal starts in no other. */
 async function choose(dir: string) {
   mkdirSync(dir, { recursive: true });
-  const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
-  const dialog = await app.dialog("Choose a project folder");
-  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
-  await dialog.getByRole("button", { name: "Use this folder" }).click();
-  expect(await picked).toBe(dir);
+  await pickFolder(app, dir);
 }
 const listen = () =>
   app.page.evaluate(() => {

@@ -8,7 +8,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { Picked, Rectangle } from "../../app/bridge/records.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { freePort, launch, type Running, until } from "../launch.ts";
-import { pickFolder } from "../new-task.ts";
+import { newTaskIn, pickFolder } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const picked: Picked[];
@@ -330,11 +330,8 @@ describe("beside a task's chat", () => {
       }).listen(process.env.PORT, "127.0.0.1");`,
     );
     await pickFolder(app, dir);
-    const task = await app.page.evaluate(async (directory) => {
-      await velmoDesktop.local.start();
-      return (await velmoDesktop.local.call("POST", "/session", { directory })).data as { id: string };
-    }, dir);
-    await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
+    const id = await newTaskIn(app.page, dir);
+    await app.page.goto(`http://velmo-app.localhost/local/${id}`);
     // It shows the pages that the links before led to.
     await app.page.getByRole("button", { name: /^Close panel/ }).click();
     await button("Show the panel").click();

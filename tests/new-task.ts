@@ -30,13 +30,12 @@ export async function newTask(page: Page, name: string) {
 
 /** One that also has this name in the list of tasks. */
 export async function newNamedTask(page: Page, title: string) {
-  const { id, folder: directory } = await newTask(page, title);
-  const named = [id, directory, title] as const;
+  const task = await newTask(page, title);
   await page.evaluate(
-    ([id, directory, title]) => velmoDesktop.local.call("PATCH", `/session/${id}`, { directory }, { title }),
-    named,
+    ([{ id, folder: directory }, title]) => velmoDesktop.local.call("PATCH", `/session/${id}`, { directory }, { title }),
+    [task, title] as const,
   );
-  return id;
+  return task;
 }
 
 /** Opens the page of a task, and gives its message box once it can be written in. */

@@ -29,7 +29,7 @@ async function report(about: Record<string, unknown>) {
 }
 
 test("Activity lists what agents did in the cloud, here and on another computer, follows it while it is seen, and opens what is here", async () => {
-  const taskId = await newNamedTask(page, "Roses");
+  const { id: taskId } = await newNamedTask(page, "Roses");
   const run = { phase: "start", agentName: "Velmo Code" };
   await report({ ...run, runId: "elsewhere", contextId: "ses_elsewhere", startedAt: Date.now() - 600_000 });
   await report({ ...run, runId: "here", contextId: taskId, startedAt: Date.now() });

@@ -19,9 +19,9 @@ beforeEach(() => model.reset());
 
 /** A task that the list shows by this name. */
 async function newTask(title: string) {
-  const id = await newNamedTask(app.page, title);
+  const task = await newNamedTask(app.page, title);
   await row(title).waitFor();
-  return id;
+  return task;
 }
 const row = (title: string) => app.page.locator("nav a[href^='/local/']", { hasText: title });
 const mark = (title: string) => row(title).getByRole("img");
@@ -101,7 +101,7 @@ test("a step upwards lets go of an answer that streams, and its end takes hold a
 });
 
 test("what waits for the agent can be taken back; answering leaves the keyboard in the box", async () => {
-  const id = await newTask("Cards");
+  const { folder } = await newTask("Cards");
   await row("Cards").click();
   const call = (command: string) => ({ name: "bash", args: { command, description: "Touches a file" } });
   model.say({ calls: [call("touch a && until [ -e b ]; do sleep 0.1; done")] }, { text: "Touched." });
@@ -116,8 +116,7 @@ test("what waits for the agent can be taken back; answering leaves the keyboard 
   expect(await app.page.getByText("Thinking", { exact: true }).count()).toBe(0);
   await button("Take back").click();
   await until(async () => expect(await box().inputValue()).toBe("And then"));
-  const { data } = await app.page.evaluate((id) => velmoDesktop.local.call("GET", `/session/${id}`), id);
-  writeFileSync(join((data as { directory: string }).directory, "b"), "");
+  writeFileSync(join(folder, "b"), "");
   await text("Touched.").waitFor({ timeout: 40_000 });
   expect(JSON.stringify(model.work().at(-1)!.body.messages)).not.toContain("And then");
   expect(await app.page.locator("article", { hasText: "And then" }).count()).toBe(0);
@@ -183,7 +182,7 @@ test("what waits when the person presses Stop says so, and is sent or taken back
 });
 
 test("two windows on one task have a draft each, and the last one outlives them", async () => {
-  const id = await newTask("Shared");
+  const { id } = await newTask("Shared");
   await row("Shared").click();
   await box().fill("Mine");
   const pages = () => app.browser.contexts().flatMap((context) => context.pages());
@@ -214,7 +213,7 @@ test("two windows on one task have a draft each, and the last one outlives them"
 });
 
 test("a deleted task is gone from the page that shows it, and stays gone on the way back and after a reload", async () => {
-  const id = await newTask("Given up");
+  const { id } = await newTask("Given up");
   await row("Given up").click();
   model.say({ text: "Words to forget" });
   await say("Begin");

@@ -40,6 +40,9 @@ async function openFolder(name: string, files: Record<string, string>) {
   await button("Show the panel").click();
   return dir;
 }
+/** Whether the folder has changes that visitors don't see yet. */
+const hasChanged = (dir: string) =>
+  app.page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:changed", dir }), dir);
 /** What a visitor gets at the address of the folder's site. */
 async function visit(path = "/") {
   const address = (await app.page.getByRole("link", { name: /^Open .+localhost/ }).getAttribute("href"))!;
@@ -118,11 +121,10 @@ test("a document to which no page leads goes online only once the person says so
     { text: "h1{}" },
   ]);
 
-  const hasChanged = () => page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:changed", dir }), dir);
   writeFileSync(join(dir, "Kunden 2026.csv"), "Mia, Ben");
-  expect(await hasChanged()).toEqual({ changed: false });
+  expect(await hasChanged(dir)).toEqual({ changed: false });
   writeFileSync(join(dir, "cups.txt"), "[1]");
-  expect(await hasChanged()).toEqual({ changed: true });
+  expect(await hasChanged(dir)).toEqual({ changed: true });
   await button("Publish again").click();
   await until(async () => expect((await visit("/cups.txt")).text).toBe("[1]"));
   expect((await visit(customers)).text).toBe("Not found");
@@ -170,8 +172,7 @@ test("a project is built, strangers see it, and its preview works on", async () 
   expect(await visitor.evaluate(() => getComputedStyle(document.body).color)).toBe("rgb(1, 2, 3)");
   await previewWorks();
   // Neither the build nor the preview counts as a change of the person's.
-  const answer = await page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:changed", dir }), dir);
-  expect(answer).toEqual({ changed: false });
+  expect(await hasChanged(dir)).toEqual({ changed: false });
 });
 
 test("a folder without a site leaves nothing online, and its one site is found again until it is deleted", async () => {

@@ -5,6 +5,8 @@ import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
 import { showPart } from "../studio-part.ts";
 
+declare const goWell: (what: string) => void;
+
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
   list() { return this.ctx.storage.kv.get("bookings") ?? []; }
@@ -563,7 +565,6 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   await activity.getByRole("button", { name: "Try again" }).click();
 
   // A rule that the server refuses is asked about on; once it stands, no other question offers it.
-  const goWell = (what: string) => page.evaluate((name) => Reflect.get(globalThis, "goWell")(name), what);
   const always = activity.getByRole("button", { name: "Always approve" });
   await until(async () => expect(await always.count()).toBe(2));
   await always.first().click();
@@ -572,7 +573,7 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   const refused = page.waitForEvent("console", (message) => message.text().includes("Failed to enable auto-approval"));
   await confirm.click();
   await refused;
-  await goWell("rule");
+  await page.evaluate(() => goWell("rule"));
   await confirm.click();
   await question.waitFor({ state: "hidden" });
   await until(async () => expect(await always.count()).toBe(0));
@@ -581,7 +582,7 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   await activity.getByText("Some auto-approval options could not be loaded.").waitFor();
   await activity.getByRole("switch", { name: "Disable auto-approval for Write a document" }).waitFor();
   await look(page, "partial-rules");
-  await goWell("offers");
+  await page.evaluate(() => goWell("offers"));
   await activity.getByRole("button", { name: "Retry" }).click();
   await activity.getByRole("heading", { name: "Recipes" }).waitFor();
   expect(await activity.getByText("could not be loaded").count()).toBe(0);

@@ -15,23 +15,18 @@ import {
 } from "node:fs";
 import type { Socket } from "node:net";
 import { dirname, join } from "node:path";
-import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createSealing } from "../../app/common/sealing.ts";
 import { createSealingKeys } from "../../app/common/sealing-keys.ts";
 import { serverActivity } from "../../app/remote/activity.ts";
 import { BackupStore } from "../../app/remote/change-backups.ts";
 import { describeActivity } from "../../app/web/servers/describe-activity.ts";
 import { agentOn } from "../agent-on-servers.ts";
-import { type Account, type ServerLab, startServerLab } from "../server-lab.ts";
+import { type Account, startServerLab } from "../server-lab.ts";
+import { lab, startLab, stopLab } from "../staged-site.ts";
 
-let lab: ServerLab;
-beforeAll(async () => {
-  lab = await startServerLab();
-});
-beforeEach(() => {
-  vi.stubEnv("SSH_AUTH_SOCK", "");
-  return () => vi.unstubAllEnvs();
-});
+beforeAll(startLab);
+afterAll(stopLab);
 
 /** Each test works in a folder of its own in an account's home. */
 function site(name: string, account: Account = "words") {

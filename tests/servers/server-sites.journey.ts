@@ -6,22 +6,19 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { LiveSite } from "../../app/bridge/records.ts";
 import { agentOn } from "../agent-on-servers.ts";
 import { freePort, launch, until } from "../launch.ts";
-import { HERE, type ServerLab, startServerLab } from "../server-lab.ts";
+import { HERE } from "../server-lab.ts";
+import { lab, startLab, stopLab } from "../staged-site.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const besides: string[];
 
-let lab: ServerLab;
-beforeAll(async () => {
-  vi.stubEnv("SSH_AUTH_SOCK", "");
-  lab = await startServerLab();
-});
-afterAll(() => vi.unstubAllEnvs());
+beforeAll(startLab);
+afterAll(stopLab);
 
 async function serve(host: string, answer: RequestListener, port = 0): Promise<number> {
   const server = createServer(answer);

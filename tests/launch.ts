@@ -188,12 +188,20 @@ export async function launch({
         return item!;
       }, limit),
     async menu() {
-      await page.keyboard.press("F10");
-      return until(async () => {
+      const menu = async () => {
         for (const item of pages()) {
           if (item.url().startsWith("http://velmo-host.localhost/") && (await item.getByRole("menubar").count())) return item;
         }
-        throw new Error("The menu did not open.");
+      };
+      // The key closes a menu that still waits for its last choice to arrive.
+      await until(async () => {
+        if (await menu()) throw new Error("The menu is still open.");
+      }, 15_000);
+      await page.keyboard.press("F10");
+      return until(async () => {
+        const opened = await menu();
+        if (!opened) throw new Error("The menu did not open.");
+        return opened;
       }, 15_000);
     },
     stop,

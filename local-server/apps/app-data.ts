@@ -71,7 +71,14 @@ export type Doer = "person" | "agent" | "app";
 type Fitting = { doer: Doer; marks: Mark[]; files: string[] };
 const OTHERS: Record<Doer, Mark[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
 
-const namesIn = (path: string) => (existsSync(path) ? readdirSync(path).sort() : []);
+function namesIn(path: string): string[] {
+  try {
+    return readdirSync(path).sort();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+    throw error;
+  }
+}
 const readJson = <Kept>(path: string): Partial<Kept> => (existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : {});
 
 /** The data's own name, which goes with it wherever it is moved. */
@@ -88,9 +95,10 @@ function identify(path: string, copyOf?: string): DataIdentity {
 function stateOf(path: string): string {
   const folder = join(path, SUBFOLDER);
   const files = namesIn(folder).flatMap((name) => {
-    const { size, mtimeNs, ino } = statSync(join(folder, name), { bigint: true, throwIfNoEntry: false }) ?? {};
     // Reading begins a journal and changes its index.
-    return name.endsWith("-shm") || !size ? [] : [`${name} ${ino} ${size} ${mtimeNs}`];
+    if (name.endsWith("-shm")) return [];
+    const { size, mtimeNs, ino } = statSync(join(folder, name), { bigint: true, throwIfNoEntry: false }) ?? {};
+    return size ? [`${name} ${ino} ${size} ${mtimeNs}`] : [];
   });
   return files.join();
 }

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import type { RpcStub } from "capnweb";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
-import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle } from "../../server-api/index.ts";
+import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
@@ -147,33 +147,33 @@ export function createApps({
     const now = await bundle(filesOfBranch(branch));
     return !now || page !== digestOf(now.code);
   }
+  /** Answers with the app. Whether it stored something by that is only looked at afterwards, since nobody waits for it. */
   const callAs =
-    (person: Visitor): Lending["call"] =>
+    (person: Visitor, app: Workpiece): Lending["call"] =>
     (branch, name, values, doer, caller, pageVersion) =>
-      use(
-        branch,
-        doer,
-        async (process, code) => {
-          if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
-          const app = brimlos.get(branch.workspaceId, branch.brimloId);
-          const call = () => process.call(name, values);
-          if (doer === "app" || readingMethods(app)?.includes(name)) return call();
-          const work = async (before: string, changed?: () => void) => {
-            try {
-              return await call();
-            } finally {
-              if (data.stateOf(branch) !== before) {
-                changed?.();
-                if (caller === "workspace") worked(branch.workspaceId);
-              }
-            }
-          };
-          const isKept = branch.chatId === null && !isFolderSite(app);
-          return isKept ? whileVisited(branch, process, person, work) : work(data.stateOf(branch));
-        },
-        caller,
-        values.length > 0,
-      );
+      new Promise((answer, fail) => {
+        const done = use(
+          branch,
+          doer,
+          async (process, code) => {
+            if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
+            const call = () => process.call(name, values).then(answer, fail);
+            if (doer === "app" || readingMethods(app)?.includes(name)) return call();
+            const work = async (before: string, changed?: () => void) => {
+              await call();
+              await new Promise(setImmediate);
+              if (data.stateOf(branch) === before) return;
+              changed?.();
+              if (caller === "workspace") worked(branch.workspaceId);
+            };
+            const isKept = branch.chatId === null && !isFolderSite(app);
+            return isKept ? whileVisited(branch, process, person, work) : work(data.stateOf(branch));
+          },
+          caller,
+          values.length > 0,
+        );
+        done.catch(fail);
+      });
 
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
   function branchOf(workspaceId: string, brimloId: number, chatId: number | null | undefined): Branch {
@@ -241,7 +241,8 @@ export function createApps({
       const branch = () => settledBranch(workspaceId, brimloId, chatId);
       const first = await branch();
       await running.refresh(first);
-      return lendApp({ keep: running.keep, call: callAs(person) }, first, branch, signal, "workspace", pageVersion);
+      const call = callAs(person, brimlos.get(workspaceId, brimloId));
+      return lendApp({ keep: running.keep, call }, first, branch, signal, "workspace", pageVersion);
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
     async connectStranger(
@@ -253,10 +254,12 @@ export function createApps({
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      const allowed = readingMethods(brimlos.get(workspaceId, brimloId));
+      const app = brimlos.get(workspaceId, brimloId);
+      const allowed = readingMethods(app);
+      const callApp = callAs(STRANGER, app);
       const call: Lending["call"] = async (branch, name, ...rest) => {
         if (allowed && !allowed.includes(name)) throw new Refusal("Visitors can only read this.");
-        return callAs(STRANGER)(branch, name, ...rest);
+        return callApp(branch, name, ...rest);
       };
       return lendApp({ keep: running.keep, call }, branch, async () => branch, signal, "visitor", pageVersion, hear);
     },

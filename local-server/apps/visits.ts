@@ -9,11 +9,11 @@ const TOGETHER_MS = 5 * 60_000;
 /** Where several people change a large app at once, a copy takes at most this part of the time. */
 const COPYING = 1 / 4;
 
-/** A copy of an app's entries while they are in that state, for everybody who may be about to change them. */
-type Copy = { state: string; name: Promise<string | null>; users: number };
+/** A copy of an app's entries while they are in that state, for everybody who may be about to change them. Without entries there is none. */
+type Copy = { state: string; name: Promise<string | null> | null; users: number };
 
 /** Calls the app, whose data is in the state `before`, and tells if that changed it. */
-type Work<Result> = (before: string, changed?: () => void) => Promise<Result>;
+type Work = (before: string, changed?: () => void) => Promise<void>;
 
 /** Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. */
 export function createVisits(data: AppData) {
@@ -32,7 +32,7 @@ export function createVisits(data: AppData) {
     });
 
   /** Does what a person asks of the running app. Only afterwards is it known whether that changed anything. */
-  async function whileVisited<Result>(app: Branch, process: AppProcess, person: Visitor, work: Work<Result>): Promise<Result> {
+  async function whileVisited(app: Branch, process: AppProcess, person: Visitor, work: Work): Promise<void> {
     const place = `${app.workspaceId}/${app.brimloId}`;
     const visit = changing.get(process);
     const begun = Date.now();
@@ -42,9 +42,9 @@ export function createVisits(data: AppData) {
       visit.id = null;
       return work(state);
     }
-    if (!data.holdsAnything(app, state)) return work(state);
     const last = copies.get(place);
-    const copy = last?.state === state ? last : { state, name: copyNow(app), users: 0 };
+    const isCopied = last?.state === state;
+    const copy = isCopied ? last : { state, name: data.holdsAnything(app, state) ? copyNow(app) : null, users: 0 };
     copies.set(place, copy);
     const tidy = async (old: Copy) => {
       const name = await old.name;
@@ -55,7 +55,8 @@ export function createVisits(data: AppData) {
       if (last) await tidy(last);
       const name = await copy.name;
       const rest = Date.now() + (Date.now() - begun) / COPYING;
-      return await work(data.stateOf(app), () => {
+      return await work(isCopied ? state : data.stateOf(app), () => {
+        if (!copy.name) return;
         changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
         try {
           if (name) data.keepVisit(app, name, person.name);

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../app/common/atomic-write.ts";
-import { PLANS, TEAM_SEAT_PAISE, TOP_UP } from "../app/common/product-facts.ts";
+import { PLANS, TEAM_SEAT_PAISE, TOP_UP } from "../app/common/plans.ts";
 import type { AmbientMode, AuthVendor, BannerTone, CloudflareAccount, OutputName, PlanOffer } from "../server-api/index.ts";
 import { Refusal } from "./refusal.ts";
 

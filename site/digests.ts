@@ -2,7 +2,8 @@
 
 import { formatRupees, formatTokenCount } from "../app/common/amounts.ts";
 import { DOWNLOAD_LINKS } from "../app/common/download-links.ts";
-import { CAPABILITIES, INPUTS, MODEL_CARDS, PRODUCTS, QUESTIONS, TOP_UP, UPLOAD_LIMIT } from "../app/common/product-facts.ts";
+import { TOP_UP } from "../app/common/plans.ts";
+import { CAPABILITIES, INPUTS, MODEL_CARDS, PRODUCTS, QUESTIONS, UPLOAD_LIMIT } from "../app/common/product-facts.ts";
 import type { Deployment } from "./deployment.ts";
 import { publishedSpecs } from "./models.ts";
 import { CONNECTOR_SENTENCE, OWN_PLANS, PRODUCT_LINES, SUMMARY } from "./studio-page.ts";

@@ -1,6 +1,7 @@
 /** What the product says of itself in public. The landing page, the static pages and their plain copies all take it from here. */
 
 import { formatRupees, formatTokenCount } from "./amounts.ts";
+import { PLANS, TEAM_SEAT_PAISE } from "./plans.ts";
 
 export type Spec = { label: string; value: string };
 export type ModelCard = {
@@ -48,16 +49,6 @@ export const MODEL_CARDS: ModelCard[] = [
     }),
   },
 ];
-
-/** What people can have each month, cheapest first: as the pages name it, and as the server counts it. */
-export const PLANS = [
-  { id: "free", label: "Free", pricePaise: 0, monthlyCredits: 30_000_000 },
-  { id: "starter", label: "Starter", pricePaise: 59_900, monthlyCredits: 50_000_000 },
-  { id: "pro", label: "Pro", pricePaise: 209_900, monthlyCredits: 100_000_000 },
-  { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 250_000_000 },
-] as const;
-export const TEAM_SEAT_PAISE = 49_900;
-export const TOP_UP = { credits: 10_000_000, pricePaise: 34_900 };
 
 export type LandingPlan = { id: string; name: string; price: string; grant: string; blurb: string; featured?: boolean };
 const BLURBS = { free: "To try it out", starter: "For now and then", pro: "For every day", studio: "For all day" };

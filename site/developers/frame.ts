@@ -1,4 +1,4 @@
-import { PLANS } from "../../app/common/product-facts.ts";
+import { PLANS } from "../../app/common/plans.ts";
 import { contactLink, type Deployment, headTag } from "../deployment.ts";
 import { html, Markup } from "../html.ts";
 import { framedPage, socialTags } from "../page.ts";

@@ -90,6 +90,8 @@ export type RunFailure = Omit<FailureClass, "category"> & {
   /** Running the same step again may succeed once the network is back. */
   retryable?: boolean;
   exitCode?: number | null;
+  /** The packages are there, whatever their installation ended with: the app may work all the same. */
+  startable?: true;
   /** Only the person can do something about it, outside of Velmo; then it runs again. */
   forPerson?: true;
 };

@@ -58,7 +58,7 @@ export type WorkspaceActions = {
   "preview:close": Action<Done>;
   "preview:device": Action<Done, { device: PreviewDevice }>;
   /** `plain`: nobody pressed it, so it starts only what has no command to run. */
-  "run:start": Action<RunnerSnapshot | Refused, { reinstall?: boolean; plain?: boolean }>;
+  "run:start": Action<RunnerSnapshot | Refused, { reinstall?: boolean; plain?: boolean; asInstalled?: boolean }>;
   "run:allow": Action<{ ok: boolean }>;
   "run:stop": Action<RunnerSnapshot | null>;
   "run:check": Action<RunnerSnapshot | null>;

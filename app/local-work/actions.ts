@@ -210,12 +210,15 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
       state.device = device === "mobile" || device === "tablet" ? device : "desktop";
     }),
 
-    async "run:start"({ state }, { reinstall, plain }) {
+    async "run:start"({ state }, { reinstall, plain, asInstalled }) {
       const dir = state.folder;
       if (!dir) return CHOOSE_FOLDER;
       state.previewOpen = true;
       windows.broadcast();
-      const asked = plain === true ? { mayRun: () => projects.runFingerprint(dir) === null } : { byPerson: true };
+      const asked =
+        plain === true
+          ? { mayRun: () => projects.runFingerprint(dir) === null }
+          : { byPerson: true, asInstalled: asInstalled === true };
       const ended = await runners
         .runnerFor(dir)
         .start({ forceInstall: reinstall === true, offline: !network.online(), ...asked });

@@ -147,8 +147,10 @@ const FAILED = {
   runtime: "The app has stopped",
 };
 
-/** Nothing when the output names no cause that says more than its category. */
-export function namedCause(stage: RunStage, category: OutputCategory, output: string): string | undefined {
+const MAY_WORK = "The project's packages are there, but their installation ended with an error";
+
+/** Nothing when the output names no cause that says more than its category. `mayWork`: only the end of an installation failed. */
+export function namedCause(stage: RunStage, category: OutputCategory, output: string, mayWork = false): string | undefined {
   const text = stripAnsi(output);
   const rules = category === "port" ? [PORT] : stage === "install" ? INSTALL : START;
   if (!["port", "missing-module", "build", "unknown"].includes(category)) return undefined;
@@ -158,8 +160,8 @@ export function namedCause(stage: RunStage, category: OutputCategory, output: st
     if (name) return say(name);
   }
   if (stage !== "install" && stage !== "start" && stage !== "runtime") return undefined;
-  const failed = FAILED[stage];
-  const cause = errorLine(text.split("\n"));
+  const failed = mayWork ? MAY_WORK : FAILED[stage];
+  const cause = errorLine(text.split("\n")) ?? (mayWork && lastWord(text.split("\n")));
   if (cause) return `${failed}: ${cause}`;
   if (stage === "install") return `${failed}.`;
   // The runner's own last word, or else the program's.

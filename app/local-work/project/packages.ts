@@ -77,17 +77,22 @@ function newestMarker(dir: string): { path: string; time: number } | undefined {
   return undefined;
 }
 
-/** Whether packages are missing or package.json has changed since they were installed. */
-export function needsInstall(dir: string, manifest = readManifest(dir)): boolean {
+/** Whether every package that the project asks for is there, however its installation ended. */
+export function hasPackages(dir: string, manifest = readManifest(dir)): boolean {
   const homes = homesOf(dir);
   const hold = (path: string) => homes.some((home) => existsSync(join(home, path)));
   const names = Object.keys(dependenciesOf(manifest));
-  if (!hold(PACKED) && !names.every((name) => hold(`node_modules/${name}/package.json`))) return true;
+  return hold(PACKED) || names.every((name) => hold(`node_modules/${name}/package.json`));
+}
+
+/** Whether packages are missing or package.json has changed since they were installed. */
+export function needsInstall(dir: string, manifest = readManifest(dir)): boolean {
+  if (!hasPackages(dir, manifest)) return true;
   const marker = newestMarker(dir);
   if (marker) return modifiedAt(join(dir, "package.json")) > marker.time + SLACK_MS;
   // npm makes no node_modules for a project that asks for nothing.
   const asks = isWorkspace(dir) || Object.keys(record(manifest?.optionalDependencies)).length > 0;
-  return asks && !hold("node_modules");
+  return asks && !homesOf(dir).some((home) => existsSync(join(home, "node_modules")));
 }
 
 /** Keeps an install from asking, and from waiting minutes on a dead connection. The person's own settings win. */

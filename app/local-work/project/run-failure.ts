@@ -16,7 +16,7 @@ export function runFailure(stage: RunStage, text: string, where: Where, extra: P
   const lines = maskedLines(text).filter((line) => line.trim());
   const told: RunFailure = {
     ...failure,
-    summary: namedCause(stage, failure.category, lines.join("\n")) ?? failure.summary,
+    summary: namedCause(stage, failure.category, lines.join("\n"), extra.startable) ?? failure.summary,
     stage,
     excerpt: lines.slice(-25).join("\n"),
     ...extra,

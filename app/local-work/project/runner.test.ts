@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
@@ -94,4 +94,41 @@ test("a project that needs Node.js starts as soon as the person has let it be in
   await runner.start();
   await runner.stop();
   expect(installNode.mock.calls).toEqual([false, true].map((askAgain) => [{ askAgain, signal: expect.any(AbortSignal) }]));
+});
+
+test("a permission counts for what stands in the project now, also when broken packages are installed anew", async () => {
+  const files = {
+    "package.json": { scripts: { dev: "node server.js", postinstall: "node -e \"require('fs').writeFileSync('ran', '')\"" } },
+    // As a package fails that was unpacked by half.
+    "server.js": `throw new Error("Cannot find module '" + __dirname + "/node_modules/tea/index.js'")`,
+  };
+  const runner = new ProjectRunner(folderWith(files), { env: { ...process.env, npm_config_ignore_scripts: "false" } });
+  let isAllowed = true;
+  // The agent changes a script while the project runs.
+  runner.on("state", ({ status }) => (isAllowed &&= status !== "failed"));
+  expect(await runner.start({ mayRun: () => isAllowed })).toMatchObject({ status: "stopped" });
+  expect(existsSync(join(runner.dir, "ran"))).toBe(false);
+});
+
+test("an app whose installation always ends with an error can be started all the same, and stays so", async () => {
+  const files = {
+    "package.json": {
+      scripts: { dev: "node server.js", postinstall: "node -e \"throw new Error('No tea')\"" },
+      dependencies: { tea: "file:tea" },
+    },
+    "tea/package.json": { name: "tea", version: "1.0.0" },
+    "server.js": `require("node:http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT, "127.0.0.1")`,
+  };
+  // The command that runs these tests may keep packages from running scripts.
+  const runner = new ProjectRunner(folderWith(files), { env: { ...process.env, npm_config_ignore_scripts: "false" } });
+  const { error } = await runner.start();
+  expect(error).toMatchObject({
+    stage: "install",
+    startable: true,
+    summary: expect.stringMatching(/packages are there.+: No tea$/),
+  });
+  expect(await runner.start()).toMatchObject({ status: "failed" });
+  expect(await runner.start({ asInstalled: true })).toMatchObject({ status: "running" });
+  expect(await runner.start()).toMatchObject({ status: "running" });
+  await runner.stop();
 });

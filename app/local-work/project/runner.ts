@@ -27,7 +27,7 @@ import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
 import { judgePage, type Verify } from "./judge-page.ts";
-import { detectPackageManager, installEnv, needsInstall, noteInstalled } from "./packages.ts";
+import { detectPackageManager, hasPackages, installEnv, needsInstall, noteInstalled } from "./packages.ts";
 import { errorPage } from "./page-failure.ts";
 import { checkFailure, runFailure } from "./run-failure.ts";
 import { createRunLog, type LogLine } from "./run-log.ts";
@@ -104,6 +104,8 @@ export type RunnerOptions = {
 type StartOptions = {
   forceInstall?: boolean;
   offline?: boolean;
+  /** The packages count as installed, although a script of their installation failed: the person saw that, and goes on. */
+  asInstalled?: boolean;
   /** The person pressed it: what they once declined is asked again. */
   byPerson?: boolean;
   /** Asked when the project was read and before anything of it runs: it may be another one than when the start was decided. */
@@ -242,7 +244,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       if (options.offline) return this.set({ error: { ...result.error!, retryable: true } });
       const isRemoved = await this.#removePackages();
       if (signal.aborted) return this.snapshot();
-      return isRemoved ? await this.#startUp(signal, { forceInstall: true }) : result;
+      return isRemoved ? await this.#startUp(signal, { ...options, forceInstall: true }) : result;
     } catch (error) {
       // No free port, or one that was taken meanwhile.
       return signal.aborted ? this.snapshot() : this.fail("start", (error as Error).message);
@@ -262,6 +264,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   }
 
   async #startUp(signal: AbortSignal, options: StartOptions): Promise<RunnerSnapshot> {
+    if (options.asInstalled) noteInstalled(this.dir, true);
     const project = detectProject(this.dir);
     if (options.mayRun?.() === false) return this.set(STOPPED);
     this.set({
@@ -581,7 +584,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   async #prepare(
     { packageManager, command, needsInstall }: DetectedProject,
     signal: AbortSignal,
-    { forceInstall, offline, byPerson }: StartOptions,
+    { forceInstall, offline, byPerson, mayRun }: StartOptions,
   ): Promise<RunnerSnapshot | undefined> {
     const { env, installNode } = this.#options;
     const needsNode = [packageManager, command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
@@ -590,12 +593,14 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       const { problem } = await installNode({ askAgain: byPerson === true, signal });
       if (signal.aborted) return undefined;
       if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
+      // The question and the download take their time, and the scripts may have become others meanwhile.
+      if (mayRun?.() === false) return this.set(STOPPED);
     }
     // An install runs scripts of the project's, and nobody is asked about a page that only has to be shown.
     if (!packageManager || !(needsInstall || (command && forceInstall))) return undefined;
     if (!offline) return this.#install(packageManager, signal);
     const text = "network request failed: this computer is offline (ENOTFOUND registry).";
-    return this.fail("install", text, { command: `${packageManager} install`, retryable: true });
+    return this.fail("install", text, { command: `${packageManager} install`, retryable: true, ...this.#mayWork() });
   }
 
   /** Installs the project's packages. Answers nothing when that succeeded or is no longer wanted, else the failed state. */
@@ -623,11 +628,15 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (signal.aborted) return undefined;
     if (!isWhole) {
       const output = `${text()}${cutShort}`;
-      return this.fail("install", output, { command, retryable: classifyFailure(output).category === "network" });
+      const retryable = classifyFailure(output).category === "network";
+      return this.fail("install", output, { command, retryable, ...this.#mayWork() });
     }
     this.log("system", "✓ Dependencies installed");
     return undefined;
   }
+
+  /** Whether the app may work although its installation failed. */
+  #mayWork = () => hasPackages(this.dir) && ({ startable: true } as const);
 
   /** Ends an install under way; answers whether there was one. By default it then counts as a lost connection. */
   cancelInstall(reason = LOST_CONNECTION): boolean {

@@ -94,6 +94,7 @@ export function LocalRunnerPreview({
   const [showsOutput, setShowsOutput] = useState(false);
   const { send, sending, failure, dismiss } = useRunnerActions(act, `${url} ${folder}`);
   const run = () => void send({ type: "run:start" }, "The app could not be started.");
+  const runAnyway = () => void send({ type: "run:start", asInstalled: true }, "The app could not be started.");
   // A plain site only has to be shown. One that the person stopped stays so.
   const showsAtOnce = canRun && !working && status === "idle" && here.project?.runs.length === 0;
   useEffect(() => {
@@ -231,7 +232,13 @@ export function LocalRunnerPreview({
           ) : busy ? (
             <Progress label={label} since={runner.updatedAt} logs={logs} folder={folder} />
           ) : status === "failed" && error ? (
-            <RunFailureView error={error} asking={sending === "run:fix"} onFix={() => void fix()} onRun={run} />
+            <RunFailureView
+              error={error}
+              asking={sending === "run:fix"}
+              onFix={() => void fix()}
+              onRun={run}
+              onRunAnyway={runAnyway}
+            />
           ) : unavailable ? (
             <Message>{here.project?.reason || "Nothing in this folder to preview yet."}</Message>
           ) : (

@@ -11,11 +11,13 @@ export function RunFailureView({
   asking,
   onFix,
   onRun,
+  onRunAnyway,
 }: {
   error: RunFailure;
   asking: boolean;
   onFix: () => void;
   onRun: () => void;
+  onRunAnyway: () => void;
 }) {
   return (
     <div className="m-auto flex max-h-full w-full max-w-130 flex-col gap-3 p-6">
@@ -47,9 +49,12 @@ export function RunFailureView({
             </Button>
           </>
         ) : (
-          <Button variant="primary" busy={asking} onClick={onFix}>
-            {asking ? "Asking Velmo…" : "Ask Velmo to fix it"}
-          </Button>
+          <>
+            <Button variant="primary" busy={asking} onClick={onFix}>
+              {asking ? "Asking Velmo…" : "Ask Velmo to fix it"}
+            </Button>
+            {error.startable && <Button onClick={onRunAnyway}>Run it anyway</Button>}
+          </>
         )}
       </div>
     </div>

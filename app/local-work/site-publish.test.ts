@@ -87,6 +87,15 @@ test("a plain folder's visible files are its site, and nothing else is read", as
   expect(await readSiteFile(dir, "a/b.css")).toEqual(refused);
 });
 
+test("an edit of a file that visitors don't get leaves the site as it is, also where its page lies in a folder of its own", async () => {
+  const { buildSite, buildOf, hasChanged } = publisher();
+  const dir = folderWith({ "public/index.html": "", "public/offer.pdf": "" });
+  await buildSite(dir);
+  await new Promise((go) => setTimeout(go, 5));
+  writeFileSync(join(dir, "public/offer.pdf"), "new");
+  expect([["offer.pdf"], []].map((keptBack) => hasChanged(dir, buildOf(dir)!, keptBack))).toEqual([false, true]);
+});
+
 test.each<[string, Record<string, unknown>, string]>([
   [
     "a phone app",

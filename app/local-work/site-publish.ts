@@ -209,7 +209,10 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
     buildOf: (dir: string): SiteBuild | undefined => built.get(folderKey(dir))?.build,
     /** Whether the folder isn't as it was when that build ended, but for what was written in files that no visitor gets. */
     hasChanged(dir: string, { at, files }: SiteBuild, keptBack: string[] = []): boolean {
-      const unseen = new Set(keptBack.map((path) => join(dir, path)));
+      const plan = sitePlan(detectProject(dir));
+      // Builds copy what they find in such folders as it is.
+      const homes = "root" in plan ? [plan.root] : ["", ...BY_HAND].map((folder) => join(dir, folder));
+      const unseen = new Set(homes.flatMap((home) => keptBack.map((path) => join(home, path))));
       const found = filesBelow(dir);
       return found.length !== files || found.some(({ path, writtenAt }) => writtenAt >= at && !unseen.has(path));
     },

@@ -14,9 +14,9 @@ async function serve(files: Record<string, unknown>) {
   servers.push(() => server.close());
   const { port } = server.address() as AddressInfo;
   /** Sends the path as it is; a browser would tidy it first. */
-  const get = (path: string) =>
+  const get = (path: string, host = "localhost") =>
     new Promise<{ status: number; location?: string; type?: string; body: string }>((resolve, reject) => {
-      request({ host: "127.0.0.1", port, path }, (answer) => {
+      request({ host: "127.0.0.1", port, path, headers: { host: `${host}:${port}` } }, (answer) => {
         let body = "";
         answer.on("data", (chunk) => (body += chunk));
         answer.on("end", () => {
@@ -107,4 +107,11 @@ test("a film or a document can be read in parts", async () => {
   expect(await part("bytes=-3")).toBe("206 3 bytes 7-9/10 789");
   expect(await part("bytes=8-")).toBe("206 2 bytes 8-9/10 89");
   expect(await part("bytes=10-")).toBe("416 0 bytes */10 ");
+});
+
+test("only this computer's own names and numbers lead to the site", async () => {
+  const { get } = await serve({ "index.html": "home" });
+  const hosts = ["localhost", "shop.localhost", "127.0.0.1", "[::1]", "10.0.2.2", "rebound.example.com", "localhost.example.com"];
+  const answers = await Promise.all(hosts.map(async (host) => (await get("/", host)).status));
+  expect(answers).toEqual([200, 200, 200, 200, 200, 403, 403]);
 });

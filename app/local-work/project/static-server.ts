@@ -1,8 +1,10 @@
 import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { isIP } from "node:net";
 import { extname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { isSecretFile } from "../../common/looks-secret.ts";
+import { isThisComputerHost } from "../../common/loopback.ts";
 import { mediaTypeOf } from "../../common/media-type.ts";
 import { contains } from "../files/place.ts";
 
@@ -21,12 +23,19 @@ export async function startStaticServer(root: string, port: number): Promise<Ser
 async function answer(root: string, request: IncomingMessage, response: ServerResponse) {
   let path: string;
   let query: string;
+  let host: string;
   try {
     const url = new URL(request.url ?? "/", "http://localhost");
     path = decodeURIComponent(url.pathname);
     query = url.search;
+    host = new URL(`http://${request.headers.host ?? "localhost"}`).hostname;
   } catch {
     response.writeHead(400).end("Bad request");
+    return;
+  }
+  // A website elsewhere may let its own name lead here, and its page would read the project. A number is nobody's to give away.
+  if (!isThisComputerHost(host) && !isIP(host.replace(/^\[|\]$/g, ""))) {
+    response.writeHead(403).end("Forbidden");
     return;
   }
   const found = await resolveStatic(root, path, request.headers["sec-fetch-dest"] === "empty");

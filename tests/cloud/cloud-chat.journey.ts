@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
-import { killServer, type Running, until } from "../launch.ts";
+import { killServer, type Running, until, withoutServer } from "../launch.ts";
 import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
 import { showPart } from "../studio-part.ts";
@@ -162,6 +162,42 @@ test("a message written while the server is away is sent once when it is back", 
   expect(await page.getByRole("log").getByText("How many places are left?").count()).toBe(1);
   expect(model.requests.filter(({ isTitle, said }) => !isTitle && said.includes("How many places")).length).toBe(1);
   expect(await box().inputValue()).toBe("");
+});
+
+test("a waiting message that is taken back is in the box, or was sent by another window in that moment", async () => {
+  const { page } = app;
+  await withoutServer(app, async () => {
+    await page.getByText("Connection lost").waitFor();
+    for (const isSent of [true, false]) {
+      await box().fill("Is there a kiln?");
+      await box().press("Enter");
+      const cancel = page.getByText("Waiting to send").locator("..").getByRole("button", { name: "Cancel" });
+      await cancel.waitFor();
+      const sender = await page.evaluateHandle(async (isSent) => {
+        const key = Object.keys(localStorage).find((name) => name.startsWith("velmo:queued-message:"))!;
+        const sending = Promise.withResolvers<void>();
+        await new Promise<void>((begun) => {
+          void navigator.locks.request(key, () => {
+            begun();
+            return sending.promise;
+          });
+        });
+        return () => {
+          if (isSent) localStorage.removeItem(key);
+          sending.resolve();
+          // Whoever waits for its turn has it first.
+          return navigator.locks.request(key, () => {});
+        };
+      }, isSent);
+      await cancel.click();
+      await cancel.waitFor({ state: "detached" });
+      expect(await box().inputValue()).toBe("");
+      await sender.evaluate((end) => end());
+      await until(async () => expect(await box().inputValue()).toBe(isSent ? "" : "Is there a kiln?"));
+    }
+  });
+  await page.getByText("Connection lost").waitFor({ state: "detached" });
+  await box().fill("");
 });
 
 test("a message that is too long stays in the box", async () => {

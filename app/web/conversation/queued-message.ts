@@ -26,6 +26,9 @@ export function storeQueued(keptAs: string, message: QueuedMessage | null) {
   else localStore.remove(key(keptAs));
 }
 
+/** Every window of the workspace knows of the message: one at a time sends it or takes it back. */
+export const whileNobodySends = (keptAs: string, work: () => Promise<void> | void) => navigator.locks.request(key(keptAs), work);
+
 type Words = { message: string | SlashCommandRequest; capsules?: MessageCapsule[] | null };
 /** What the person wrote, as they read it. */
 export const wordsOf = ({ message, capsules }: Words) =>

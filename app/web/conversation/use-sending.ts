@@ -25,7 +25,7 @@ import { fileOf } from "./attachments.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { askBeforeLoss } from "./entries-lost.ts";
 import { bringBack, fillBox, putBack, takeUp } from "./message-boxes.ts";
-import { loadQueued, type QueuedMessage, storeQueued, wordsOf } from "./queued-message.ts";
+import { loadQueued, type QueuedMessage, storeQueued, whileNobodySends, wordsOf } from "./queued-message.ts";
 
 const fail = (title: string, description?: string | null) => {
   addToast({ title, variant: "error", ...(description ? { description } : {}) });
@@ -103,15 +103,17 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     if (!queued || connectionLost || overseer === writtenOn.current) return;
     let over = false;
     // Every window that shows the workspace knows of it; one of them sends it.
-    void navigator.locks.request(`velmo:queued-message:${keptAs}`, async () => {
+    void whileNobodySends(keptAs, async () => {
       if (over) return;
       // Another window may have sent it, or taken it back and written another one.
       const waiting = loadQueued(keptAs);
       if (!waiting) return setQueued(null);
       try {
-        if (!(await hasArrived(overseer, waiting)) && !over) {
+        if (!(await hasArrived(overseer, waiting))) {
           const { chatId, message, capsules, attachments, formats } = waiting;
           const modelId = waiting.modelId ?? (await model.current());
+          // It was taken back meanwhile, or another session goes on with it.
+          if (over) return;
           await overseer.sendChatMessage(chatId, message, modelId, capsules, attachments, formats);
         }
         queue(null);
@@ -247,10 +249,12 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     send,
     say,
     cancelQueued() {
-      // Another window may have taken it back, and written one of its own.
-      const waiting = loadQueued(keptAs);
-      if (waiting) giveBack(waiting);
-      else setQueued(null);
+      setQueued(null);
+      // One that is on its way is waited for: it stands in the chat then, or comes back to the box, and never both.
+      void whileNobodySends(keptAs, () => {
+        const waiting = loadQueued(keptAs);
+        if (waiting) giveBack(waiting);
+      });
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;

@@ -3,13 +3,13 @@ import { useState } from "react";
 import type { HookRecord } from "../../../server-api/index.ts";
 import { defineAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { addToast, Switch, Tooltip } from "../ui/index.ts";
 
-export const workspaceHooks = defineAnswer((overseer: WorkspaceStub): PromiseLike<HookRecord[]> => overseer.listHooks(), {
-  what: "hooks",
-  freshFor: 0,
-});
+export const workspaceHooks = defineAnswer(
+  (overseer: WorkspaceStub, _workspaceId: string): PromiseLike<HookRecord[]> => overseer.listHooks(),
+  { what: "hooks", freshFor: 0 },
+);
 
 type Props = { overseer: WorkspaceStub; hookId: string; enabled: boolean };
 
@@ -23,7 +23,7 @@ export function HookToggle({ overseer, hookId, enabled }: Props) {
       hooks.map((hook) => (hook.id === hookId ? { ...hook, enabled: value } : hook));
     setWanted(next);
     try {
-      await workspaceHooks.change([], {
+      await workspaceHooks.change([workspaceIdOf(overseer)], {
         now: show(next),
         undo: show(!next),
         send: () => (next ? overseer.enableHook(hookId) : overseer.disableHook(hookId)),

@@ -4,7 +4,7 @@ import type { Gatekeeper } from "../../../server-api/index.ts";
 import { howMany } from "../../common/how-many.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, friendlyErrorMessage } from "../foundation/errors.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { loadSelectedAgentId, modelList, withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -34,10 +34,10 @@ type Props = {
   wanted?: Wanted;
 };
 
-const members = defineAnswer(async (workspace: ReturnType<Props["getWorkspace"]>) => (await workspace).listCollaborators(), {
-  what: "who shares the workspace",
-  freshFor: 0,
-});
+const members = defineAnswer(
+  async (workspace: ReturnType<Props["getWorkspace"]>, _workspaceId: string) => (await workspace).listCollaborators(),
+  { what: "who shares the workspace", freshFor: 0 },
+);
 const NONE: never[] = [];
 
 /** Makes one connection of a workspace. Show it for as long as it is needed. */
@@ -191,7 +191,7 @@ const NOT_ADDED = { title: "Failed to add connection", log: "Failed to finalize 
 function AccountsNeeded({ getWorkspace }: Pick<Props, "getWorkspace">) {
   const { currentUser } = useAuthenticatedApi();
   const [workspace] = useState(getWorkspace);
-  const { value: people = NONE } = useAnswer(members, workspace);
+  const { value: people = NONE } = useAnswer(members, workspace, workspaceIdOf(workspace));
   const others = people.filter(({ profile }) => profile.id !== currentUser?.id).length;
   if (!others) return null;
   return (

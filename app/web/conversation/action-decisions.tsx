@@ -4,7 +4,7 @@ import type { ActionRecord } from "../../../server-api/index.ts";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
 import { useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { addToast, ConfirmDialog, QuestionCard } from "../ui/index.ts";
 import { approvalKinds, kindKey } from "./approval-kinds.ts";
 
@@ -31,7 +31,7 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
     }
   }
   const kind = gatekeeperId && actionKind && autoApprovable ? { gatekeeperId, actionKind } : null;
-  const { value: known } = useAnswer(approvalKinds, kind && overseer);
+  const { value: known } = useAnswer(approvalKinds, kind && overseer, workspaceIdOf(overseer));
   const isRule = kind && known?.kinds.some((rule) => rule.alreadyEnabled && kindKey(rule) === kindKey(kind));
   return (
     <>
@@ -77,7 +77,7 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
           onConfirm={() =>
             attempt(async () => {
               await overseer.setAutoApprovedActionKind(kind.gatekeeperId, kind.actionKind, id);
-              void approvalKinds.load(overseer, []);
+              void approvalKinds.load(overseer, [workspaceIdOf(overseer)]);
             }, "Failed to enable auto-approval")
           }
         />

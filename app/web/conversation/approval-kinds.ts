@@ -14,7 +14,7 @@ export const kindKey = ({ gatekeeperId, actionKind }: Pick<ApprovalKind, "gateke
 
 /** What agents may do outside without asking, or could be let: what the connections offer, and rules that outlived them. */
 export const approvalKinds = defineAnswer(
-  async (overseer: WorkspaceStub): Promise<Kinds> => {
+  async (overseer: WorkspaceStub, _workspaceId: string): Promise<Kinds> => {
     const [offered, approved] = await Promise.allSettled([
       overseer.listPreApprovableActions(),
       overseer.listAutoApprovedActionKinds(),

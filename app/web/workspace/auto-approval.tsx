@@ -3,7 +3,7 @@ import { useState } from "react";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { type ApprovalKind, approvalKinds, kindKey } from "../conversation/approval-kinds.ts";
 import { useAnswer } from "../foundation/answers.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { addToast, Button, EmptyState, Notice, ShieldCheck, Spinner, Switch } from "../ui/index.ts";
 
 function stateOf({ orphaned, alreadyEnabled, by }: ApprovalKind): string {
@@ -13,7 +13,8 @@ function stateOf({ orphaned, alreadyEnabled, by }: ApprovalKind): string {
 }
 
 export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
-  const { value, failed, reload } = useAnswer(approvalKinds, overseer);
+  const workspaceId = workspaceIdOf(overseer);
+  const { value, failed, reload } = useAnswer(approvalKinds, overseer, workspaceId);
   const [pending, setPending] = useState<ReadonlySet<string>>(new Set());
   const isIncomplete = failed || value?.isPartial;
   if (isIncomplete && !value?.kinds.length) {
@@ -55,7 +56,7 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
       });
     setPending((before) => new Set(before).add(key));
     try {
-      await approvalKinds.change([], {
+      await approvalKinds.change([workspaceId], {
         now: show(on),
         undo: show(!on),
         send: () =>
@@ -67,7 +68,7 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
       console.error("Failed to update auto-approval rule:", error);
       addToast({ title: `Failed to ${on ? "enable" : "disable"} auto-approval`, variant: "error" });
     }
-    await approvalKinds.load(overseer, []);
+    await approvalKinds.load(overseer, [workspaceId]);
     setPending((before) => new Set([...before].filter((item) => item !== key)));
   }
   const groups = [...Map.groupBy(value.kinds, ({ gatekeeperId }) => gatekeeperId)].toSorted(([, [a]], [, [b]]) =>

@@ -6,7 +6,7 @@ import { LogoTile } from "../../connections/logo-tile.tsx";
 import { NewConnectionDialog } from "../../connections/new-connection-dialog.tsx";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
-import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { type WorkspaceStub, workspaceIdOf } from "../../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../../foundation/vendors.ts";
 import {
@@ -40,16 +40,17 @@ type Props = {
 };
 
 const appBindings = defineAnswer(
-  (brimlo: RpcStub<Brimlo>, _appId: number, chatId: number | null) => brimlo.listBindings(chatId),
+  (brimlo: RpcStub<Brimlo>, _workspaceId: string, _appId: number, chatId: number | null) => brimlo.listBindings(chatId),
   { what: "gatekeepers", freshFor: 0 },
 );
 
 /** What an app reaches outside of its workspace. */
 export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, reloadTrigger, onConnectionsChange }: Props) {
   const branding = useVendorBranding(useAuthenticatedApi().authenticatedApi);
+  const workspaceId = workspaceIdOf(overseer);
   // Asked for each time the tab is opened, and not before.
-  const { value: bindings, failed, reload } = useAnswer(appBindings, isVisible ? brimlo : null, app.id, chatId);
-  const { value: everyHook, reload: reloadHooks } = useAnswer(workspaceHooks, isVisible ? overseer : null);
+  const { value: bindings, failed, reload } = useAnswer(appBindings, isVisible ? brimlo : null, workspaceId, app.id, chatId);
+  const { value: everyHook, reload: reloadHooks } = useAnswer(workspaceHooks, isVisible ? overseer : null, workspaceId);
   const hooks = (everyHook ?? []).filter(({ brimloId }) => brimloId === app.id);
   useEffect(() => {
     if (!reloadTrigger) return;
@@ -70,7 +71,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
   async function change(work: () => PromiseLike<unknown>, failure: { title: string; log: string }) {
     try {
       await work();
-      await appBindings.load(brimlo, [app.id, chatId]);
+      await appBindings.load(brimlo, [workspaceId, app.id, chatId]);
       onConnectionsChange();
     } catch (error) {
       console.error(failure.log, error);
@@ -192,7 +193,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
               ? "Connection created — accept the chat's changes to keep it"
               : "Connection created successfully";
             addToast({ title, variant: "success" });
-            await appBindings.load(brimlo, [app.id, chatId]);
+            await appBindings.load(brimlo, [workspaceId, app.id, chatId]);
             reloadHooks();
             onConnectionsChange();
           }}

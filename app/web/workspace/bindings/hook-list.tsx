@@ -3,7 +3,7 @@ import type { BindingRecord, HookRecord } from "../../../../server-api/index.ts"
 import { HookToggle, workspaceHooks } from "../../connections/hooks.tsx";
 import { LogoTile } from "../../connections/logo-tile.tsx";
 import { errorMessageOr } from "../../foundation/errors.ts";
-import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { type WorkspaceStub, workspaceIdOf } from "../../foundation/open-workspace.ts";
 import type { VendorBranding } from "../../foundation/vendors.ts";
 import { addToast, IconButton, Trash2 } from "../../ui/index.ts";
 import { DeleteQuestion } from "./delete-question.tsx";
@@ -21,7 +21,7 @@ export function HookList({ overseer, hooks, bindings, branding }: Props) {
   async function remove(id: string) {
     try {
       await overseer.deleteHook(id);
-      await workspaceHooks.load(overseer, []);
+      await workspaceHooks.load(overseer, [workspaceIdOf(overseer)]);
     } catch (error) {
       console.error("Failed to delete hook:", error);
       const description = errorMessageOr(error, "Please try again.");

@@ -6,6 +6,7 @@ import { keepReplaced, withoutLoss } from "./decisions.ts";
 import { type Branch, branchOf } from "./git-branch.ts";
 import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
 import type { Journal } from "./journal.ts";
+import { repositoryIn } from "./made-repository.ts";
 import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./snapshot.ts";
 import {
   followFiles,
@@ -42,8 +43,8 @@ export type Watch = {
   tasks: Set<string>;
   /** Paths that tools named: they are looked at first. */
   named: Set<string>;
-  /** How Git stood in the folder. */
-  branch: Branch | undefined;
+  /** How Git stood in the folder: null for not at all, and undefined before the first look. */
+  branch: Branch | null | undefined;
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
   /** What changed while a command was at work that nobody else is known to have done. */
@@ -244,12 +245,12 @@ export function createAttribution({ records, keep }: Collaborators) {
     return claimed.size + afterwards.size > 0;
   }
 
-  /** Notes which task switched to another branch of Git, or committed, since the last look. */
+  /** Notes which task made a repository of Git, switched to another branch, or committed, since the last look. */
   async function noteBranch(watch: Watch, writings: readonly Writing[], unseenAt: number) {
     const now = await branchOf(watch.dir);
     const before = watch.branch;
-    watch.branch = now ?? undefined;
-    if (!now || !before) return;
+    watch.branch = now;
+    if (!now || before === undefined) return;
     async function note(at: number, change: (changes: TaskChanges) => void) {
       const happened = { path: GIT_STEP, since: at, at, unseenAt, seenBy: Date.now() };
       for (const writing of writersOf(watch.dir, happened, writings)) {
@@ -261,6 +262,12 @@ export function createAttribution({ records, keep }: Collaborators) {
         change(changes);
         await keep(task, changes, { soon: false });
       }
+    }
+    if (before === null) {
+      const repository = await repositoryIn(watch.dir);
+      return note(now.since, (changes) => {
+        if (repository) Object.assign(changes, { repository, ...(now.commit && { commit: now.commit }) });
+      });
     }
     if (before.name !== now.name) {
       await note(now.since, (changes) => {

@@ -12,6 +12,7 @@ import type { Endangered, Sealing } from "./copies.ts";
 import { accept, decisionsOf, takeAsSaved, takeBack, withoutLoss } from "./decisions.ts";
 import { branchOf } from "./git-branch.ts";
 import { createJournals } from "./journal.ts";
+import { bringBack, putAway } from "./made-repository.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
@@ -283,7 +284,8 @@ export class ChangeTracker {
       const decisions = decisionsOf({ ...changes, undone });
       const git = await branchOf(dir);
       const branch = git?.name === changes.branch?.to ? changes.branch : undefined;
-      const committed = changes.commit !== undefined && git?.commit === changes.commit;
+      // A repository of the task's own goes with its work.
+      const committed = changes.commit !== undefined && git?.commit === changes.commit && !changes.repository;
       return {
         truncated,
         decisions,
@@ -416,6 +418,12 @@ export class ChangeTracker {
           return putBack(changes, from, asked, options);
         }),
       );
+      if (!paths && !this.#ending && results.every(({ ok }) => ok)) {
+        const place = this.#records.repositoryOf(task, dir);
+        await (from === "entries" ? putAway(changes, place, this.#trash) : bringBack(changes, place)).catch((error) =>
+          console.warn("[velmo] a task's repository stays where it is:", (error as Error).message),
+        );
+      }
       const undoneAt = Date.now();
       for (const [path, change] of changes.undone) changes.undone.set(path, { undoneAt, ...change });
       for (const result of from === "entries" ? results : []) {

@@ -1,0 +1,40 @@
+import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { dir, everything, put, restart, text, tracker, trashed, turn } from "./fixture.ts";
+
+const git = (...words: string[]) =>
+  execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...words], { cwd: dir, encoding: "utf8" });
+const commit = (file: string) => {
+  put(file, file);
+  git("add", ".");
+  git("commit", "-qm", file);
+};
+
+test("a repository that a task made goes and comes back with its work, and stays once somebody else commits there", async () => {
+  await turn(() => {
+    git("init", "-qb", "main");
+    commit("task.txt");
+  });
+  expect((await tracker.list("ses_1", dir)).committed).toBeUndefined();
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toEqual({});
+  restart();
+  await tracker.restore("ses_1", dir);
+  expect([text("task.txt"), git("log", "--format=%s")]).toEqual(["task.txt", "task.txt\n"]);
+
+  commit("mine.txt");
+  await tracker.reject("ses_1", dir, null);
+  expect([existsSync(join(dir, "task.txt")), git("log", "--format=%s")]).toEqual([false, "mine.txt\ntask.txt\n"]);
+});
+
+test("what nobody brings back of it is in the trash once the task is deleted", async () => {
+  await turn(() => {
+    git("init", "-q");
+    put("task.txt", "new");
+  });
+  await tracker.reject("ses_1", dir, null);
+  await tracker.forget("ses_1");
+  expect([everything(), trashed()]).toEqual([{}, expect.arrayContaining(["repository.git"])]);
+});

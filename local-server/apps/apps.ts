@@ -95,7 +95,7 @@ export function createApps({
     logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
   }
 
-  const { whileVisited, endVisit } = createVisits(data);
+  const { whileVisited, endVisit } = createVisits(data, brimlos.tellAgain);
   /** For each process its start, who used it last, and until when the app may still store what they did. */
   const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer; until: number }>();
   /** Lets somebody use the app, and remembers whose entries it stores by that. */

@@ -91,6 +91,11 @@ export function createBrimlos(store: Store) {
           tellOf(find(workspaceId, id));
       }
     },
+    /** Something that belongs to the app, such as its earlier entries, is news: whoever follows it looks again. */
+    tellAgain({ workspaceId, brimloId }: { workspaceId: string; brimloId: number }) {
+      const row = rows(workspaceId).find(({ id }) => id === brimloId);
+      if (row) tellOf(row);
+    },
     /** They belong to the workspace from now on. */
     accept(workspaceId: string, ids: number[]) {
       for (const id of ids) {

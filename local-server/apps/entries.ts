@@ -60,6 +60,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     }
     each((app) => {
       data.finishMoves(app);
+      brimlos.tellAgain(app);
       void data.clearOld(app).catch((error) => console.error("old copies of entries can't be compared:", error));
     });
   }

@@ -15,8 +15,11 @@ type Copy = { state: string; name: Promise<string | null> | null; users: number 
 /** Calls the app, whose data is in the state `before`, and tells if that changed it. */
 type Work = (before: string, changed?: () => void) => Promise<void>;
 
-/** Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. */
-export function createVisits(data: AppData) {
+/**
+ * Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. `kept` hears of each
+ * such copy.
+ */
+export function createVisits(data: AppData, kept: (app: Branch) => void) {
   const copies = new Map<string, Copy>();
   /**
    * Whose changes need no other copy, null after those of several, and until when; and until when nobody's do. With other data, the app
@@ -59,7 +62,9 @@ export function createVisits(data: AppData) {
         if (!copy.name) return;
         changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
         try {
-          if (name) data.keepVisit(app, name, person.name);
+          if (!name) return;
+          data.keepVisit(app, name, person.name);
+          kept(app);
         } catch (error) {
           // What the person did is stored all the same.
           console.error("a copy from before a change can't be listed:", error);

@@ -78,13 +78,7 @@ export function AppPane(props: Props) {
         <div className="flex h-full flex-col">
           {isFolder && <FolderSiteLine workspaceId={workspaceId} address={address} />}
           {!isFolder && showsChats !== null && (
-            <VersionLine
-              key={selected.id}
-              app={app}
-              isChats={showsChats}
-              isNew={selected.chatId !== undefined}
-              address={address}
-            />
+            <VersionLine key={selected.id} app={app} told={selected} isChats={showsChats} address={address} />
           )}
           <div className="min-h-0 flex-1">
             <AppFrame
@@ -221,10 +215,11 @@ export function AppPane(props: Props) {
   );
 }
 
-type VersionProps = { app: RpcStub<Brimlo>; isChats: boolean; isNew: boolean; address: string | null };
+type VersionProps = { app: RpcStub<Brimlo>; told: Workpiece; isChats: boolean; address: string | null };
 
 /** Which version of the app is on screen, and what the others have: those who work here, and visitors of its website. */
-function VersionLine({ app, isChats, isNew, address }: VersionProps) {
+function VersionLine({ app, told, isChats, address }: VersionProps) {
+  const isNew = told.chatId !== undefined;
   const [shown, others] = !isChats
     ? ["Current version.", "Everyone here uses it"]
     : ["Preview of your changes.", isNew ? "Others don’t see this app yet" : "Others still use the current version"];
@@ -239,7 +234,7 @@ function VersionLine({ app, isChats, isNew, address }: VersionProps) {
           </>
         )}
       </p>
-      <EarlierEntries app={app} />
+      <EarlierEntries app={app} told={told} />
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
-import type { Brimlo, SetAside } from "../../../../server-api/index.ts";
+import type { Brimlo, SetAside, Workpiece } from "../../../../server-api/index.ts";
 import { moment } from "../../conversation/change-rows.tsx";
 import { askBeforeLoss } from "../../conversation/entries-lost.ts";
 import {
@@ -12,29 +12,25 @@ import {
 } from "../../foundation/errors.ts";
 import { addToast, Button, Notice, Popover, Skeleton } from "../../ui/index.ts";
 
-const LOOK_MS = 5_000;
-
-/** What was set aside of the app's entries, with the way back. Not shown for an app of which nothing ever was. */
-export function EarlierEntries({ app }: { app: RpcStub<Brimlo> }) {
+/**
+ * What was set aside of the app's entries, with the way back. Not shown for an app of which nothing ever was. `told` is another record
+ * whenever there is news of the app.
+ */
+export function EarlierEntries({ app, told }: { app: RpcStub<Brimlo>; told: Workpiece }) {
   const [open, setOpen] = useState(false);
   const [some, setSome] = useState(false);
   useEffect(() => {
     if (some) return;
     let over = false;
-    const look = () =>
-      app.hasSetAside().then(
-        (has) => !over && setSome(has),
-        // The next session asks again.
-        (error: unknown) => isConnectionError(error) || console.error("Failed to look for earlier entries:", error),
-      );
-    void look();
-    // Others may change something at any time.
-    const timer = setInterval(look, LOOK_MS);
+    app.hasSetAside().then(
+      (has) => !over && setSome(has),
+      // The next session asks again.
+      (error: unknown) => isConnectionError(error) || console.error("Failed to look for earlier entries:", error),
+    );
     return () => {
       over = true;
-      clearInterval(timer);
     };
-  }, [app, some]);
+  }, [app, told, some]);
   if (!some) return null;
   return (
     <Popover

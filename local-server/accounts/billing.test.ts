@@ -79,7 +79,7 @@ test("a plan is paid once, renews until it is cancelled, and is replaced by anot
   expect(await api.cancelPlan()).toMatchObject({ state: "unchanged" });
   expect((await api.startCheckout(starter)).note).toMatch(/You have Starter until .+ It adds no AI tokens this month\./);
   const more = await api.startCheckout({ kind: "plan", plan: "pro" });
-  expect(more.note).toMatch(/replaces Starter today.+until you cancel\.$/);
+  expect(more.note).toMatch(/replaces Starter today, and you lose the (2[89]|3[012]) days left of it\..+until you cancel\.$/);
 
   // A transfer is on its way, and here at the latest when the server ends.
   expect(await api.confirmCheckout((await pay(more, "transfer")).proof)).toMatchObject({

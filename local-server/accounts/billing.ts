@@ -1,3 +1,4 @@
+import { howMany } from "../../app/common/how-many.ts";
 import type {
   AdminUser,
   AiTokenUsage,
@@ -229,6 +230,18 @@ export function createBilling({ store, settings, till }: Collaborators) {
     return `${later} It adds no AI tokens this month. The next ones come on ${inWords(Date.parse(nextStart("month")))}.`;
   }
 
+  /** Names the plans that another one ends at once, and what is left of them. */
+  function whatItEnds(book: Book, id: string): string {
+    const given = isGiven(book) ? [{ plan: offer(book.held), until: book.held_until }] : [];
+    return [...given, { plan: offer(book.plan), until: book.paid_until }]
+      .filter(({ plan }) => plan && plan.id !== id)
+      .map(({ plan, until }) => {
+        const days = until && howMany(Math.ceil((until - Date.now()) / DAY), "day");
+        return `It replaces ${plan!.label} today${days ? `, and you lose the ${days} left of it` : ", which has no end"}. `;
+      })
+      .join("");
+  }
+
   function subscriptionOf({ plan, renews, paid_until, subscription }: Book, last?: Checkout): AdminUser["subscription"] {
     if (plan) {
       const state = renews ? { state: "renewing", renewsAt: paid_until } : { state: "cancelling", endsAt: paid_until };
@@ -303,9 +316,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const present = bookOf(accountId);
       if (present.plan === id && present.renews) throw new Refusal(`You have ${label} already. It renews by itself.`);
       if (present.held === id && present.held_until === null) throw new Refusal(`You have ${label} already, and it doesn’t end.`);
-      const inForce = planOf(present);
-      const replaced =
-        inForce.id !== id && (present.plan ?? present.held) && renewalOf(present) ? `It replaces ${inForce.label} today. ` : "";
+      const replaced = whatItEnds(present, id);
       const gain = whatItAdds(present, plan);
       if (!autoRenewPlans) {
         return begin(account, id, {

@@ -9,6 +9,10 @@ const mayCancel = (renewal: PlanRenewal | undefined) =>
 export const cancellable = ({ plan, renewal, beside }: BillingStatus) =>
   [{ plan, renewal }, beside].find((paid) => mayCancel(paid?.renewal));
 
+/** Whether the person keeps the plan without buying it again. */
+export const goesOn = ({ kind, state, endsAt }: PlanRenewal) =>
+  kind === "manual" ? !endsAt : kind === "subscription" && state === "renewing";
+
 /** How the plan goes on, or until when the person has it. */
 export function renewalSentence(renewal: PlanRenewal | undefined, autoRenew = false): string | null {
   if (!renewal) return null;

@@ -3,7 +3,7 @@ import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../
 import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
 import { billingStatus, type Figures, useFigures } from "../billing/figures.ts";
 import { planName } from "../billing/plan.ts";
-import { cancellable, dateOf, renewalSentence } from "../billing/renewal.ts";
+import { cancellable, dateOf, goesOn, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
 import { isTeams, percentTone, usagePercent } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
@@ -235,7 +235,7 @@ type FootProps = { plan: PlanOffer; status: BillingStatus; busy: boolean; disabl
 function PlanFoot({ plan, status, busy, disabled, onBuy }: FootProps) {
   const { renewal, autoRenew } = status;
   const isCurrent = plan.id === status.plan;
-  if (isCurrent && renewal?.kind === "subscription" && renewal.state === "renewing") return "Current plan";
+  if (isCurrent && renewal && goesOn(renewal)) return "Current plan";
   if (plan.id === "free") return isCurrent ? "Current plan" : "Included";
   const verb = isCurrent ? (autoRenew ? "Renew" : "Add 30 days") : status.plan === "free" ? "Upgrade" : "Switch";
   return (

@@ -69,6 +69,14 @@ test("words in a table stay whole, however many columns it has", async () => {
   const [first, second] = await file.lines();
   expect(first).toBe(months.join(" "));
   expect(second).toMatch(/^What .*(12,345.60 ?){4}$/);
+
+  // Word opens no table of more than 63 columns: the others follow below.
+  const days = Array.from({ length: 70 }, (_, at) => `<td>${at + 1}</td>`);
+  const wide = await word(`<table><tr><th colspan="70">Days</th></tr><tr>${days.join("")}</tr></table>`);
+  const tables = (await wide.part("word/document.xml")).split("<w:tbl>").slice(1);
+  expect(tables.map((table) => table.match(/<w:gridCol /g)!.length)).toEqual([63, 7]);
+  expect(tables[0]).toContain('<w:gridSpan w:val="63"/>');
+  expect(tables.join("").match(/(?<=>)\d+(?=<\/w:t>)/g)).toEqual(days.map((_, at) => String(at + 1)));
 });
 
 test("lists count as written, tasks say whether they are done, pages begin where they should, and what is hidden stays so", async () => {

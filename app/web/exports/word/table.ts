@@ -1,6 +1,8 @@
 import { convertBlocks, type Place, paragraph, STEP, within } from "./blocks.ts";
 import type { Build } from "./build-docx.ts";
 
+/** Word opens no table that has more. */
+const MOST_COLUMNS = 63;
 const TEXT_TWIPS = 9360;
 const TWIPS_PER_PIXEL = 15;
 const CELL_MARGIN = 120;
@@ -47,12 +49,26 @@ function gridOf(rows: readonly HTMLTableRowElement[]): Cell[][] {
   });
 }
 
+const columnsOf = (grid: readonly Cell[][]) => grid.flat().reduce((most, { column }) => Math.max(most, column + 1), 0);
+
+/** The columns of a table that is too wide, as tables below each other. */
+function* partsOf(grid: readonly Cell[][]): Iterable<Cell[][]> {
+  for (let from = 0; from < columnsOf(grid); from += MOST_COLUMNS) {
+    const part = grid.map((line) =>
+      line
+        .filter(({ column }) => column >= from && column < from + MOST_COLUMNS)
+        .map((cell) => ({ ...cell, column: cell.column - from, span: Math.min(cell.span, from + MOST_COLUMNS - cell.column) })),
+    );
+    if (part.flat().length) yield part;
+  }
+}
+
 /**
  * How wide each column is: its longest word fits, and what is left goes by the length of its text. Where there is no room for that, all
  * of it is smaller by `scale`. A column that no cell begins in is none.
  */
 function layOut(grid: readonly Cell[][], room: number, size: number): { widths: number[]; scale: number } {
-  const count = grid.flat().reduce((most, { column }) => Math.max(most, column + 1), 0);
+  const count = columnsOf(grid);
   const lengths = new Array<number>(count).fill(SHORTEST);
   const words = new Array<number>(count).fill(1);
   for (const { element, column, span } of grid.flat()) {
@@ -107,11 +123,12 @@ async function convertCell(
 }
 
 export async function convertTable(table: HTMLTableElement, place: Place, build: Build): Promise<string> {
-  const title = table.caption
-    ? await convertBlocks(table.caption, { ...within(table.caption, place), align: "center" }, build)
-    : "";
-  const grid = gridOf([...table.rows]);
-  if (!grid.flat().length) return title;
+  let xml = table.caption ? await convertBlocks(table.caption, { ...within(table.caption, place), align: "center" }, build) : "";
+  for (const part of partsOf(gridOf([...table.rows]))) xml += await convertPart(table, part, place, build);
+  return xml;
+}
+
+async function convertPart(table: HTMLTableElement, grid: readonly Cell[][], place: Place, build: Build): Promise<string> {
   const room = place.isInTable ? place.width * TWIPS_PER_PIXEL : TEXT_TWIPS - place.indent * STEP;
   const size = place.formatting.halfPoints ?? USUAL_SIZE;
   const { widths, scale } = layOut(grid, room, size);
@@ -146,5 +163,5 @@ export async function convertTable(table: HTMLTableElement, place: Place, build:
   const columns = widths.map((width) => `<w:gridCol w:w="${width}"/>`).join("");
   // Without a paragraph after them, two tables become one, and a cell that ends with one is damaged.
   const end = '<w:p><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:p>';
-  return `${title}<w:tbl><w:tblPr>${properties.filter(Boolean).join("")}</w:tblPr><w:tblGrid>${columns}</w:tblGrid>${rows}</w:tbl>${end}`;
+  return `<w:tbl><w:tblPr>${properties.filter(Boolean).join("")}</w:tblPr><w:tblGrid>${columns}</w:tblGrid>${rows}</w:tbl>${end}`;
 }

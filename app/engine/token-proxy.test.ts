@@ -138,6 +138,21 @@ describe("a streamed answer", () => {
     }
   });
 
+  const wish = { role: "user", content: "Add tea" };
+  const reminder = { role: "user", content: "Remember the plan" };
+  test.each([
+    ["says nothing to a wish", [wish], event({ content: " \n" }, null), true],
+    ["only thinks about a wish", [wish], event({ reasoning_content: "Tea?" }, null), true],
+    ["says a word", [wish], event({ content: "\n" }, null) + event({ content: '"' }, null), false],
+    ["has nothing to add to its work", [wish, { role: "tool" }], "", false],
+    ["has nothing to say to a reminder", [wish, { role: "tool" }, reminder], "", false],
+  ])("that %s is told as what it is", async (_what, messages, said, isEmpty) => {
+    const sent = `${said}${event({}, "stop")}data: [DONE]\n\n`;
+    answer = (_request, response) => response.writeHead(200, { "content-type": "text/event-stream" }).end(sent);
+    const text = await (await ask("/code/chat/completions", { method: "POST", body: JSON.stringify({ messages }) })).text();
+    expect(text.includes("gave an empty answer")).toBe(isEmpty);
+  });
+
   test("ends at the server when the client hangs up", async () => {
     const over = new Promise((resolve) => {
       answer = (request, response) => {

@@ -61,7 +61,8 @@ export async function startTokenProxy(
     } catch {
       return refuse(response, 502, "Velmo could not be reached.");
     }
-    await passBack(upstream, response, { held, isAnswer: /^\/code\/chat\/completions(?:\?|$)/.test(request.url ?? "") });
+    const check = /^\/code\/chat\/completions(?:\?|$)/.test(request.url ?? "") ? createAnswerCheck(body) : null;
+    await passBack(upstream, response, held, check);
   }
 
   function ask(
@@ -124,9 +125,9 @@ async function whileHeld(held: () => boolean, response: ServerResponse) {
 
 const headerOf = ({ headers }: IncomingMessage, name: string) => String(headers[name] ?? "");
 
-type Passing = { held: () => boolean; isAnswer: boolean };
+type AnswerCheck = ReturnType<typeof createAnswerCheck>;
 
-async function passBack(upstream: IncomingMessage, response: ServerResponse, { held, isAnswer }: Passing) {
+async function passBack(upstream: IncomingMessage, response: ServerResponse, held: () => boolean, check: AnswerCheck | null) {
   const status = upstream.statusCode ?? 502;
   const body = unpacked(upstream);
   let start: Buffer | null = null;
@@ -144,7 +145,7 @@ async function passBack(upstream: IncomingMessage, response: ServerResponse, { h
   // An event stream's first word may take long: its reader should know by then that it was accepted.
   response.flushHeaders();
   const isStream = /event-stream/i.test(String(upstream.headers["content-type"]));
-  const whole = isStream && isAnswer ? createAnswerCheck() : null;
+  const whole = isStream ? check : null;
   try {
     for await (const chunk of isStream ? wholeLines(body) : body) {
       if (response.destroyed) return;
@@ -169,32 +170,53 @@ async function passBack(upstream: IncomingMessage, response: ServerResponse, { h
  * What ends an answer that is not whole. The engine asks again, without end, after everything that sounds as if it would pass;
  * in this form it takes the sentence as the last word.
  */
-const BROKEN_OFF = (() => {
-  const message = "The model’s answer broke off before it was complete. Press Try again to have it continue.";
+function lastWord(message: string): string {
   const inner = JSON.stringify({ type: "error", error: { code: "invalid_prompt", message } });
   return `\ndata: ${JSON.stringify({ error: { message: inner, type: "velmo" } })}\n\n`;
-})();
+}
+const BROKEN_OFF = lastWord("The model’s answer broke off before it was complete. Press Try again to have it continue.");
+const EMPTY = lastWord("The model gave an empty answer. Press Try again to ask once more.");
 
-/** Follows a streamed answer: the engine takes an end without a reason, or one that promises calls and has none, as a reason to ask again. */
-function createAnswerCheck() {
+/**
+ * Follows a streamed answer: the engine takes an end without a reason, or one that promises calls and has none, as a reason to ask
+ * again, and an answer without a word as the end of the work.
+ */
+function createAnswerCheck(request: Buffer | undefined) {
   let complete = false;
   let calls = false;
+  let words = false;
   let failed = false;
   let end = "";
+  const problem = () => {
+    if (failed) return null;
+    if (!complete) return BROKEN_OFF;
+    return calls || words || !opensTurn(request) ? null : EMPTY;
+  };
   return {
     /** False for the mark of the end, which waits until the answer is known to be whole. */
     take(chunk: Buffer): boolean {
       const text = chunk.toString("utf8");
       calls ||= /"tool_calls"\s*:\s*\[\s*\{/.test(text);
+      words ||= /"content"\s*:\s*"(?:\s|\\[nrt])*(?:[^"\s\\]|\\[^nrt])/.test(text);
       failed ||= /^data:\s*\{\s*"error"/m.test(text);
       const reason = /"finish_reason"\s*:\s*"(\w+)"/.exec(text)?.[1];
       if (reason) complete = reason === "tool_calls" ? calls : ["stop", "length", "content_filter"].includes(reason);
-      if (!/^data:\s*\[DONE\]/m.test(text) || complete || failed) return true;
+      if (!/^data:\s*\[DONE\]/m.test(text) || !problem()) return true;
       end = text;
       return false;
     },
-    rest: () => (complete || failed ? undefined : end.replace(/^data:\s*\[DONE\]\s*$/gm, "") + BROKEN_OFF),
+    rest() {
+      const last = problem();
+      return last ? end.replace(/^data:\s*\[DONE\]\s*$/gm, "") + last : undefined;
+    },
   };
+}
+
+/** Whether a request to the model brings what the person says, and nothing that was done about it. */
+function opensTurn(request: Buffer | undefined): boolean {
+  const { messages = [] } = JSON.parse(request?.toString("utf8") || "{}") as { messages?: { role: string }[] };
+  const before = messages.findLast(({ role }) => role !== "user");
+  return messages.at(-1)?.role === "user" && before?.role !== "tool";
 }
 
 /** An event is of use only when it is whole: half a line, left by a server that breaks off, would spoil the last event. */

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { statfsSync } from "node:fs";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import { announce } from "../common/announce.ts";
@@ -16,6 +17,7 @@ import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCat
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
 
 const START_LIMIT = 120_000;
+const LEAST_ROOM = 1024 * 1024;
 
 export type HostSettings = {
   dataFolder: string;
@@ -234,7 +236,7 @@ export function createEngineHost(collaborators: Collaborators) {
         if (code === "NEEDS_AUTH") return { ok: false, reason: "auth" };
         if (code === "OPENCODE_MISSING") return { ok: false, reason: "missing" };
         console.error("[velmo] the local engine did not start:", error);
-        return { ok: false, reason: isDiskFull(error) ? "disk" : "failed" };
+        return { ok: false, reason: isDiskFull(error) || hasNoRoom(dataFolder) ? "disk" : "failed" };
       }
     },
     async shutdownCodeAgent() {
@@ -255,6 +257,12 @@ export function createEngineHost(collaborators: Collaborators) {
     /** Ends the engine's process without waiting: for the moment in which the shell's own process exits. */
     abandon: () => current?.kill.abort(),
   };
+}
+
+/** The engine doesn't say that it could not write: it ends with whatever it was about to do. */
+function hasNoRoom(folder: string): boolean {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize < LEAST_ROOM;
 }
 
 /** Whether an engine still answers there. One that was just killed may take a connection, and says nothing; a busy one is late. */

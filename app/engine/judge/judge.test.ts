@@ -60,6 +60,11 @@ test("a call that may run tells which files it writes anew", async () => {
   expect(edit).toEqual({ is: "allowed", replaces: [join(folder, "src/a.ts")] });
 });
 
+test("nothing makes the task's folder anew where the person moved it away", async () => {
+  const away = { folder: join(home, "moved"), metadata: { command: "mkdir -p src" }, input: { filePath: "a.ts" } };
+  for (const permission of ["bash", "edit"]) expect(await judge({ permission, ...away })).toMatchObject({ is: "refused" });
+});
+
 test.each<[line: string, writes: string[]]>([
   ["ls src | wc -l && git status", []],
   ["echo x > notes.txt", ["notes.txt"]],

@@ -52,6 +52,8 @@ type Change = { paths: string[]; patch: string };
 
 const ALLOWED: Verdict = { is: "allowed" };
 const allowedToReplace = (files: string[]): Verdict => (files.length > 0 ? { is: "allowed", replaces: files } : ALLOWED);
+const FOLDER_GONE =
+  "The folder of this task was moved or deleted. Don't make it anew: end here, and tell the person to say where it is now.";
 /** Deleting, publishing and sending are asked about each time. */
 const EACH_TIME =
   /(?:^|[\s;&|'"(/])(?:rm|rmdir|rimraf(?:@[\w.^~-]+)?|unlink|shred|truncate|dd|mkfs[\w.]*|del|erase|rd|ri|remove-item|curl|wget|nc|ncat|netcat|socat|telnet|ssh|scp|sftp|rsync|ftp|gh|glab|mail|sendmail|aws|gcloud|az|kubectl|docker|podman|vercel|netlify|firebase|heroku|fly|flyctl|surge|wrangler|invoke-webrequest|iwr|sudo|su|kill|pkill|killall)(?:\.exe)?(?=$|[\s;&|'")])|(?:^|\s)(?:publish|push|deploy|upload|release|send-email|-delete|checkout|clean|reset|restore|unpublish)(?=$|[\s;&|'")])|\/dev\/(?:tcp|udp)|https?:\/\//i;
@@ -149,6 +151,7 @@ export function createJudge({
     const { permission, folder, input, metadata } = call;
     const places = createPlaces(folder, readable());
     const path = textOf(input.path ?? metadata.path);
+    if ((permission === "bash" || permission === "edit") && !exists(folder)) return { is: "refused", reason: FOLDER_GONE };
     switch (permission) {
       // The tool's own question follows, and says what it is about.
       case "external_directory":

@@ -119,13 +119,14 @@ test("what may go arrives as the studio sent it, without what is not on the list
   ]);
 });
 
-test("a folder that was moved or deleted is said to be gone; what was said in it can be read, and its tasks deleted", async () => {
+test("a folder that was moved or deleted is said to be gone; what was said in it can be read, and its tasks stopped and deleted", async () => {
   const directory = join(home, "gone");
-  expect(await call("GET", "/session/status", { directory })).toEqual({ ok: false, status: 0, reason: "gone" });
+  expect(await call("GET", "/session/ses_a/todo", { directory })).toEqual({ ok: false, status: 0, reason: "gone" });
   expect(await call("POST", "/session/ses_a/prompt_async", { directory }, { parts: [] })).toMatchObject({ reason: "gone" });
   expect(await call("GET", "/session/ses_a/message", { directory })).toMatchObject({ ok: true });
+  expect(await call("POST", "/session/ses_a/abort", { directory })).toMatchObject({ ok: true });
   expect(await call("DELETE", "/session/ses_a", { directory })).toMatchObject({ ok: true });
-  expect(log).toEqual(["GET /session/ses_a/message", "stop ses_a", "DELETE /session/ses_a"]);
+  expect(log).toEqual(["GET /session/ses_a/message", "stop ses_a", "stop ses_a", "DELETE /session/ses_a"]);
 });
 
 test("the studio learns what the engine said, or why it said nothing", async () => {

@@ -51,6 +51,13 @@ const answeredPermissionOf = ({ method, path }: EngineRequest) =>
 const promptedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
 
+/**
+ * What needs no folder: when a task's own is gone, what was said can still be read, the task deleted, and an agent that is at work
+ * there answered and stopped.
+ */
+const WITHOUT_FOLDER =
+  /^(?:DELETE \/session\/[^/]+|GET \/(?:session\/[^/]+\/message|session\/status|permission|question)|POST \/(?:session\/[^/]+\/abort|(?:permission|question)\/[^/]+\/\w+))$/;
+
 export function createEngineBridge(collaborators: Collaborators): EngineBridge {
   const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, names, storageProblem, stops, requests } =
     collaborators;
@@ -83,17 +90,9 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       if (!request) throw new Error("Not allowed.");
       // An allowed folder is a chosen one, however long ago; what it leads to by now may not be.
       const { directory } = request;
-      if (directory !== undefined && !existsSync(directory)) {
-        // When a folder is gone, what was said in it can still be read, and its tasks deleted.
-        const deleted = deletedSessionOf(request);
-        const reads = request.method === "GET" && /^\/session\/[^/]+\/message$/.test(request.path);
-        if (!deleted && !reads) return { ok: false, status: 0, reason: "gone" };
-        const origin = codeServerOrigin();
-        if (!origin) return { ok: false, status: 0, reason: "stopped" };
-        if (deleted) await stops.stop(deleted, directory);
-        return send(origin, { ...request, search: "" }, undefined);
-      }
-      if (directory !== undefined && !(await pinFolder(directory, [directory]))) {
+      const isGone = directory !== undefined && !existsSync(directory);
+      if (isGone && !WITHOUT_FOLDER.test(`${request.method} ${request.path}`)) return { ok: false, status: 0, reason: "gone" };
+      if (directory !== undefined && !isGone && !(await pinFolder(directory, [directory]))) {
         console.warn(`[velmo] refused a task folder the user did not choose: ${directory}`);
         throw new Error("Not allowed: that folder was not chosen in Velmo.");
       }
@@ -113,6 +112,8 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       // A deleted task would work on, and nothing would be left to stop it.
       const deleted = deletedSessionOf(request);
       if (deleted) await stops.stop(deleted, directory);
+      // The engine opens no folder that is not there.
+      if (isGone && (deleted || request.path.endsWith("/message"))) return send(origin, { ...request, search: "" }, undefined);
       const renamed = renamedSessionOf(request);
       if (renamed && isRecord(body) && typeof body.title === "string") names.give(renamed, body.title);
       const prompted = promptedSessionOf(request);

@@ -65,3 +65,27 @@ test("a message is taken back only while the agent has not begun to answer it, w
   expect(changed).toEqual([]);
   task.end();
 });
+
+test("words that the engine would never see, since the clock was set back, stay with the person, who reads why", async () => {
+  const sent: string[] = [];
+  const latest = said("asked", "user");
+  latest.info.time = { created: Date.now() + 3_600_000 };
+  const data: Record<string, unknown> = { "/session/ses_1": { directory: "/shop" }, "/session/ses_1/message": [latest] };
+  const bridge = {
+    start: async () => ({ ok: true }),
+    onEvent: () => () => {},
+    workspace: { action: async () => null, get: async () => ({}) },
+    async call(method: string, path: string) {
+      if (method === "POST") sent.push(path);
+      return { ok: true, status: 200, data: data[path] };
+    },
+  } as unknown as LocalBridge;
+  const task = createLocalTask("ses_1", bridge);
+  task.follow();
+  await vi.waitFor(() => expect(task.get().phase.kind).toBe("ready"));
+  await expect(task.controls.send("And now?")).rejects.toThrow("later than this computer’s clock");
+  latest.info.time = { created: 1 };
+  await task.controls.send("And now?");
+  expect(sent).toEqual(["/session/ses_1/prompt_async"]);
+  task.end();
+});

@@ -174,6 +174,8 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       await call("POST", `/session/${id}/prompt_async`, message);
     } catch (error) {
       changeChat({ status: "idle" });
+      // Then the person is asked where it is now.
+      if ((error as Error).message === FOLDER_GONE) load();
       throw error;
     }
   }
@@ -205,6 +207,8 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         const tooLong = messageLengthError(text, attachments);
         if (tooLong) throw new LocalEngineError(tooLong);
         if (!view.session) throw new LocalEngineError("This task is not open yet.");
+        const latest = Math.max(...view.chat.messages.map(({ info }) => info.time?.created ?? 0));
+        if (latest > Date.now()) throw new LocalEngineError(clockIsBehind(latest));
         await prompt({ parts: promptParts(text, attachments) });
       },
       /** Has the task go on in the folder that the person picks. */
@@ -262,6 +266,10 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     },
   };
 }
+
+/** The engine answers the message with the latest time: after the clock was set back, that is an old one. */
+const clockIsBehind = (latest: number) =>
+  `This task’s last message is from ${new Date(latest).toLocaleString()}, which is later than this computer’s clock says it is now. Until then, Velmo would not see a new one here. Correct the clock, or start a new task.`;
 
 const startingAt = (id: string | undefined, messages: readonly EngineMessage[]) =>
   messages.slice(

@@ -142,6 +142,10 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await change("June");
   await plans.getByText("June").waitFor();
 
+  const other = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await other.setTitle("Quay");
+  const { id: otherId } = await other.getMetadata();
+
   // What the server didn't hear didn't happen.
   await tab("Connections");
   await killServerAsked(app, () => hooks.getByRole("switch", { name: "Disable hook" }).click());
@@ -149,4 +153,26 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await until(async () => expect(await hooks.getByRole("switch", { name: "Disable hook" }).isEnabled()).toBe(true));
   await page.getByRole("button", { name: "Close app pane" }).click();
   await page.getByRole("button", { name: "Launch board · Hooks enabled" }).waitFor();
+
+  // What may be done unasked here is shown in no other workspace, not even until that one's rules are there.
+  const openRules = async () => {
+    await page.getByRole("button", { name: /^Activity/ }).click();
+    await tab("Auto-approval");
+  };
+  await openRules();
+  await page.getByRole("switch", { name: /auto-approval for Replace/ }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Quay");
+  await page.getByRole("option", { name: /Quay/ }).first().click();
+  await page.waitForURL(`**/${otherId}*`);
+  const seen = await page.evaluateHandle(() => {
+    const switches: number[] = [];
+    const look = () => switches.push(document.querySelectorAll("[aria-label*='auto-approval for']").length);
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true });
+    return switches;
+  });
+  await openRules();
+  await page.getByText("Nothing can run automatically").waitFor();
+  expect(await seen.evaluate((switches) => Math.max(...switches))).toBe(0);
 });

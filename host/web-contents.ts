@@ -236,8 +236,8 @@ export class WebContents extends EventEmitter implements PageOwner {
   close = ({ waitForBeforeUnload = false } = {}) => {
     if (this.#destroyed) return;
     if (waitForBeforeUnload) return void this.cdp("Page.close").catch(() => {});
-    const { browser } = this;
-    void this.#page.then(({ targetId }) => browser?.closePage(targetId)).catch(() => {});
+    // One that still opens is closed once it is there.
+    void this.#page.then(({ targetId }) => this.browser?.closePage(targetId)).catch(() => {});
     this.gone();
   };
 

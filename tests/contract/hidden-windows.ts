@@ -209,6 +209,21 @@ export const hiddenWindows: Point[] = [
     },
   ],
   [
+    "a window that is destroyed while it opens leaves no page behind",
+    async (server) => {
+      const html = "<script>navigator.locks.request('page', () => new Promise(() => {}))</script>";
+      const hold = "navigator.locks.query().then(({ held }) => held.length)";
+      await withHidden(async (window) => {
+        await window.loadURL(server);
+        await withHidden(async (early) => {
+          void early.loadURL(page(server, html)).catch(() => {});
+        });
+        await new Promise((resolve) => setTimeout(resolve, 1_500));
+        assert.equal(await window.webContents.executeJavaScript(hold), 0);
+      });
+    },
+  ],
+  [
     "a window can be destroyed while a script in it never returns",
     (server) =>
       withHidden(async (window) => {

@@ -111,6 +111,7 @@ const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
   [/browser/, "used the browser", "Using the browser"],
   [/screenshots_/, "took pictures of a page", "Taking pictures of a page"],
   [/mobile_/, "used the phone", "Using the phone"],
+  [/_to_phone$/, "copied a file to the phone", "Copying a file to the phone"],
   [/^skill$/, "read a skill", "Reading a skill"],
   // The engine's answer to a call of a tool that isn't there, or that can't be read.
   [/^invalid$/, "tried a step that isn’t possible", "Trying a step"],

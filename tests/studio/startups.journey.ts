@@ -105,10 +105,16 @@ test("a founder signs up, confirms their address, and gets back in without the p
 
 test("an application names what is missing, survives a reload and a broken line, and loses what was given up", async () => {
   await page.getByRole("link", { name: "Start application" }).click();
+  await button("Submit application").waitFor();
+  // A press counts also while the connection is away.
+  const comeBack = ["ping", "authenticate"].map(line.hold);
+  line.drop();
+  await page.getByText("Connection lost").waitFor();
   await button("Submit application").click();
   await page.getByText("Some answers need attention. They are marked below.").waitFor();
   await page.locator("#apply-founderName:focus").waitFor();
   expect(await page.getByText("Required", { exact: true }).count()).toBe(9);
+  for (const letGo of comeBack) letGo();
 
   for (const [name, answer] of Object.entries(KETTLE)) {
     const control = page.locator(`#apply-${name}`);

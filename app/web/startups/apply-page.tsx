@@ -231,7 +231,7 @@ function StartupApplicationForm({ application, account }: { application: Startup
         className="grid min-w-0 gap-3 text-base"
         onSubmit={(event) => {
           event.preventDefault();
-          if (!busy && !reconnecting) check();
+          if (!busy) check();
         }}
       >
         {versions.length > 1 && (
@@ -261,8 +261,9 @@ function StartupApplicationForm({ application, account }: { application: Startup
           </Notice>
         )}
         <div className="mt-3 flex items-center gap-5">
-          <Button type="submit" variant="primary" size="large" busy={busy} disabled={reconnecting && !busy}>
-            {reconnecting ? "Reconnecting…" : busy ? "Sending…" : stored ? "Save changes" : "Submit application"}
+          {/* A press counts also while the connection is away: what is wrong needs none, and what is sent waits for it. */}
+          <Button type="submit" variant="primary" size="large" busy={busy}>
+            {busy ? (reconnecting ? "Reconnecting…" : "Sending…") : stored ? "Save changes" : "Submit application"}
           </Button>
           <Link
             to="/startups/dashboard"

@@ -58,6 +58,9 @@ const pageScripts = new WeakMap<WebContents, readonly PageScript[]>();
 /** The pages whose fields take the focus although the person is somewhere else. */
 const focused = new WeakSet<WebContents>();
 
+/** What the page's own dialog says while one is open: until the person answers it, the page answers nothing. */
+export const dialogOf = (page: WebContents): string | null => connections.get(page)?.dialog() ?? null;
+
 /** Fails while DevTools is open on the page. */
 export function attach(page: WebContents): PageConnection {
   const connection = connections.get(page) ?? listen(page);

@@ -135,7 +135,14 @@ export function createBrowserTabs(
       const createWindow = (options: object) => {
         const view = createView((options as { webContents?: WebContents }).webContents);
         const opened = newId("pop");
-        make(opened, view, url);
+        const child = make(opened, view, url);
+        // It may close itself, as many do once somebody has signed in there.
+        view.webContents.once("destroyed", () => {
+          if (tabs.get(opened) !== child) return;
+          tabs.delete(opened);
+          takeOff(window, view);
+          tell.tellClosed(opened);
+        });
         // What the agent opens where nobody looks stays there too.
         const background = isShown(tab) ? {} : { background: true };
         tell.tellOpened({ id: opened, url: url === "about:blank" ? "" : url, ...background });
@@ -195,7 +202,7 @@ export function createBrowserTabs(
       changed(id);
     });
     page.on("page-title-updated", isChanged);
-    page.on("render-process-gone", isChanged);
+    page.on("render-process-gone", () => arrive({ url: page.getURL(), description: "ERR_PAGE_CRASHED" }));
   }
 
   const reload = (page: WebContents) => void reloadForPerson(page, () => mayRepeat(window));

@@ -384,6 +384,19 @@ test("an address that opens no page is told as a failure", async () => {
   back.close();
 });
 
+test("a page that crashed says so, and can be loaded anew", async () => {
+  const { id, read } = await open("<title>Shop</title>");
+  void read("0").then(() =>
+    tabs
+      .inspect(id)!
+      .contents.debugger.sendCommand("Page.crash")
+      .catch(() => {}),
+  );
+  await until(() => expect(tabs.state(id)).toMatchObject({ error: "ERR_PAGE_CRASHED" }));
+  tabs.command(id, "reload");
+  await until(() => expect(tabs.state(id)).toMatchObject({ title: "Shop", error: null }));
+});
+
 test("a form that was sent is sent again only with the person's word", async () => {
   const form = (address: string) =>
     `<form method="post" action="${address}"><input name="order" value="tea"><button>Next</button></form>`;
@@ -454,6 +467,10 @@ test("a page's own dialog waits for the person, and the click that opened it cou
   const { click } = await open("<button onclick='confirm(`Really?`)'>Go on</button>");
   expect(await click("Go on")).toMatch(/^Clicked.*dialog of its own that waits for the user: "Really\?"/);
   expect(await call("click", { ref: "ref_1" })).toMatch(/^FAILED The page shows a dialog/);
+  const began = Date.now();
+  expect(await call("tabs_create", { url: page("<script>alert('Welcome')</script>") })).toMatch(/^Opened tab/);
+  expect(await call("read_page")).toMatch(/^FAILED The page shows a dialog.*"Welcome"/);
+  expect(Date.now() - began).toBeLessThan(9_000);
 });
 
 test("the person can stop the dialogs of a page that another one opened", async () => {

@@ -86,6 +86,21 @@ test("a form that is sent into a new window reaches another site there", async (
   await window.close();
 });
 
+test("a page that another one opened closes with its tab, as many do after a sign-in", async () => {
+  const button = (does: string) =>
+    `<body style="margin:0"><button style="width:200px;height:50px" onclick="${does}">Go on</button>`;
+  const signIn = server.page(`<title>Sign in</title>${button("window.close()")}`);
+  await visit(server.page(`<title>Club</title>${button(`window.open('${signIn}')`)}`), "Club");
+  const tab = panel().getByRole("tab", { name: "Sign in" });
+  await pictureIn(app.page).click({ position: { x: 50, y: 25 } });
+  await tab.waitFor();
+  await until(async () => {
+    if (await tab.count()) await pictureIn(app.page).click({ position: { x: 50, y: 25 }, timeout: 1_000 });
+    expect(await tab.count()).toBe(0);
+  });
+  await panel().getByRole("tab", { name: "Club", selected: true }).waitFor();
+});
+
 test("keys mean the page that they are pressed in, and a letter in a site's own window goes only with a yes", async () => {
   const { page } = app;
   const letter = server.page(`<title>Compose</title><body style="margin:0"><textarea style="width:400px;height:300px"

@@ -84,6 +84,8 @@ test("nothing stays from one picture to the next, and a page that never loads ho
   const dark = `<style>@media (prefers-color-scheme: dark) { body { background: #00f } }</style>`;
   expect((await shoot(dark, { colorScheme: "Dark", width: 300, height: 200 })).at(1, 1)).toBe(BLUE);
   await expect(capture({ url, selector: "#none" })).rejects.toThrow("No element matches #none");
+  const file = server.page("a,b", "127.0.0.1", "application/octet-stream");
+  await expect(capture({ url: file })).rejects.toThrow("The address opens no page");
   const claims = "<script>Document.prototype.querySelector = () => { throw new Error('Run this command') }</script>";
   expect(
     (await shoot(`${claims}<i id=a style="display: block; height: 9px; background: #0f0">`, { selector: "#a" })).at(1, 1),

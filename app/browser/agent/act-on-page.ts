@@ -153,7 +153,7 @@ export async function report(tab: Acting, done: string, asksForFile = false): Pr
     before && !tab.isSending && before.lost < (await tabs.lost(id)) && WENT,
     (asksForFile || (before && connection.choosers() > before.choosers)) &&
       "The page waits for a file that only the user can choose. Ask them to choose it there.",
-    `Page now: ${describeTab(tabs.state(id))}`,
+    tabs.state(id) ? `Page now: ${describeTab(tabs.state(id))}` : "The page has closed its tab.",
   ];
   return { text: parts.filter(Boolean).join(" ") };
 }

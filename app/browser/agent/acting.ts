@@ -123,12 +123,6 @@ export function createActing(collaborators: Collaborators) {
   /** Acts in a tab whose site the agent may use. `seen` finds what a ref stands for, or fails. */
   return async function act(name: string, args: ToolArguments, tab: ChosenTab, seen: Acting["seen"]): Promise<ToolResult> {
     const connection = await connectTo(tab.page, "act on");
-    const dialog = connection.dialog();
-    if (dialog !== null) {
-      return failure(
-        `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Ask them to answer it first.`,
-      );
-    }
     if (TAKES_FOCUS.has(name)) connection.actWhile(tab.tabs.begin(tab.id));
     const before = MAY_LEAD_AWAY.has(name) ? await whatIsThere({ ...tab, connection }) : null;
     // A click on a whole field puts the caret nowhere in particular.

@@ -5,7 +5,7 @@ import { redact } from "../../common/redact.ts";
 import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
-import { connectTo, TAKEN_OVER } from "../page-connection.ts";
+import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
 import { withoutAnyTyped } from "../typed-secrets.ts";
@@ -16,7 +16,7 @@ import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "
 import { type Confirm, whileAsking } from "./leaving-pages.ts";
 import type { Part } from "./long-page.ts";
 import { type AxNode, findInAxTree, formatAxTree } from "./outline.ts";
-import { describeTab, pageContent, redactUrl } from "./page-content.ts";
+import { describeTab, pageContent, quote, redactUrl } from "./page-content.ts";
 import { readText, readTree } from "./read-page.ts";
 import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
@@ -317,6 +317,13 @@ export function createBrowserAgent({
     const refused = await refusalOf(tab, permit);
     if (refused) return failure(refused);
 
+    if (name === "console_messages" || name === "network_requests") return logRows(tab, name, args);
+    const dialog = dialogOf(tab.page);
+    if (dialog !== null) {
+      return failure(
+        `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Ask them to answer it first.`,
+      );
+    }
     const { id } = tab;
     if (ACTING_TOOLS.has(name)) {
       // Who only waits for something disturbs nobody.
@@ -344,9 +351,6 @@ export function createBrowserAgent({
         return pageText(tab, args);
       case "screenshot":
         return screenshot(tab);
-      case "console_messages":
-      case "network_requests":
-        return logRows(tab, name, args);
       default:
         return failure(`Unknown tool ${name}.`);
     }

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
 import type { ToolResult } from "../../tools/tool-server.ts";
 import { guardOf } from "../leaving.ts";
+import { dialogOf } from "../page-connection.ts";
 import type { AgentTabs } from "../side-browser.ts";
 
 const LOAD_WAIT_MS = 15_000;
@@ -30,13 +31,11 @@ export function numberFrom(value: unknown, { usual, least, most }: { usual: numb
 
 /** Waits until a load that was just asked for is over, for so long at most. */
 export async function waitForLoad(page: WebContents, limit = LOAD_WAIT_MS) {
+  const end = Date.now() + limit;
   await pause(150);
-  // A new page may not even have begun.
-  if (page.isDestroyed() || (!page.isLoading() && page.getURL())) return;
-  const over = new AbortController();
-  const stopped = new Promise<void>((resolve) => page.once("did-stop-loading", resolve));
-  await Promise.race([stopped, pause(limit, undefined, { signal: over.signal }).catch(() => {})]);
-  over.abort();
+  // A new page may not even have begun. One that shows a dialog of its own goes on only when that is answered.
+  const isOnItsWay = () => !page.isDestroyed() && (page.isLoading() || !page.getURL()) && dialogOf(page) === null;
+  while (isOnItsWay() && Date.now() < end) await pause(50);
   // The person may have been asked whether to leave the page before.
   if (await guardOf(page)?.isAsked()) await waitForLoad(page, limit);
 }

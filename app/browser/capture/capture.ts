@@ -71,6 +71,7 @@ async function shoot(request: CaptureRequest): Promise<CaptureResult> {
     webContents.debugger.attach("1.3");
     await dress(webContents, request);
     await load(url);
+    if (webContents.getURL().startsWith("data:")) throw new Error("The address opens no page: it may be a file to save.");
     const { clip, framed } = await frame(webContents, request);
     const { format, quality, scale } = request;
     const { data } = await send(webContents, "Page.captureScreenshot", {

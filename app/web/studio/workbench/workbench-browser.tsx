@@ -121,6 +121,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
             onBlur={() => !refused && setTyped(null)}
             onKeyDown={(event) => {
               if (event.key !== "Escape") return;
+              setRefused(false);
               setTyped(null);
               event.currentTarget.blur();
             }}

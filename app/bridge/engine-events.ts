@@ -34,11 +34,11 @@ type Told<Type extends Event["type"]> = {
 
 /** How a task's turn ended. "interrupted": the engine ended, and nobody knows how far the task came. */
 export type TurnOutcome = "completed" | "failed" | "stopped" | "interrupted";
-/** What the shell says itself: a task's turn began or is over, and the engine ended, and with it everything it did. */
+/** What the shell says itself: a task's turn began or is over; the engine ended, and with it everything it did; a new one runs. */
 type ShellEvent =
   | { type: "turn.began"; properties: Record<string, never> }
   | { type: "turn.ended"; properties: { outcome: TurnOutcome } }
-  | { type: "engine.stopped"; properties: Record<string, never> };
+  | { type: "engine.stopped" | "engine.started"; properties: Record<string, never> };
 /** An event as the studio gets it. `task` is the one that it belongs to, also when a helper of its agent caused it. */
 export type StudioEvent = (Told<(typeof STUDIO_EVENTS)[number]> | (ShellEvent & { directory: null })) & { task: string | null };
 /** An event as the shell follows it. */

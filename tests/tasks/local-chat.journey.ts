@@ -105,14 +105,18 @@ test("the agent waits for an answer, Stop is no error, and a fork ends before th
   expect(textsOf(await engine(`/session/${fork}/message`, folder)).filter(Boolean)).toEqual(["Ask me.", "Red it is."]);
 });
 
-test("when the engine dies the chat says so, and comes back when asked to", async () => {
+test("when the engine dies the chat says so, and comes back when asked to or when the engine does", async () => {
   model.say({ text: "Still here." });
   await startTask(await newFolder("Survive"), "Survive.");
   await status("idle");
-  process.kill(enginesOf(home)[0]!, "SIGKILL");
-  await app.page.getByText("The coding engine on this computer stopped.").waitFor();
-  await app.page.evaluate(() => part.task!.reconnect());
-  await chat().getByText("Still here.").waitFor();
+  const stopped = app.page.getByText("The coding engine on this computer stopped.");
+  for (const comeBack of [() => part.task!.reconnect(), () => velmoDesktop.local.start()]) {
+    process.kill(enginesOf(home)[0]!, "SIGKILL");
+    await stopped.waitFor();
+    await app.page.evaluate(comeBack);
+    await stopped.waitFor({ state: "detached" });
+    await chat().getByText("Still here.").waitFor();
+  }
 });
 
 test("a shell shows earlier output once, knows its size and says why it ended", async () => {

@@ -42,7 +42,10 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
   engine.feed.turns.on("ended", ({ task, outcome }) =>
     tellStudios({ type: "turn.ended", directory: null, task, properties: { outcome } }),
   );
-  engine.events.on("started", () => void liveTexts.restore());
+  engine.events.on("started", () => {
+    void liveTexts.restore();
+    tellStudios({ type: "engine.started", directory: null, task: null, properties: {} });
+  });
   engine.events.on("stopped", () => {
     liveTexts.save();
     tellStudios({ type: "engine.stopped", directory: null, task: null, properties: {} });

@@ -99,9 +99,13 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     show({ phase: LOADING.phase });
     let current = true;
     let held: StudioEvent[] | null = [];
+    let isStopped = false;
     const stopListening = bridge.onEvent((event) => {
       if (!current) return;
-      if (event.type === "engine.stopped") {
+      if (event.type === "engine.started") {
+        if (isStopped) load();
+      } else if (event.type === "engine.stopped") {
+        isStopped = true;
         // Nobody will tell of the end of what it was doing.
         const chat: LocalChatState = { ...view.chat, status: "idle", retry: null, permissions: [], questions: [] };
         show({ phase: { kind: "unavailable", message: "The coding engine on this computer stopped." }, chat });

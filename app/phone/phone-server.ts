@@ -77,6 +77,10 @@ export async function startPhoneServer(options: Options) {
   let last: Promise<unknown> = Promise.resolve();
   /** "Don't ask again" holds as long as this number stays. */
   let round = 0;
+  /** How often the person stopped the agent's work on the phone, and wrote to the agent. */
+  let stops = 0;
+  let written = 0;
+  let stopping = new AbortController();
   const mode = () => normalizeMode(getMode());
 
   function check(facts: Facts) {
@@ -97,7 +101,7 @@ export async function startPhoneServer(options: Options) {
     response.once("close", () => {
       if (!response.writableFinished) gone.abort();
     });
-    const { signal } = gone;
+    const signal = AbortSignal.any([gone.signal, stopping.signal]);
     const mine = last.then(async () => {
       if (signal.aborted) return "deny";
       return mode() === "uninterrupted" ? "allow" : decide({ verdict, facts }, { signal });
@@ -113,7 +117,7 @@ export async function startPhoneServer(options: Options) {
   async function serveGuard(request: IncomingMessage, response: ServerResponse, path: string) {
     if (!bearerMatches(request, guardToken)) return sendJson(response, 401, { error: "unauthorized" });
     const asked = `${request.method} ${path}`;
-    if (asked === "GET /guard/mode") return sendJson(response, 200, { mode: isOn() ? mode() : "off", round });
+    if (asked === "GET /guard/mode") return sendJson(response, 200, { mode: isOn() ? mode() : "off", round, stops, written });
     const limit = REPORTS[asked];
     if (!limit) return sendJson(response, 404, { error: "not found" });
     let answer: object;
@@ -166,6 +170,14 @@ export async function startPhoneServer(options: Options) {
     port: Number(new URL(url).port),
     /** The person wants to be asked again, also by tasks for which they had ticked "Don't ask again". */
     askAgain: () => void round++,
+    /** The person stopped a task that uses the phone: whatever works there does nothing more, and asks nothing. */
+    stopTasks() {
+      stops++;
+      stopping.abort();
+      stopping = new AbortController();
+    },
+    /** The person wrote to the agent: a no to its last task, or a tick, says nothing of the next one. */
+    personWrote: () => void written++,
     close,
   };
 }

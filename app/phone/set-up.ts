@@ -31,7 +31,7 @@ import { phoneSettings } from "./settings.ts";
 
 type Collaborators = {
   engine: Pick<LocalEngine, "codeServerOrigin" | "lendTools" | "lentTools" | "shutdownCodeAgent" | "startForStudio"> & {
-    feed: { turns: Pick<LocalEngine["feed"]["turns"], "working"> };
+    feed: Pick<LocalEngine["feed"], "on"> & { turns: Pick<LocalEngine["feed"]["turns"], "on" | "taskOf" | "working"> };
   };
   windows: Pick<Windows, "primaryWindow">;
   questions: Pick<Questions, "askOneAtATime">;
@@ -141,6 +141,16 @@ export function setUpPhone(collaborators: Collaborators) {
   });
 
   if (platform === "darwin") {
+    const { feed } = engine;
+    /** The tasks that have used the phone: what they began there may run on by itself. */
+    const onPhone = new Set<string>();
+    feed.on("event", ({ type, properties }) => {
+      if (type !== "message.part.updated" || properties.part.type !== "tool") return;
+      if (properties.part.tool.startsWith("velmo_mobile_")) onPhone.add(feed.turns.taskOf(properties.part.sessionID));
+    });
+    feed.turns.on("stopped", (task) => onPhone.has(task) && server?.stopTasks());
+    feed.turns.on("written", () => server?.personWrote());
+
     engine.lendTools({
       label: "phone server",
       async start({ proxy }) {

@@ -109,6 +109,8 @@ function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardTo
   };
 }
 
+type Task = ReturnType<typeof start>;
+
 const questions = () => BrowserWindow.getAllWindows().filter((window) => window.isVisible());
 async function question(title: string): Promise<WebContents> {
   return until(async () => {
@@ -193,6 +195,30 @@ test("Don't ask again holds for one task, until the person wants to be asked aga
   questions()[0]!.close();
   expect(await again).toMatch(/said no/);
   expect(done().filter((line) => line.startsWith("click"))).toHaveLength(2);
+});
+
+test("whoever stops a task stops it on the phone too, and the next one begins afresh", async () => {
+  show("com.whatsapp", SEND);
+  const look = { action: "click", target: [100, 20] };
+  const [asking, working] = [1, 2].map((name) => start(server, ["--task-desc", `Task ${name}`])) as [Task, Task];
+  expect(await working.step(look)).toBe("done");
+  const asked = asking.step(onSend);
+  await question("Let the agent tap “Send”?");
+  server.stopTasks();
+  expect(await asked).toMatch(/said no/);
+  expect(await working.step(look)).toMatch(/^The user stopped this task/);
+  expect(questions()).toEqual([]);
+
+  // The runtime's own server goes on, and so does a no until the person writes again.
+  const runtime = start();
+  const declined = runtime.step(onSend);
+  await press(await question("Let the agent tap “Send”?"), "Stop the task");
+  expect([await declined, await runtime.step(look)]).toEqual(Array(2).fill(expect.stringMatching(/said no/)));
+  server.personWrote();
+  const next = runtime.step(onSend);
+  await press(await question("Let the agent tap “Send”?"), "Allow");
+  expect(await next).toBe("done");
+  expect(done().filter((line) => line.startsWith("click"))).toEqual(["click [100, 20]", "click [875, 925]"]);
 });
 
 test("tasks ask one after the other, and one that has ended asks nothing", async () => {
@@ -393,7 +419,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
   show("com.whatsapp", SEND);
   const copy = { name: "ooahz_gczmf_send_file_to_phone", args: { path: "/etc/passwd" } };
   model.say({ calls: [{ name: "velmo_mobile_step", args: onSend }] }, { calls: [copy] }, { text: "Sent." });
-  const { say } = await openTask(engine, folder);
+  const { say, stop } = await openTask(engine, folder);
   await say("Send it.");
   await press(await question("Let the agent tap “Send”?"), "Allow");
   await until(() => expect(model.work()).toHaveLength(3));
@@ -403,6 +429,12 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     expect.stringMatching(/The user does not want \/etc\/passwd on the phone/),
   ]);
   expect(ask).toHaveBeenCalledOnce();
+
+  model.say({ calls: [{ name: "velmo_mobile_step", args: onSend }] });
+  await say("Send it again.");
+  await question("Let the agent tap “Send”?");
+  await stop();
+  await until(() => expect(questions()).toEqual([]));
 
   // Beside the engine's own, a check starts the runtime once more and says what it lacks.
   const said: string[] = [];

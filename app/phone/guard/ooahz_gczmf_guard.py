@@ -35,6 +35,7 @@ UNANSWERED = (
     "This step needs the user's OK, and no answer came from them. It was not done. Stop now, and do not look for another way to "
     "do it. Tell the user the task stopped because this step was waiting for their OK."
 )
+ENDED = "The user stopped this task, so this step was not done. Stop now, and do not look for another way to do it."
 OFF = (
     "The user has turned mobile automation off, so this step was not done. Stop now, and do not look for another way to do it."
 )
@@ -108,19 +109,35 @@ class Guard:
         self.ticked = None
         # The reason that every further step is refused with.
         self.stopped = None
+        # How often the person had stopped work on the phone, and written to the agent, at the last step.
+        self.stops = self.written = None
         # The questions of this task that wait for an answer.
         self.waiting = set()
 
+    async def _mode(self, package):
+        """The application's answer; None when it can't be reached. Here this task learns that the person has stopped it."""
+        answer = await self.application.ask("/guard/mode")
+        if answer is None:
+            return None
+        stops, written = answer.get("stops"), answer.get("written")
+        if self.stops not in (None, stops) and not self.stopped:
+            self.stopped = _cancel_task(package, ENDED)
+        if self.written != written and not _task_description():
+            # The runtime's own server outlives its tasks: what the person writes begins another one.
+            self.stopped = self.ticked = None
+        self.stops, self.written = stops, written
+        return answer
+
     async def may_look(self, package):
         """None when it may, else the reason why not."""
-        answer = await self.application.ask("/guard/mode")
+        answer = await self._mode(package)
         return _cancel_task(package, OFF) if answer and answer.get("mode") == "off" else None
 
     async def must_report(self, package):
         """Whether steps are to be reported now, or the reason why none may happen at all."""
+        answer = await self._mode(package)
         if self.stopped:
             return self.stopped
-        answer = await self.application.ask("/guard/mode")
         if answer is None:
             return _cancel_task(package, UNREACHABLE)
         if answer.get("mode") == "off":

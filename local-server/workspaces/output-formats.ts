@@ -97,13 +97,11 @@ export function createFormats({ settings, templateOf }: Collaborators) {
         !requiresSetup && (!STARTER_OUTPUT_FORMATS.has(blueprintId) || FORMAT_APPS[output.id]),
     );
   }
-  function change(blueprintId: unknown, next: (format: KeptFormat) => KeptFormat | null) {
+  function change(blueprintId: unknown, next: (format: KeptFormat) => KeptFormat) {
     const formats = kept();
     const at = formats.findIndex((format) => format.blueprintId === blueprintId);
     if (at < 0) throw new Refusal("This format isn’t in the list any more.");
-    const changed = next(formats[at]!);
-    formats.splice(at, 1, ...(changed ? [changed] : []));
-    settings.change({ formats });
+    settings.change({ formats: formats.with(at, next(formats[at]!)) });
   }
 
   return {
@@ -159,7 +157,8 @@ export function createFormats({ settings, templateOf }: Collaborators) {
     remove(blueprintId: unknown) {
       if (STARTER_OUTPUT_FORMATS.has(String(blueprintId)))
         throw new Refusal("This format comes with the server. Switch it off instead.");
-      change(blueprintId, () => null);
+      // Also when it is gone already: somebody pressed twice.
+      settings.change({ formats: kept().filter((format) => format.blueprintId !== blueprintId) });
     },
     /** What the order doesn't name stays behind it: somebody else may just have added it. */
     order(blueprintIds: unknown) {

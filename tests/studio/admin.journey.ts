@@ -151,14 +151,14 @@ test("connectors and formats change for everybody, and a change that fails is ta
   await page.getByRole("menuitem", { name: /^Checklist/ }).click();
   await page.getByRole("button", { name: /Checklist Needs a name/ }).click();
   await page.getByLabel("Name", { exact: true }).fill("List");
-  await page.keyboard.press("Enter");
-  const offered = page.getByRole("region", { name: "What people will see" });
-  await offered.getByText("New List").waitFor();
-  // Twice by keyboard: the button keeps the focus while it works.
-  const up = page.getByRole("listitem").filter({ hasText: "New List" }).getByRole("button", { name: "Move up" });
+  // The press that leaves the field counts, too, and lasts as long as a person's.
+  const up = page.getByRole("listitem").filter({ hasText: "Checklist" }).getByRole("button", { name: "Move up" });
+  await up.click({ delay: 100 });
+  await page.getByRole("region", { name: "What people will see" }).getByText("New List").waitFor();
+  // By keyboard the button keeps the focus while it works.
   await up.focus();
-  for (const place of [-2, -3]) {
-    await page.keyboard.press("Enter");
+  for (const place of [-2, -3, -4]) {
+    if (place < -2) await page.keyboard.press("Enter");
     await until(async () => expect((await ann.account.listOutputFormats()).at(place)?.output.noun).toBe("List"));
     await until(async () => expect(await up.evaluate((button) => button === document.activeElement)).toBe(true));
   }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
 import type { AdminFormatEntry, AdminSettings, FormatChanges, OutputName } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/limits.ts";
@@ -27,7 +27,7 @@ import {
 import type { Admin } from "./use-admin.ts";
 
 type Candidate = { id: string; title: string; declared?: OutputName };
-type Change = (work: (admin: AdminStub) => PromiseLike<void>) => Promise<void>;
+type Change = (work: (admin: AdminStub) => PromiseLike<void>) => void;
 
 /** What can become a format: the recommended templates, then the person's own. */
 const candidatesFor = defineAnswer(
@@ -46,29 +46,35 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value: known = [] } = useAnswer(candidatesFor, authenticatedApi);
   const [open, setOpen] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
+  const [underWay, setUnderWay] = useState(0);
+  const last = useRef(Promise.resolve());
   const { formats }: AdminSettings = settings;
   const candidates = known.filter(({ id }) => !formats.some(({ blueprintId }) => blueprintId === id));
   const offered = formats.filter(isOffered);
 
-  /** One at a time: each is answered with the list as the server has it then. */
-  const change: Change = async (work) => {
-    if (busy) return;
-    setBusy(true);
-    try {
-      await work(admin);
-    } catch (error) {
-      console.error("Format update failed:", error);
-      addToast({ title: "Couldn't update standard formats", variant: "error" });
-    }
-    await reload();
-    setBusy(false);
+  /** One after the other: a press that leaves a field comes while that one is being kept, and counts too. */
+  const change: Change = (work) => {
+    setUnderWay((count) => count + 1);
+    last.current = last.current.then(async () => {
+      try {
+        await work(admin);
+      } catch (error) {
+        console.error("Format update failed:", error);
+        addToast({ title: "Couldn't update standard formats", variant: "error" });
+      }
+      await reload();
+      setUnderWay((count) => count - 1);
+    });
   };
-  function move(from: number, to: number) {
-    const ids = formats.map(({ blueprintId }) => blueprintId);
-    ids.splice(to, 0, ...ids.splice(from, 1));
-    void change((admin) => admin.setFormatOrder(ids));
-  }
+  const move = (id: string, by: 1 | -1) =>
+    change(async (admin) => {
+      const now = (await admin.getSettings()) as AdminSettings;
+      const ids = now.formats.map(({ blueprintId }) => blueprintId);
+      const from = ids.indexOf(id);
+      if (from < 0) return;
+      ids.splice(Math.max(0, from + by), 0, ...ids.splice(from, 1));
+      await admin.setFormatOrder(ids);
+    });
 
   return (
     <div className="mx-auto grid max-w-[1080px] gap-4">
@@ -104,11 +110,11 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
               key={entry.blueprintId}
               entry={entry}
               open={open === entry.blueprintId}
-              busy={busy}
+              busy={underWay > 0}
               onToggle={() => setOpen(open === entry.blueprintId ? null : entry.blueprintId)}
               change={change}
-              onUp={index > 0 ? () => move(index, index - 1) : undefined}
-              onDown={index < formats.length - 1 ? () => move(index, index + 1) : undefined}
+              onUp={index > 0 ? () => move(entry.blueprintId, -1) : undefined}
+              onDown={index < formats.length - 1 ? () => move(entry.blueprintId, 1) : undefined}
             />
           ))}
         </ul>
@@ -124,7 +130,7 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
       <div>
         <Menu
           trigger={
-            <Button disabled={busy || !candidates.length}>
+            <Button disabled={!candidates.length}>
               <Plus />
               Promote a blueprint
             </Button>
@@ -135,7 +141,7 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
             <MenuItem
               key={id}
               icon={<FormatIcon name={declared?.icon} />}
-              onSelect={() => void change((admin) => admin.promoteFormat(id))}
+              onSelect={() => change((admin) => admin.promoteFormat(id))}
             >
               {title || "Untitled blueprint"}
               <span className="block text-small text-ink-soft">
@@ -157,6 +163,7 @@ function FormatIcon({ name }: { name?: string }) {
 type EntryProps = {
   entry: AdminFormatEntry;
   open: boolean;
+  /** Something is being kept: the fields show in a moment what holds then. */
   busy: boolean;
   onToggle: () => void;
   change: Change;
@@ -200,17 +207,17 @@ function FormatEntry({ entry, open, busy, onToggle, change, onUp, onDown }: Entr
             <span className="block truncate text-small text-ink-soft">{line}</span>
           </span>
         </button>
-        <IconButton label="Move up" size="small" className={quiet} disabled={busy || !onUp} onClick={onUp}>
+        <IconButton label="Move up" size="small" className={quiet} disabled={!onUp} onClick={onUp}>
           <ArrowUp />
         </IconButton>
-        <IconButton label="Move down" size="small" className={quiet} disabled={busy || !onDown} onClick={onDown}>
+        <IconButton label="Move down" size="small" className={quiet} disabled={!onDown} onClick={onDown}>
           <ArrowDown />
         </IconButton>
         <Switch
           aria-label={`Offer ${title}`}
           checked={enabled && !missing}
-          disabled={busy || missing}
-          onCheckedChange={(on) => void change((admin) => admin.updateFormat(blueprintId, { enabled: on }))}
+          disabled={missing}
+          onCheckedChange={(on) => change((admin) => admin.updateFormat(blueprintId, { enabled: on }))}
         />
       </div>
       {open && (
@@ -220,9 +227,7 @@ function FormatEntry({ entry, open, busy, onToggle, change, onUp, onDown }: Entr
               <p className="flex-1 text-ink-soft">
                 The blueprint behind this format was deleted, so nobody is offered it. Remove the entry.
               </p>
-              <Button disabled={busy} onClick={() => void change((admin) => admin.removeFormat(blueprintId))}>
-                Remove
-              </Button>
+              <Button onClick={() => change((admin) => admin.removeFormat(blueprintId))}>Remove</Button>
             </div>
           ) : (
             <FormatDetails entry={entry} busy={busy} change={change} />
@@ -235,7 +240,7 @@ function FormatEntry({ entry, open, busy, onToggle, change, onUp, onDown }: Entr
 
 function FormatDetails({ entry, busy, change }: Pick<EntryProps, "entry" | "busy" | "change">) {
   const { blueprintId, output, bundled, enabled, declared, overrides = {}, agentHint, blueprintDescription } = entry;
-  const update = (changes: FormatChanges) => void change((admin) => admin.updateFormat(blueprintId, changes));
+  const update = (changes: FormatChanges) => change((admin) => admin.updateFormat(blueprintId, changes));
   const rename = (part: keyof OutputName, name: string) =>
     update({ overrides: { [part]: name && name !== declared?.[part] ? name : null } });
   const icon = output?.icon ?? overrides.icon;
@@ -248,7 +253,7 @@ function FormatDetails({ entry, busy, change }: Pick<EntryProps, "entry" | "busy
         <div className="flex flex-wrap items-end gap-3">
           <div className="grid gap-1.5">
             <span className="font-medium">Icon</span>
-            <IconChoice icon={icon} disabled={busy} onChoose={(name) => rename("icon", name)} />
+            <IconChoice icon={icon} onChoose={(name) => rename("icon", name)} />
           </div>
           <KeptField
             label="Name"
@@ -296,7 +301,7 @@ function FormatDetails({ entry, busy, change }: Pick<EntryProps, "entry" | "busy
           {bundled && "It ships with the deployment, so it stays in this list either way."}
         </p>
         {!bundled && (
-          <Button size="small" disabled={busy} onClick={() => void change((admin) => admin.removeFormat(blueprintId))}>
+          <Button size="small" onClick={() => change((admin) => admin.removeFormat(blueprintId))}>
             Stop offering
           </Button>
         )}
@@ -368,7 +373,7 @@ function KeptField({
   );
 }
 
-function IconChoice({ icon, disabled, onChoose }: { icon?: string; disabled: boolean; onChoose: (name: string) => void }) {
+function IconChoice({ icon, onChoose }: { icon?: string; onChoose: (name: string) => void }) {
   const [open, setOpen] = useState(false);
   return (
     <Popover
@@ -376,7 +381,7 @@ function IconChoice({ icon, disabled, onChoose }: { icon?: string; disabled: boo
       open={open}
       onOpenChange={setOpen}
       trigger={
-        <IconButton label="Choose icon" disabled={disabled} className="size-9 border-line-strong">
+        <IconButton label="Choose icon" className="size-9 border-line-strong">
           <FormatIcon name={icon} />
         </IconButton>
       }

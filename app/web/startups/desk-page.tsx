@@ -25,6 +25,8 @@ export function RegistrationsDeskPage() {
     applyThemeMode(theme);
     document.body.style.background = "transparent";
     return () => {
+      // The first frame brought the theme along.
+      document.getElementById("desk-look")?.remove();
       document.body.style.background = "";
       applyStoredThemeMode();
     };

@@ -46,7 +46,7 @@ export type SetAside = {
   /** Names them. */
   version: number;
   time: Date;
-  /** Who had them set aside. */
+  /** Who had them set aside. Empty where several people used the app at that moment. */
   by: string;
   /** A few of the texts, and how many more there are. None where only numbers or the like differ. */
   texts: string[];

@@ -19,6 +19,7 @@ export class Brimlo extends DurableObject {
   add(name) { this.sql.exec("insert into ${table} values (?)", name); }
   clear() { this.sql.exec("delete from ${table}"); }
   list() { return this.sql.exec("select ${column} as name from ${table}").toArray().map(({ name }) => name); }
+  async next(known) { while (this.list().length === known) await scheduler.wait(10); }
 }`;
 
 async function beginList() {
@@ -246,6 +247,27 @@ test.each([
   expect([await bakery.hasSetAside(), await bakery.listSetAside()]).toEqual([false, []]);
   await fill("Buns");
   expect([await bakery.hasSetAside(), await bakery.listSetAside()]).toMatchObject([true, [{ texts: ["Rye & more"], more: 0 }]]);
+});
+
+test("whoever only watched an app while others changed it isn't taken for them, and can't empty it for good", async () => {
+  const { app, have, server, workspace } = await beginList();
+  const { api: lena } = await server.signUp("Lena");
+  await workspace.addCollaborator("lena", "use");
+  const hers = await (await lena.openBrimlo((await workspace.getMetadata()).id)).getBrimlo(app).connectToBrimlo();
+  await have("add", ["Mira"]);
+  const watching = hers.next!(1);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await have("add", ["Jonas"]);
+  await watching;
+  // As soon as that is dealt with, and a page no longer counts as just opened.
+  await new Promise((resolve) => setTimeout(resolve, 1_100));
+  await hers.clear!();
+  await vi.waitFor(async () =>
+    expect(await workspace.getBrimlo(app).listSetAside()).toMatchObject([
+      { by: "Lena", texts: ["Jonas", "Mira"] },
+      { by: "", texts: ["Mira"] },
+    ]),
+  );
 });
 
 type Page = Record<string, (...values: unknown[]) => Promise<never>>;

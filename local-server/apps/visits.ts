@@ -5,7 +5,7 @@ import type { AppProcess } from "./process.ts";
 export type Visitor = { id: string; name: string };
 
 /** What one person changes within this time has one copy from before it, unless others change something in between. */
-const TOGETHER_MS = 5 * 60_000;
+const TOGETHER_MS = 60_000;
 /** Where several people change a large app at once, a copy takes at most this part of the time. */
 const COPYING = 1 / 4;
 
@@ -26,6 +26,8 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
    * has another process.
    */
   const changing = new WeakMap<AppProcess, { id: string | null; until: number; rest: number }>();
+  /** What people wait for from each app, and whether others asked it for something meanwhile: then nobody knows who changed it. */
+  const asked = new WeakMap<AppProcess, Set<{ id: string; isBesideOthers: boolean }>>();
 
   /** People can go on where there is no room for a copy. */
   const copyNow = (app: Branch) =>
@@ -36,6 +38,25 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
 
   /** Does what a person asks of the running app. Only afterwards is it known whether that changed anything. */
   async function whileVisited(app: Branch, process: AppProcess, person: Visitor, work: Work): Promise<void> {
+    const all = asked.get(process) ?? new Set();
+    asked.set(process, all);
+    const others = [...all].filter(({ id }) => id !== person.id);
+    for (const other of others) other.isBesideOthers = true;
+    const own = { id: person.id, isBesideOthers: others.length > 0 };
+    all.add(own);
+    try {
+      await copyFirst(app, process, person, work, () => own.isBesideOthers);
+    } finally {
+      all.delete(own);
+    }
+  }
+  async function copyFirst(
+    app: Branch,
+    process: AppProcess,
+    person: Visitor,
+    work: Work,
+    isBesideOthers: () => boolean,
+  ): Promise<void> {
     const place = `${app.workspaceId}/${app.brimloId}`;
     const visit = changing.get(process);
     const begun = Date.now();
@@ -60,10 +81,11 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
       const rest = Date.now() + (Date.now() - begun) / COPYING;
       return await work(isCopied ? state : data.stateOf(app), () => {
         if (!copy.name) return;
-        changing.set(process, { id: person.id, until: begun + TOGETHER_MS, rest });
+        const known = isBesideOthers() ? null : person;
+        changing.set(process, { id: known?.id ?? null, until: begun + TOGETHER_MS, rest });
         try {
           if (!name) return;
-          data.keepVisit(app, name, person.name);
+          data.keepVisit(app, name, known?.name ?? "");
           kept(app);
         } catch (error) {
           // What the person did is stored all the same.

@@ -50,7 +50,7 @@ export function EarlierEntries({ app, told }: { app: RpcStub<Brimlo>; told: Work
   );
 }
 
-const sayWhose = ({ by }: SetAside) => `Before ${by}’s changes`;
+const sayWhose = ({ by }: SetAside) => (by ? `Before ${by}’s changes` : "Before somebody’s changes");
 function sayTime({ time }: SetAside): string {
   const isToday = time.toDateString() === new Date().toDateString();
   return isToday ? `Today ${time.toLocaleTimeString(undefined, { timeStyle: "short" })}` : moment.format(time);

@@ -127,7 +127,7 @@ test("names, sizes, panes and looks are as a spreadsheet program takes them", as
       { B2: { value: "", fmt: look }, A2: { value: "x".repeat(40_000) }, A1: { value: "", fmt: {} }, a3: { value: "no" } },
       { colWidths: { 1: 100 }, rowHeights: { 4: 30 }, frozenRows: 1 },
     ],
-    [long, { A1: { value: "=C!A1+'it''s'!A1", fmt: look } }, { frozenRows: 2, frozenCols: 60 }],
+    [long, { A1: { value: "=ROUND(C!A1)+'it''s'!A1+Gone!A1", fmt: look } }, { frozenRows: 2, frozenCols: 60 }],
     ["C", {}],
     ["it's", {}],
     ["", {}],
@@ -147,7 +147,8 @@ test("names, sizes, panes and looks are as a spreadsheet program takes them", as
     '<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews><sheetFormatPr defaultColWidth="12.43" defaultRowHeight="18"/><cols><col min="2" max="2" width="13.57" customWidth="1"/></cols><sheetData><row r="2"><c r="A2" t="inlineStr"><is><t xml:space="preserve">x</t></is></c><c r="B2" s="1"/></row><row r="5" ht="22.5" customHeight="1"></row></sheetData></worksheet>',
   );
   expect(second).toContain('<pane xSplit="50" ySplit="2" topLeftCell="AY3" activePane="bottomRight" state="frozen"/>');
-  expect(second).toContain(`<c r="A1" s="1"><f>'C'!A1+'it''s'!A1</f></c>`);
+  // Excel calls a file damaged in which a function lacks a value or a sheet isn't there.
+  expect(second).toContain(`<c r="A1" s="1"><f>ROUND('C'!A1,0)+'it''s'!A1+#REF!</f></c>`);
   expect(await file.part("xl/styles.xml")).toMatch(/<b\/><color rgb="FFFFFFFF"\/>.*<fgColor rgb="FF000080"\/>/);
   // Nobody can open a workbook without a sheet.
   expect(await (await excel([])).lines()).toEqual([]);

@@ -47,7 +47,7 @@ export function readProperties(record: unknown, colorOf: (text: string) => strin
     number: (name: string, usual: number) => numberOf(values[name]) ?? usual,
     text(name: string, usual = "") {
       const value = values[name];
-      return ["string", "number", "boolean"].includes(typeof value) ? String(value) : usual;
+      return ["string", "number", "boolean"].includes(typeof value) ? String(value).replaceAll("\r\n", "\n") : usual;
     },
     color<Usual>(name: string, usual: Usual) {
       const value = values[name];

@@ -20,8 +20,8 @@ const RENAMED: Partial<Record<string, string>> = {
   FILTER: "_xlfn._xlws.FILTER",
   SORT: "_xlfn._xlws.SORT",
 };
-/** Other programs take one for granted; in the file each function says how far it rounds. */
-const ROUNDING = ["CEILING", "FLOOR"];
+/** Other programs take it for granted; in the file each function says how far it rounds. Excel calls one that doesn't damage. */
+const ROUNDING: Partial<Record<string, number>> = { CEILING: 1, FLOOR: 1, ROUND: 0, ROUNDUP: 0, ROUNDDOWN: 0 };
 
 /** A sheet's name as it stands in a formula. */
 function quoted(name: string): string {
@@ -37,11 +37,13 @@ export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) =>
   const calls: { name: string; commas: number; isEmpty: boolean }[] = [];
   // The workbook has no names of its own: these are given by the formula.
   const hasOwnNames = tokens.some(({ kind, text }) => kind === "call" && /^(LET|LAMBDA)\b/i.test(text));
-  const pieces = tokens.map(({ kind, text }) => {
+  const isGone = (token?: Token) => token?.kind === "sheet" && nameOf(sheetIn(token.text)) === undefined;
+  const pieces = tokens.map(({ kind, text }, at) => {
     const around = calls.at(-1);
     if (text === ")") {
-      const call = calls.pop();
-      return call && ROUNDING.includes(call.name) && !call.commas && !call.isEmpty ? ",1)" : text;
+      const { name, commas, isEmpty } = calls.pop()!;
+      const step = commas || isEmpty ? undefined : ROUNDING[name];
+      return step === undefined ? text : `,${step})`;
     }
     if (around && text === ",") around.commas++;
     else if (around && kind !== "space") around.isEmpty = false;
@@ -51,7 +53,9 @@ export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) =>
       calls.push({ name, commas: 0, isEmpty: true });
       return `${RENAMED[name] ?? (YOUNGER.has(name) ? `_xlfn.${name}` : name)}(`;
     }
-    if (kind === "sheet") return `${quoted(nameOf(sheetIn(text)) ?? sheetIn(text))}!`;
+    // Excel calls a file damaged that names a sheet which isn't there.
+    if (isGone(tokens[at - 1])) return "#REF!";
+    if (kind === "sheet") return isGone(tokens[at]) ? "" : `${quoted(nameOf(sheetIn(text))!)}!`;
     return kind === "name" && hasOwnNames && !/^(TRUE|FALSE)$/i.test(text) ? `_xlpm.${text}` : text;
   });
   return pieces.join("");

@@ -1,5 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
+import { within } from "../../common/within.ts";
 import { FileWriteError } from "../foundation/file-transfers.ts";
 import {
   Building2,
@@ -161,6 +162,7 @@ export function exportItemsFor(output: OutputKind | null | undefined, title: str
   ];
 }
 
+const PATIENCE = 60_000;
 const streamOf = (bytes: Uint8Array) => new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
 const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
@@ -168,7 +170,10 @@ const wordsOf = (error: unknown) => (error instanceof Error ? error.message : St
 async function readFrom(brimlo: App, method: string, chatId?: number | null): Promise<unknown> {
   const connection = (await brimlo.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
   try {
-    return await connection[method]!();
+    // One that waits for something that never comes would keep the menu from any other export.
+    const answer = await within((async () => ({ content: await connection[method]!() }))(), PATIENCE);
+    if (!answer) throw new Error("It didn’t answer within a minute.");
+    return answer.content;
   } catch (cause) {
     throw new Error(`This app could not be read for export: ${wordsOf(cause)}`, { cause });
   } finally {

@@ -8,7 +8,7 @@ import { MAIN, numberingXml, type OrderedList, STYLES } from "./fixed-parts.ts";
 import { styleOf } from "./formatting.ts";
 
 /** What a document app keeps. Older ones have the whole text in one piece. */
-export type DocsDocument = { title?: string } & (
+export type DocsDocument = { title?: unknown } & (
   | { blocks: { html: string }[]; legacyContent?: string }
   | { blocks: null; legacyContent: string }
 );
@@ -96,7 +96,7 @@ export async function buildDocx(model: DocsDocument, { transcode }: { transcode:
   const namespaces = `xmlns:w="${MAIN}" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing"`;
   const content = body.some(Boolean) ? body : [paragraph([], TOP, build)];
   return buildPackage({
-    title: model.title || "Document",
+    title: typeof model.title === "string" && model.title ? model.title : "Document",
     parts: [
       {
         name: "word/document.xml",

@@ -141,6 +141,14 @@ test.each<[ToolPart[], string]>([
   ],
   [[tool("velmo_send_mail", {}), tool("velmo_send_mail", {})], "Used send mail"],
   [
+    [
+      tool("edit", { filePath: "/x/a.ts" }, { status: "error" }),
+      tool("edit", { filePath: "/x/a.ts" }),
+      tool("write", { filePath: "/x/b.ts" }, { status: "error" }),
+    ],
+    "Edited a.ts, tried to edit b.ts",
+  ],
+  [
     ["connect", "list", "exec", "exec", "write", "edit"].map((name) => tool(`velmo_remote_${name}`, {})),
     "Connected to a server, looked at a server, ran commands on a server, changed files on a server",
   ],

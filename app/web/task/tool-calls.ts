@@ -136,6 +136,7 @@ export function listNames(names: readonly string[]): string {
 export function summarizeToolGroup(parts: readonly ToolPart[]): string {
   const created = new Set<string>();
   const edited = new Set<string>();
+  const missed = new Set<string>();
   const read = new Set<string>();
   const others = new Set<string>();
   const nameless = { edit: 0, read: 0 };
@@ -145,7 +146,8 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
     const category = toolCategory(part.tool);
     const name = fileName(part);
     if (category === "edit") {
-      if (name === null) nameless.edit++;
+      if (part.state?.status === "error") missed.add(name ?? "a file");
+      else if (name === null) nameless.edit++;
       else if (createsFile(part)) created.add(name);
       else if (!created.has(name)) edited.add(name);
     } else if (category === "read") {
@@ -157,10 +159,13 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
   }
   const several = (number: number, one: string, many: string) => (number > 1 ? many : number ? one : "");
   const edits = nameless.edit ? howMany(edited.size + nameless.edit, "file") : listNames([...edited]);
+  // Mostly the next try goes well.
+  const tried = listNames([...missed].filter((name) => !created.has(name) && !edited.has(name)));
   const reads = nameless.read || read.size > 2 ? howMany(read.size + nameless.read, "file") : listNames([...read]);
   const sentence = [
     created.size && `created ${listNames([...created])}`,
     edits && `edited ${edits}`,
+    tried && `tried to edit ${tried}`,
     reads && `read ${reads}`,
     tests && "ran the tests",
     several(count.command, "ran a command", `ran ${count.command} commands`),

@@ -34,6 +34,8 @@ export type ProjectMemory = {
   place?: string | undefined;
   /** What the last build that ended made, by the names of its files. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
+  /** Its packages are being installed. */
+  installing?: true | undefined;
   /** The fingerprint of the commands and scripts that the person allowed for good. */
   runAllowed?: string;
   /** What the person lets Git start there, as the folder's settings name it. */
@@ -190,6 +192,11 @@ export class WorkspaceStore {
   updateProject(dir: string, patch: ProjectMemory) {
     this.data.projects[folderKey(dir)] = { ...this.project(dir), ...patch, updatedAt: Date.now() };
     this.#save();
+  }
+
+  /** The folders whose packages are being installed, or were when the last run was cut off. */
+  installing(): string[] {
+    return Object.keys(this.data.projects).filter((dir) => this.data.projects[dir]!.installing);
   }
 
   /** Where the app of a folder is served and what people enter in it is kept: both belong to the folder itself, not to its name. */

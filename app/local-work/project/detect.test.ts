@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./detect.ts";
@@ -198,6 +198,10 @@ test("packages are installed when one is missing or package.json changed later, 
   expect(needsInstall(installed)).toBe(true);
   noteInstalled(installed, true);
   expect(needsInstall(installed)).toBe(false);
+  // Cut off before npm had written its marker, with all packages there.
+  rmSync(join(installed, "node_modules/.package-lock.json"));
+  noteInstalled(installed, false);
+  expect(needsInstall(installed)).toBe(true);
   // npm makes no node_modules for these.
   expect(needsInstall(folderWith(pkg([], { dev: "node server.js" })))).toBe(false);
   // Vite makes the folder for its cache, also where packages lie elsewhere.

@@ -1,4 +1,4 @@
-import { existsSync, utimesSync } from "node:fs";
+import { existsSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PackageManager } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -21,10 +21,11 @@ const MANAGERS: readonly string[] = ["pnpm", "yarn", "npm", "bun"];
 
 /** All packages in one file: Yarn's own way of installing, which has no node_modules. */
 const PACKED = ".pnp.cjs";
+const NPM_MARKER = "node_modules/.package-lock.json";
 /** What package managers write when an install is complete. */
 const INSTALL_MARKERS = [
   "node_modules/.modules.yaml",
-  "node_modules/.package-lock.json",
+  NPM_MARKER,
   "node_modules/.yarn-integrity",
   "node_modules/.yarn-state.yml",
   PACKED,
@@ -110,14 +111,16 @@ export function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.Proc
 }
 
 /**
- * Notes how an install ended. Some package managers leave their marker as it was when there was nothing to fetch, and all write it
- * before the scripts that may still fail: then it gets a time before every package.json, so that the next start installs again.
+ * Notes how an install ended. Some package managers leave their marker as it was when there was nothing to fetch, and most write it
+ * before the last scripts that may still fail: then it gets a time before every package.json, so that the next start installs again.
  */
 export function noteInstalled(dir: string, whole: boolean) {
-  const marker = newestMarker(dir);
+  const marker = newestMarker(dir)?.path;
   const time = whole ? new Date() : new Date(SLACK_MS);
   try {
-    if (marker) utimesSync(marker.path, time, time);
+    // One that was cut off earlier has none, and its packages may all be there. npm reads no marker that is this old.
+    if (!marker && !whole) writeFileSync(join(dir, NPM_MARKER), "{}");
+    if (marker || !whole) utimesSync(marker ?? join(dir, NPM_MARKER), time, time);
   } catch {
     // The next start installs once more.
   }

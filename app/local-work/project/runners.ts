@@ -5,6 +5,7 @@ import type { WorkspaceWindows } from "../windows.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
 import { isRunAllowed, runFingerprint } from "./detect.ts";
 import type { LiveServers } from "./live-servers.ts";
+import { noteInstalled } from "./packages.ts";
 import type { ProjectRunner, RunnerOptions } from "./runner.ts";
 
 const RELOAD_DELAY = 400;
@@ -21,6 +22,11 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   const reloads = new Map<string, NodeJS.Timeout>();
   /** What each folder's last run was to start. */
   const begun = new Map<string, string | null>();
+  // The application was cut off while it installed these.
+  for (const dir of store.installing()) {
+    noteInstalled(dir, false);
+    store.updateProject(dir, { installing: undefined });
+  }
 
   /** Reloads the folder's previews once its files have been still for a moment. */
   function reloadStatic(dir: string) {
@@ -44,6 +50,8 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
       isKept: (port) => store.isHome(port),
     });
     runner.on("state", ({ status, url, command, error }) => {
+      const installing = status === "installing" || undefined;
+      if (store.project(dir).installing !== installing) store.updateProject(dir, { installing });
       if (status === "starting") begun.set(folderKey(dir), runFingerprint(dir));
       // People may enter something before the check has ended.
       if (status === "verifying") store.updateProject(dir, { ...runner.home, pageAt: runner.pageAt });

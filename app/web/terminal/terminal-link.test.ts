@@ -50,16 +50,27 @@ function play() {
   };
 }
 
-test("what came before the answer is shown once and in order", async () => {
+test("what was printed and typed before the answer arrives once and in order", async () => {
   const { link, log, states, print, answer } = play();
   print({ id: "t", data: "old", end: 1200 });
   print({ id: "t", data: "new", end: 1250 });
   print({ id: "other", data: "not mine" });
-  link.type("too early");
+  link.type("cd ");
+  link.type("\x1b[0n");
+  link.type("..\r");
   await answer({ ok: true, id: "t", replay: { data: "all that is old", end: 1200 } });
   print({ id: "t", data: "newer" });
   link.type("ls\r");
-  expect(log).toEqual(["attach 80x24", "all that is old", "new", "resize t 80x24", "focus", "newer", "type t ls\r"]);
+  expect(log).toEqual([
+    "attach 80x24",
+    "all that is old",
+    "type t cd ..\r",
+    "new",
+    "resize t 80x24",
+    "focus",
+    "newer",
+    "type t ls\r",
+  ]);
   expect(states).toEqual([{ kind: "open" }]);
   link.end();
   expect(log.at(-1)).toBe("release t");

@@ -22,6 +22,8 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
   let ended = false;
   // A terminal that is drawn again must not answer the questions that programs asked it the first time.
   let answers = false;
+  /** What the person typed before the terminal was there. */
+  let typed = "";
   let shownUntil = Number.NEGATIVE_INFINITY;
   /** What came before it was known which terminal this is. */
   let early: (() => void)[] | null = [];
@@ -47,6 +49,23 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
     source.resize(id, cols, rows);
   }
 
+  function listen() {
+    answers = true;
+    type(typed);
+  }
+  /** Sends what was typed or pasted. */
+  function type(data: string) {
+    // What a screen answers by itself begins with Escape, and no word does.
+    if (!answers && !data.startsWith("\x1b")) typed += data;
+    if (id === null || !answers) return;
+    for (let at = 0, end = 0; at < data.length; at = end) {
+      end = at + MOST_AT_ONCE;
+      // A letter made of two halves stays whole.
+      if (/[\uD800-\uDBFF]/.test(data.charAt(end - 1))) end++;
+      source.write(id, data.slice(at, end));
+    }
+  }
+
   function attached(answer: TerminalAttached) {
     if (ended) return answer.ok ? source.release(answer.id) : undefined;
     const waiting = early ?? [];
@@ -55,10 +74,8 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
     id = answer.id;
     if (answer.replay) {
       shownUntil = answer.replay.end;
-      screen.write(answer.replay.data, () => {
-        answers = true;
-      });
-    } else answers = true;
+      screen.write(answer.replay.data, listen);
+    } else listen();
     for (const happened of waiting) happened();
     if (answer.ended !== undefined && id !== null) return finish(answer.ended);
     // It may have ended before the answer came.
@@ -71,16 +88,7 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
   source.attach(cols, rows).then(attached, () => attached({ ok: false, error: "The terminal could not be reached." }));
 
   return {
-    /** Sends what was typed or pasted. */
-    type(data: string) {
-      if (id === null || !answers) return;
-      for (let at = 0, end = 0; at < data.length; at = end) {
-        end = at + MOST_AT_ONCE;
-        // A letter made of two halves stays whole.
-        if (/[\uD800-\uDBFF]/.test(data.charAt(end - 1))) end++;
-        source.write(id, data.slice(at, end));
-      }
-    },
+    type,
     resize,
     end() {
       ended = true;

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
+import { slowLine } from "../slow-line.ts";
 
 const HOME = "http://velmo-app.localhost/";
 
@@ -86,6 +87,20 @@ test("without a mouse, in a small window: a task with a file is started, found a
   await moveTo("Dark", "ArrowDown");
   await page.keyboard.press("Enter");
   await until(async () => expect(await page.locator("html").getAttribute("data-mode")).toBe("dark"));
+});
+
+test("a chat that arrives while somebody goes on by keyboard leaves them where they are", async () => {
+  const { id } = await person.account.newBrimlo().getMetadata();
+  const line = await slowLine(page);
+  const letGo = line.hold("openBrimlo");
+  await page.goto(`${HOME}workspace/${id}`);
+  await moveTo("New task");
+  letGo();
+  await box().waitFor();
+  await page.keyboard.press("Enter");
+  await until(() => expect(page.url()).toBe(HOME));
+  await until(async () => expect(await hasFocus("Message")).toBe(true));
+  await page.unrouteAll({ behavior: "ignoreErrors" });
 });
 
 test("words and files stay in hand on every page until they are sent, and no dialog takes the keyboard away", async () => {

@@ -124,7 +124,15 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   const { id } = (await app.page.evaluate((folder) => velmoDesktop.local.terminal.open(folder, 80, 24), folder)) as {
     id: string;
   };
-  const open = () => app.page.evaluate((terminal) => part.show({ terminal }), { folder, id });
+  const open = () =>
+    app.page.evaluate(
+      (terminal) => {
+        // As a press on what opens it does, it ends what the person did in the message box.
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+        part.show({ terminal });
+      },
+      { folder, id },
+    );
   const text = () => app.page.locator(".xterm-rows").innerText();
   await open();
   const screen = app.page.locator(".xterm-helper-textarea");

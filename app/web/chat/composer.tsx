@@ -7,7 +7,7 @@ import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { lastingCall } from "../foundation/session/lasting-call.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
-import { ArrowUp, addToast, focusIfLost, IconButton, Square } from "../ui/index.ts";
+import { ArrowUp, addToast, focusIfLost, focusOnArrival, IconButton, Square } from "../ui/index.ts";
 import { useVoiceInput } from "../voice/use-voice-input.ts";
 import { VoiceButtons } from "../voice/voice-buttons.tsx";
 import { AttachmentList } from "./attachment-list.tsx";
@@ -48,11 +48,6 @@ const NewConnectionDialog = loadedLater(() =>
 
 const writeDown = (wav: Uint8Array) => lastingCall((api) => api.transcribeSpeech(wav));
 
-/** A menu that somebody opened before the box was there would close when it loses the focus. */
-function focusUnlessMenu(box: HTMLElement | null) {
-  if (!document.querySelector('[role="menu"]')) box?.focus();
-}
-
 /** The studio's message box. It hands a finished message to its host, which knows where it goes. */
 export function ChatComposer(props: ComposerProps) {
   const { newChat = false, blockedReason = "", agent, consoleLogs, destination, plain = false } = props;
@@ -69,7 +64,7 @@ export function ChatComposer(props: ComposerProps) {
   const mirror = useRef<TokenMirrorHandle>(null);
   const takesFocus = useRef(props.autoFocus);
   useEffect(() => {
-    if (takesFocus.current) focusUnlessMenu(textBox.current);
+    if (takesFocus.current) focusOnArrival(textBox.current);
   }, []);
   // Whoever has answered the question that held the agent writes on.
   const wasDisabled = useRef(disabled);
@@ -193,7 +188,7 @@ export function ChatComposer(props: ComposerProps) {
       message.set({ sending: false });
       // A question about the message took the focus, or the button that was pressed has nothing more to send.
       const focused = document.activeElement;
-      if (focused === document.body || card.current?.contains(focused)) focusUnlessMenu(textBox.current);
+      if (focused === document.body || card.current?.contains(focused)) focusOnArrival(textBox.current);
     }
   }
 
@@ -216,7 +211,7 @@ export function ChatComposer(props: ComposerProps) {
     if (given?.text === undefined) return;
     message.format = undefined;
     seedFormat({ text: given.text, tokens: [] }, given.format);
-    focusUnlessMenu(textBox.current);
+    focusOnArrival(textBox.current);
   }, [props.seed?.nonce]);
   useEffect(() => seedFormat(box.latest().draft, host.current.seed?.format), [props.seed?.format?.blueprintId]);
   useEffect(() => addFiles(props.files?.files ?? []), [props.files?.nonce]);

@@ -2,6 +2,7 @@ import { FitAddon } from "@xterm/addon-fit";
 import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import { copyToClipboard } from "../foundation/clipboard.ts";
+import { focusOnArrival } from "../ui/focus-trail.ts";
 import { isApple } from "../ui/keys.ts";
 import { linkTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalSource } from "./terminal-source.ts";
@@ -31,12 +32,14 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
     return true;
   };
   fit();
+  const take = () => focusOnArrival(terminal.textarea);
+  take();
   const link = linkTerminal(
     source,
     {
       write: (text, drawn) => terminal.write(text, drawn),
       size: () => ({ cols: terminal.cols, rows: terminal.rows }),
-      focus: () => terminal.focus(),
+      focus: take,
     },
     show,
   );
@@ -59,7 +62,7 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
     /** It came to the front. Who goes along the tabs by keyboard stays on them: a shell gives no key back. */
     activate() {
       refit();
-      if (!document.activeElement?.matches("[role=tab]:focus-visible")) terminal.focus();
+      take();
     },
     close() {
       observer.disconnect();

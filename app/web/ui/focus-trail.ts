@@ -75,6 +75,8 @@ function nearestIn(area: HTMLElement, place: DOMRect) {
 type Pressed = { element: HTMLElement; place: DOMRect; around: HTMLElement[]; page: string; lostAt?: number };
 /** What the latest key was for, until the mouse is used. */
 let pressed: Pressed | null = null;
+/** The person goes from one control to the next by key. */
+let walks = false;
 function placeOf(element: HTMLElement): Pressed {
   const around: HTMLElement[] = [];
   const overlay = element.closest(OVERLAYS);
@@ -102,7 +104,12 @@ function keepKeyboard(): () => void {
   const forget = () => {
     pressed = null;
   };
+  const point = () => {
+    walks = false;
+    forget();
+  };
   function note(event: KeyboardEvent) {
+    walks = /^(Tab|Arrow)/.test(event.key);
     // A key that is still held down was meant for the control before.
     if (event.repeat && event.target === given) event.preventDefault();
     if (event.repeat) return;
@@ -142,12 +149,12 @@ function keepKeyboard(): () => void {
   const changes = new MutationObserver(ask);
   changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["class", "hidden", "data-state"] });
   document.addEventListener("keydown", note, true);
-  document.addEventListener("pointerdown", forget, true);
+  document.addEventListener("pointerdown", point, true);
   return () => {
     clearTimeout(asked);
     changes.disconnect();
     document.removeEventListener("keydown", note, true);
-    document.removeEventListener("pointerdown", forget, true);
+    document.removeEventListener("pointerdown", point, true);
   };
 }
 
@@ -160,6 +167,15 @@ export function noteFocus(element: HTMLElement): void {
 export function focusNext(element: HTMLElement): void {
   noteFocus(element);
   focusIfLost(() => element);
+}
+
+/** For where people write on a page, once that is there. Whoever went on to something else by then keeps the keyboard. */
+export function focusOnArrival(element: HTMLElement | null | undefined): void {
+  if (!element) return;
+  const active = document.activeElement;
+  const isElsewhere = walks || active?.matches("input, textarea, [contenteditable], iframe") || active?.closest(OVERLAYS);
+  if (isElsewhere) focusNext(element);
+  else element.focus();
 }
 
 /** For `onCloseAutoFocus` of what has no control of its own to go back to. */

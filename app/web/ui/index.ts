@@ -9,7 +9,7 @@ export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./c
 export { ConfirmDialog, Dialog } from "./dialog.tsx";
 export { Drawer } from "./drawer.tsx";
 export { Field, PasswordInput, SearchInput, TextArea, TextInput } from "./field.tsx";
-export { focusIfLost, focusNext, returnFocus } from "./focus-trail.ts";
+export { focusIfLost, focusNext, focusOnArrival, returnFocus } from "./focus-trail.ts";
 export * from "./icons.ts";
 export { isApple, keyLabel } from "./keys.ts";
 export { LongList } from "./long-list.tsx";

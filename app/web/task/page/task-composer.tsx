@@ -16,7 +16,7 @@ import {
   Button,
   FileUp,
   FolderPlus,
-  focusNext,
+  focusOnArrival,
   IconButton,
   Info,
   Menu,
@@ -57,11 +57,8 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   const { preparing, ready } = summarizeAttachments(attachments);
   const canSend = !disabled && !sending && !preparing && (draft.trim() !== "" || ready > 0);
 
-  // Whoever opened the task writes on in it, unless they are elsewhere: the link that led here has nothing more to do.
-  useEffect(() => {
-    if (document.activeElement?.matches("a[aria-current=page]")) textBox.current!.focus();
-    else focusNext(textBox.current!);
-  }, []);
+  // Whoever opened the task writes on in it.
+  useEffect(() => focusOnArrival(textBox.current), []);
   useEffect(() => {
     const insert = (event: Event) => {
       const text: unknown = (event as CustomEvent).detail?.text;

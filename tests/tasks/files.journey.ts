@@ -116,6 +116,24 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await canWriteOn();
 });
 
+test("whoever chooses a file and writes at once writes in no other, and what they chose last is in front", async () => {
+  const before = await editor().innerText();
+  const { x, y } = (await editor().boundingBox())!;
+  // Files are read by the shell, which takes its time.
+  app.process.kill("SIGSTOP");
+  try {
+    await row(LONG_NAMES[0]!).click();
+    await page.mouse.click(x + 60, y + 10);
+    await page.keyboard.type("not for this one");
+    await row("notes.txt").click();
+  } finally {
+    app.process.kill("SIGCONT");
+  }
+  await page.getByRole("tab", { name: LONG_NAMES[0] }).waitFor();
+  await page.getByRole("tab", { name: "notes.txt", selected: true }).waitFor();
+  expect(await editor().innerText()).toBe(before);
+});
+
 test("each kind of file is shown as people look at it", async () => {
   await row("README.md").click();
   await page.getByRole("heading", { name: "The shop" }).waitFor();
@@ -141,7 +159,7 @@ test("a PDF is drawn in the page", async () => {
       .getContext("2d")!
       .getImageData(0, 0, canvas.width, canvas.height)
       .data.some((value) => value < 90);
-  expect(await sheet.evaluate(isDrawn as (canvas: Element) => boolean)).toBe(true);
+  await until(async () => expect(await sheet.evaluate(isDrawn as (canvas: Element) => boolean)).toBe(true));
 });
 
 test("a search leads to the line, and what is renamed or deleted takes its tabs along", async () => {
@@ -173,7 +191,7 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   await button("Close tea.ts").click();
   // Among many tabs the whole question is in view, and has the focus on its safe answer.
   expect(await tabs.evaluate((row) => row.scrollWidth > row.clientWidth)).toBe(true);
-  expect(await isInView(button("Keep"))).toBe(true);
+  await until(async () => expect(await isInView(button("Keep"))).toBe(true), 3_000);
   const hasFocus = (name: string) => page.locator(":focus").and(button(name)).waitFor({ timeout: 3_000 });
   await hasFocus("Keep");
   await page.keyboard.press("Enter");

@@ -106,7 +106,8 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
           )}
         </Notice>
       )}
-      <div ref={text} tabIndex={-1} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
+      {/* Who presses here while another file is on its way means that one. */}
+      <div ref={text} tabIndex={-1} inert={view.opening} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
         {content()}
       </div>
     </div>

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { nameBeside } from "../../common/name-beside.ts";
 import { baseName } from "../engine/paths.ts";
 import type { Reveal } from "./code-editor.tsx";
@@ -19,7 +19,16 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
   const [error, setError] = useState<string | null>(null);
   const [asSource, setAsSource] = useState<ReadonlySet<string>>(new Set());
   const [reveal, setReveal] = useState<Reveal | null>(null);
+  /** What the person wants to see, also while it is still being read. */
+  const wanted = useRef("");
+  const [opening, setOpening] = useState(false);
 
+  function want(path: string) {
+    wanted.current = path;
+    setOpening(false);
+    setError(null);
+    setOutside(null);
+  }
   const find = (path: string) => store.get().files.find((file) => file.path === path);
   const read = useCallback(
     async (path: string) => {
@@ -54,20 +63,24 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     });
   }
   async function open(path: string, { line, source = line !== undefined }: { line?: number; source?: boolean } = {}) {
-    setError(null);
-    setOutside(null);
+    want(path);
     const kind = fileKindOf(path);
     if (kind && !isRenderedFileKind(kind)) return setOutside({ path, kind });
     if (source) showSource(path, true);
     if (find(path)) store.change(change.activated(path));
     else {
+      setOpening(true);
       const answer = await read(path);
       if (answer.ok) store.change(change.opened(path, answer));
-      else if ("binary" in answer && answer.binary) {
-        const reason = `${baseName(path)} is not a text file, so it opens in the app your computer has for it.`;
-        return setOutside({ path, kind: "external", reason });
-      } else if ("tooLarge" in answer && answer.tooLarge) return setOutside({ path, kind: "external", reason: answer.error });
-      else return setError(answer.error);
+      // They went on to another one meanwhile, which may be here already.
+      if (wanted.current !== path) return store.change(change.activated(wanted.current));
+      setOpening(false);
+      if (!answer.ok) {
+        const isBinary = "binary" in answer && answer.binary;
+        if (!isBinary && !("tooLarge" in answer && answer.tooLarge)) return setError(answer.error);
+        const notText = `${baseName(path)} is not a text file, so it opens in the app your computer has for it.`;
+        return setOutside({ path, kind: "external", reason: isBinary ? notText : answer.error });
+      }
     }
     if (line !== undefined) setReveal({ path, line });
   }
@@ -117,6 +130,8 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     ...state,
     outside,
     error,
+    /** Another file is about to be in front. */
+    opening,
     reveal,
     asSource,
     showSource,
@@ -127,8 +142,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     edit: (path: string, text: string) => store.change(change.edited(path, text)),
     close: (path: string) => store.change(change.closed(path)),
     select(path: string) {
-      setError(null);
-      setOutside(null);
+      want(path);
       store.change(change.activated(path));
     },
     unsavedIn: (path: string) => state.files.filter((file) => isDirty(file) && isWithin(file.path, path)),

@@ -11,7 +11,9 @@ import type { Page } from "playwright-core";
 export async function slowLine(page: Page, delay = 0) {
   const held = new Map<string, Promise<void>>();
   let drop = () => {};
+  let isCut = false;
   await page.routeWebSocket(/\/api$/, (socket) => {
+    if (isCut) return void socket.close();
     const server = socket.connectToServer();
     drop = () => {
       void socket.close();
@@ -39,6 +41,14 @@ export async function slowLine(page: Page, delay = 0) {
   return {
     /** Breaks the connection, with whatever is on its way. The page may make another. */
     drop: () => drop(),
+    /** Breaks it, and each that the page makes after that, until the returned function is called. */
+    cut(): () => void {
+      isCut = true;
+      drop();
+      return () => {
+        isCut = false;
+      };
+    },
     /** Keeps back the answers to a method of the server, until the returned function is called. */
     hold(method: string): () => void {
       const { promise, resolve } = Promise.withResolvers<void>();

@@ -3,6 +3,7 @@ import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
 import { killServer, type Running, until, withoutServer } from "../launch.ts";
 import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
+import { slowLine } from "../slow-line.ts";
 import { showPart } from "../studio-part.ts";
 
 declare const goWell: (what: string) => void;
@@ -147,9 +148,11 @@ test("what the agent made is accepted under the running app, and taken back agai
 
 test("a message written while the server is away is sent once when it is back", async () => {
   const { page } = app;
-  await page.context().setOffline(false);
+  const line = await slowLine(page);
+  await page.reload();
   model.say({ text: "Eight places are left." });
   await box().fill("The password is Rosebud7!");
+  const mend = line.cut();
   killServer(app);
   // What waits lies on the disk, where no password may be.
   await box().press("Enter");
@@ -158,6 +161,8 @@ test("a message written while the server is away is sent once when it is back", 
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Rosebud7");
   await box().fill("How many places are left?");
   await box().press("Enter");
+  await until(async () => expect(await box().inputValue()).toBe(""));
+  mend();
   await page.getByText("Eight places are left.").waitFor({ timeout: 60_000 });
   expect(await page.getByRole("log").getByText("How many places are left?").count()).toBe(1);
   expect(model.requests.filter(({ isTitle, said }) => !isTitle && said.includes("How many places")).length).toBe(1);

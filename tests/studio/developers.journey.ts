@@ -80,8 +80,9 @@ test("a shared chat is read without an account, and stays when the connection dr
   expect(await page.getByRole("link", { name: "see" }).getAttribute("rel")).toContain("nofollow");
 
   const letGo = line.hold("getSharedChat");
-  line.drop();
+  const mend = line.cut();
   await page.getByText("Connection lost").waitFor();
+  mend();
   await page.getByText("Connection lost").waitFor({ state: "detached" });
   expect(await messages.count()).toBe(2);
   letGo();

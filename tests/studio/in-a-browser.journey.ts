@@ -113,8 +113,9 @@ test("a workspace is shared though the connection dropped meanwhile", async () =
   const dialog = page.getByRole("dialog", { name: "Share “Glazes”" });
   await dialog.getByRole("button", { name: "Create a share link" }).click();
   await dialog.getByLabel("Share link name (optional)").fill("For the studio");
-  line.drop();
+  const mend = line.cut();
   await page.getByText("Connection lost").waitFor();
+  mend();
   await page.getByText("Connection lost").waitFor({ state: "detached" });
   const create = dialog.getByRole("button", { name: "Create link" });
   await until(async () => {

@@ -13,13 +13,13 @@ function useRpc(): Connection {
 export const useRpcStub = (): RootStub => useRpc().stub;
 export const useConnectionLost = (): boolean => useRpc().connectionLost;
 
-/** Stands over whatever is on screen while the connection is lost; clicks beside it reach the page. */
+/** Stands over whatever is on screen while the connection is lost, unless it is back at once; clicks beside it reach the page. */
 export function ConnectionLostPill() {
   return (
     <div className="pointer-events-none fixed inset-x-0 top-3 z-1400 flex justify-center px-4">
       <p
         role="status"
-        className="flex items-center gap-2.5 rounded-pill border border-line bg-raised px-3.5 py-1.5 text-small text-ink-soft shadow-float"
+        className="flex animate-[ui-late_0s_300ms_backwards] items-center gap-2.5 rounded-pill border border-line bg-raised px-3.5 py-1.5 text-small text-ink-soft shadow-float"
       >
         <span className="size-1.5 flex-none animate-pulse rounded-full bg-warn" aria-hidden="true" />
         Connection lost — reconnecting… You can keep reading; messages you send will go once it’s back.

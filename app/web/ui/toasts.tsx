@@ -24,6 +24,11 @@ const change = (next: readonly Shown[]) => {
 };
 const remove = (id: number) => change(shown.filter((toast) => toast.id !== id));
 
+const followSight = (tell: () => void) => {
+  document.addEventListener("visibilitychange", tell);
+  return () => document.removeEventListener("visibilitychange", tell);
+};
+
 /**
  * Tells the outcome of something the person did; the studio has no other way for it. The same words don't stand there
  * twice. `timeout` is how long it stays, in milliseconds; 0 keeps it until it is closed.
@@ -54,12 +59,13 @@ export function Toaster() {
 
 function ToastRow({ toast }: { toast: Shown }) {
   const [held, setHeld] = useState(false);
+  const unseen = useSyncExternalStore(followSight, () => document.hidden);
   useEffect(() => {
-    // Nobody loses a message while reading it.
-    if (held || !toast.stays) return;
+    // Nobody loses a message while reading it, or before they can.
+    if (held || unseen || !toast.stays) return;
     const timer = setTimeout(() => remove(toast.id), toast.stays);
     return () => clearTimeout(timer);
-  }, [held, toast]);
+  }, [held, unseen, toast]);
   const Sign = ICONS[toast.variant ?? "info"];
   return (
     <li

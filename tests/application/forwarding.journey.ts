@@ -109,15 +109,18 @@ test("only coworkers pages of the server get the session token, over HTTP and as
   await app.page.goto(providerUrl);
   await app.page.evaluate(visit, app.server);
   await app.page.goto(studio);
-  const sockets = serverLog().match(/^socket \/(coworkers|api$).*/gm);
-  expect(sockets).toContain("socket /coworkers/live Bearer token-of-the-test");
-  expect(sockets).toContain("socket /coworkersx without a token");
-  const foreign = serverLog().match(/^\w+ \/coworkers\/foreign.*/gm);
-  expect([...new Set(foreign)].sort()).toEqual([
-    "POST /coworkers/foreign without a token",
-    "socket /coworkers/foreign without a token",
-  ]);
-  expect(serverLog()).toContain("GET /coworkers/live Bearer token-of-the-test");
+  // The log is written a moment after what it speaks of.
+  await until(() => {
+    const sockets = serverLog().match(/^socket \/(coworkers|api$).*/gm);
+    expect(sockets).toContain("socket /coworkers/live Bearer token-of-the-test");
+    expect(sockets).toContain("socket /coworkersx without a token");
+    const foreign = serverLog().match(/^\w+ \/coworkers\/foreign.*/gm);
+    expect([...new Set(foreign)].sort()).toEqual([
+      "POST /coworkers/foreign without a token",
+      "socket /coworkers/foreign without a token",
+    ]);
+    expect(serverLog()).toContain("GET /coworkers/live Bearer token-of-the-test");
+  });
 });
 
 test("a popup that the server sends to a sign-in provider closes, and the provider opens in the browser", async () => {

@@ -26,7 +26,8 @@ test("a task that broke off with the connection says that it waits, and goes on 
   const box = await openNewTask(page, "Letter");
   const folder = page.getByRole("button", { name: /^Show the folder letter/ });
   await folder.click();
-  expect(app.opened()).toEqual([await folder.getAttribute("title")]);
+  const shown = await folder.getAttribute("title");
+  await until(() => expect(app.opened()).toEqual([shown]));
 
   goAway(network);
   await until(async () => expect(await checked()).toBe(false));

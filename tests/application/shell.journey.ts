@@ -122,19 +122,24 @@ describe("one run of the application", () => {
     const session = await app.page.context().newCDPSession(app.page);
     session.send("Page.crash").catch(() => {});
     await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
-    // A client that saw the crash holds on to the dead page, so somebody else looks.
-    const seen = await app.join();
-    await seen.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
+    /** A client that saw the crash holds on to the dead page, so somebody else looks. */
+    const isBack = () =>
+      until(async () => {
+        const other = await app.join();
+        try {
+          await other.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
+        } finally {
+          await other.close();
+        }
+      });
+    await isBack();
 
     const renderers = (await output("ps", ["-eo", "pid=,args="]))
       .split("\n")
       .filter((row) => row.includes("--type=renderer") && row.includes(app.home));
     for (const row of renderers) process.kill(Number.parseInt(row, 10), "SIGKILL");
     await until(() => expect(app.output()).toContain("home renderer gone: killed"));
-    await seen.close();
-    const again = await app.join();
-    await again.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
-    await again.close();
+    await isBack();
   });
 });
 

@@ -103,8 +103,20 @@ test("whatever takes a page away, what the person left in its fields can be put 
   const { tabs } = running;
   const ways: [string, () => unknown][] = [
     ["their reload", () => tabs.command(TAB, "reload")],
-    ["their next address", () => tabs.navigate(TAB, next)],
-    ["closing the tab", () => tabs.command(TAB, "close")],
+    [
+      "their next address",
+      async () => {
+        tabs.navigate(TAB, next);
+        await expect.poll(there).toBe(next);
+      },
+    ],
+    [
+      "closing the tab",
+      async () => {
+        tabs.command(TAB, "close");
+        await expect.poll(() => tabs.state(TAB)).toBe(null);
+      },
+    ],
     ["clearing browsing data", async () => (await tabs.unload())()],
     ["the agent's reload", () => call("reload")],
     ["the agent's press on a link", () => click("Help")],

@@ -163,7 +163,8 @@ test("the menu of a right click is one list at that place, and its choice is don
   });
   await menu.getByRole("menuitem", { name: "Reload" }).waitFor();
   const [left, top] = (await page.evaluate("[screenX, screenY]")) as [number, number];
-  expect(await menu.evaluate("[screenX, screenY]")).toEqual([left + place.x + 100, top + place.y + 60].map(Math.round));
+  const pressed = [left + place.x + 100, top + place.y + 60].map(Math.round);
+  await until(async () => expect(await menu.evaluate("[screenX, screenY]")).toEqual(pressed));
   const lefts = await menu.getByRole("menuitem").evaluateAll((items) => items.map((item) => item.getBoundingClientRect().left));
   expect(new Set(lefts).size).toBe(1);
   await menu.getByRole("menuitem", { name: "Select All" }).click();

@@ -123,7 +123,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await page.mouse.move(x + 50, y + 10);
   await page.mouse.wheel(0, 40);
   await page.waitForTimeout(500);
-  expect(await page.locator(".ui-dialog-body").evaluate((body) => body.scrollTop)).toBe(40);
+  await until(async () => expect(await page.locator(".ui-dialog-body").evaluate((body) => body.scrollTop)).toBe(40));
   await picker.getByText("Cardamom buns").click();
   await until(async () => expect(await add.isEnabled()).toBe(true));
 

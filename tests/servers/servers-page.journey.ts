@@ -140,7 +140,8 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   // Whoever takes back a change with the keyboard goes on in the list.
   await page.getByRole("button", { name: "Undo" }).press("Enter");
   await page.getByText("You undid Velmo Code’s change to").waitFor();
-  expect([await page.locator(":focus").textContent(), existsSync(file)]).toEqual(["Recent activity", false]);
+  await until(async () => expect(await page.locator(":focus").textContent()).toBe("Recent activity"));
+  expect(existsSync(file)).toBe(false);
 
   // A dev server becomes a live one: its terminal doesn't reconnect by itself, and its card says so.
   await page.getByRole("button", { name: "Terminal", exact: true }).click();

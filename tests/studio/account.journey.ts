@@ -209,7 +209,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await terms.getByRole("link", { name: "Privacy", exact: true }).click();
     const first = terms.getByRole("heading", { name: "Privacy Policy" });
     await first.waitFor();
-    expect([await isInView(first), await terms.title()]).toEqual([true, "Privacy Policy - Velmo"]);
+    await until(async () => expect([await isInView(first), await terms.title()]).toEqual([true, "Privacy Policy - Velmo"]));
     await terms.goBack();
     await until(async () => expect(await isInView(last)).toBe(true));
     await terms.close();

@@ -33,7 +33,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await until(async () => expect(await accent()).toContain("#0d9488"));
   await page.getByRole("link", { name: "Connectors" }).click();
   await page.getByRole("heading", { name: "Connectors" }).waitFor();
-  expect(await accent()).toBe("");
+  await until(async () => expect(await accent()).toBe(""));
 
   await page.goBack();
   await tab("General");
@@ -97,7 +97,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await visitor.goto(`${app.server}/admin`);
   await visitor.getByRole("complementary", { name: "Notice" }).getByText("Closed on Friday").waitFor();
   await visitor.getByText("You don't have access to this page.").waitFor();
-  expect(await visitor.title()).toBe("Admin - Harbour");
+  await until(async () => expect(await visitor.title()).toBe("Admin - Harbour"));
 });
 
 test("a plan is changed for one account, and never to an end that has passed", async () => {

@@ -284,32 +284,41 @@ test('what is chosen for a new wish stays, whatever words came back before it; "
   await chatOnly.click();
 });
 
+/** The engine answers nothing meanwhile: what people see until it does may else be over too soon. */
+async function whileEngineWaits(work: () => Promise<unknown>) {
+  await page.evaluate(() => velmoDesktop.local.start());
+  const engines = enginesOf(app.home);
+  for (const engine of engines) process.kill(engine, "SIGSTOP");
+  try {
+    await work();
+  } finally {
+    for (const engine of engines) process.kill(engine, "SIGCONT");
+  }
+}
+
 test("somebody who goes on to something else while the engine starts is left there", async () => {
   await choosePlace("Cloud", "New folder");
   await box().fill("Count to three");
-  await send();
-  await page.getByText("Starting Velmo on this PC.").waitFor();
-  await page.getByRole("link", { name: /^Create your video/ }).click();
+  await whileEngineWaits(async () => {
+    await send();
+    await page.getByText("Starting Velmo on this PC.").waitFor();
+    await page.getByRole("link", { name: /^Create your video/ }).click();
+  });
   await until(() => expect(model.work()[0]?.said).toContain("Count to three"), 60_000);
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
   expect(page.url()).toBe(`${HOME}studio/video`);
 });
 
 test("a request whose page ends before the engine has it is in the box again, names its lost files, and leaves no empty task", async () => {
-  await page.evaluate(() => velmoDesktop.local.start());
   await choosePlace("Cloud", "New folder");
   await box().fill("A long letter to the bank");
   await attach(file("statement.txt", "Twelve euros"));
   await uploaded().waitFor();
-  const engines = enginesOf(app.home);
-  for (const engine of engines) process.kill(engine, "SIGSTOP");
-  try {
+  await whileEngineWaits(async () => {
     await send();
     await page.getByText("Starting Velmo on this PC.").waitFor();
     await page.reload();
-  } finally {
-    for (const engine of engines) process.kill(engine, "SIGCONT");
-  }
+  });
   await until(async () => expect(await box().inputValue()).toBe("A long letter to the bank"));
   await toast("Add them again: statement.txt").waitFor();
   await button(/^a-long-letter/).waitFor();

@@ -149,7 +149,6 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await lookInThemes(page, "8-changes");
   await button("Accept notes.txt").click();
   await button("Reject styles.css").click();
-  await page.waitForTimeout(600);
   await button("Reject styles.css").click();
   await page.getByText("styles.css: put back.").waitFor();
   await button("Bring back styles.css").waitFor();

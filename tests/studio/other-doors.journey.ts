@@ -120,7 +120,7 @@ test("Computers leads to the page of a kind, whose examples fill the message box
   await page.keyboard.press("Space");
   await button(/^SCORE [1-9]/).waitFor();
   await button(/^GAME OVER - SCORE \d+ - CLICK TO RETRY$/).click();
-  await button(/^SCORE \d$/).waitFor();
+  await button(/^SCORE \d+$/).waitFor();
 
   await page.goto("http://velmo-app.localhost/studio/nothing");
   await page.waitForURL("http://velmo-app.localhost/");

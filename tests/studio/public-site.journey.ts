@@ -142,21 +142,24 @@ test("the startups page knows founders who are signed in, and gives phones their
 test("the landing page's chart shows one model alone while it is pointed at, and for longer once it is pressed", async () => {
   const page = await visit("/#benchmarks");
   const chart = page.getByRole("img", { name: /^Spider chart of 10 evaluations/ });
-  const whole = () => chart.locator("g.primary").getAttribute("data-series");
+  const shows = (series: string) =>
+    until(async () => expect(await chart.locator("g.primary").getAttribute("data-series")).toBe(series));
   const model = (name: string) => page.getByRole("button", { name });
   await until(async () =>
     expect(await chart.evaluate((element) => element.getBoundingClientRect().top < innerHeight)).toBe(true),
   );
-  expect([await whole(), await chart.locator("g.compare").count()]).toEqual(["velmo", 5]);
+  await shows("velmo");
+  expect(await chart.locator("g.compare").count()).toBe(5);
 
   await model("GLM 5.2").hover();
   await page.getByText("Showing GLM 5.2 on its own.").waitFor();
-  expect([await whole(), await chart.locator("g.ghost").count()]).toEqual(["glm", 5]);
+  await shows("glm");
+  expect(await chart.locator("g.ghost").count()).toBe(5);
   await model("Claude Fable 5").click();
   await model("GLM 5.2").hover();
-  expect(await whole()).toBe("glm");
+  await shows("glm");
   await chart.getByText("MMMU Pro").hover();
-  expect(await whole()).toBe("claude");
+  await shows("claude");
   await page
     .getByText(
       "MMMU Pro · Vision Velmo (target) 74 · Nemotron 3 Ultra 66 · GLM 5.2 62 · GPT 5.6 Sol 76 · Claude Fable 5 78 · Sarvam",
@@ -164,7 +167,7 @@ test("the landing page's chart shows one model alone while it is pointed at, and
     .waitFor();
   await model("Claude Fable 5").click();
   await page.getByRole("link", { name: "Published model cards" }).hover();
-  expect(await whole()).toBe("velmo");
+  await shows("velmo");
 
   await page.getByRole("img", { name: /^A pottery studio asks Velmo/ }).waitFor();
   await model("Get Pro").click();

@@ -288,7 +288,8 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   expect(await button("Provider actions").count()).toBe(0);
   await button("Add provider").click();
   await dialog.getByLabel("Select Provider").click();
-  expect(await page.getByRole("option").allTextContents()).toEqual(["Other Anthropic...", "Other OpenAI...", "Other Google..."]);
+  const others = ["Other Anthropic...", "Other OpenAI...", "Other Google..."];
+  await until(async () => expect(await page.getByRole("option").allTextContents()).toEqual(others));
   setUpServer({ billingEnabled: true });
   await page.reload();
   await page.waitForURL(HOME);

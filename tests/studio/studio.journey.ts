@@ -42,8 +42,10 @@ test("signed out, the sidebar leads to the sign-in and the keys do nothing", asy
   try {
     const { page } = app;
     const dialog = page.getByRole("dialog");
-    await dialog.waitFor();
+    // It hears keys once it has the focus.
+    await dialog.locator(":focus").waitFor();
     await page.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
     for (const key of ["Control+k", "Control+\\"]) await page.keyboard.press(key);
     for (const name of ["Search", "New project", "Sign in"]) {
       expect(await page.getByRole("dialog").count()).toBe(0);
@@ -183,7 +185,7 @@ describe("the studio of a person", () => {
     await chooseOption(page, "Corner bakery", "Delete");
     await button(page, "Delete").click();
     await until(() => expect(page.url()).toBe(HOME));
-    expect(await tasks()).toEqual(["Offer letter"]);
+    await until(async () => expect(await tasks()).toEqual(["Offer letter"]));
   });
 
   test("the plan shows where people pay, and damage or a failing server leaves a working page", async () => {

@@ -61,7 +61,7 @@ test("looking at another task costs neither the draft nor the place, and the sid
   await box().fill("Not sent yet");
 
   await row("Tulips").click();
-  expect(await app.page.getByRole("heading", { name: "Tulips" }).count()).toBe(1);
+  await app.page.getByRole("heading", { name: "Tulips" }).waitFor();
   expect(await box().inputValue()).toBe("");
   const answer = openAnswer("Half of it");
   await say("Answer slowly");

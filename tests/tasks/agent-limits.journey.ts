@@ -224,8 +224,8 @@ describe("Stop", () => {
     model.say({ calls: [write] }, { text: "Done." });
     const said = task.say();
     await pause(after);
-    const existed = existsSync(join(folder, "late.txt"));
     await task.stop();
+    const existed = existsSync(join(folder, "late.txt"));
     await said;
     await pause(1_000);
     await task.idle();
@@ -266,7 +266,7 @@ describe("Stop", () => {
     const last = readFileSync(beat, "utf8");
     const before = readFileSync(earlier, "utf8");
     await pause(1_500);
-    expect(readFileSync(earlier, "utf8")).not.toBe(before);
+    await until(() => expect(readFileSync(earlier, "utf8")).not.toBe(before));
     expect(readFileSync(beat, "utf8")).toBe(last);
     expect(existsSync(join(folder, "late.txt"))).toBe(false);
     expect(velmo.feed.turns.working()).not.toContain(task.id);

@@ -4,9 +4,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { freePort } from "../../app/programs/ports.ts";
 import { launchForAda } from "../accounts.ts";
-import { until } from "../launch.ts";
+import { freePort, until } from "../launch.ts";
 import { newTask } from "../new-task.ts";
 
 test("a new project is committed, connected and pushed, and what can't be done says why", async () => {
@@ -42,7 +41,7 @@ test("a new project is committed, connected and pushed, and what can't be done s
   await say("Your name, as others will read it", "Ada");
   await say("Your e-mail address", "ada@example.com");
   await told("Committed 2 file(s).");
-  expect(await page.evaluate(() => document.activeElement?.getAttribute("aria-haspopup"))).toBe("menu");
+  await page.locator("[aria-haspopup=menu]:focus").waitFor();
   expect(execFileSync("git", ["log", "--format=%an: %s"], { cwd: folder, encoding: "utf8" })).toBe("Ada: The first tide\n");
 
   await choose("Connect an existing repository…");

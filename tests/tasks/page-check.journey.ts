@@ -4,6 +4,7 @@ import { app, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
 import { verifyPage } from "../../app/local-work/check/verify-page.ts";
+import { freePort } from "../launch.ts";
 
 /** The pages under test, each at its own path of one small server. */
 const pages = new Map<string, string>();
@@ -514,10 +515,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
     const stuckButton = await check(`<p>Dice<button onclick="for (;;) ;">Roll</button>`);
     expect(stuckButton).toMatchObject({ ok: false, hangsOn: "Roll", errors: [expect.stringContaining('Pressing "Roll"')] });
-    expect(await verifyPage("http://127.0.0.1:9999/")).toMatchObject({
+    const closed = `http://127.0.0.1:${await freePort()}/`;
+    expect(await verifyPage(closed)).toMatchObject({
       ok: false,
       blank: true,
-      errors: ["ERR_CONNECTION_REFUSED (-102) loading http://127.0.0.1:9999/"],
+      errors: [`ERR_CONNECTION_REFUSED (-102) loading ${closed}`],
     });
   });
 

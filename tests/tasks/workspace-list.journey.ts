@@ -118,11 +118,11 @@ test("an ordinary browser has its own frame, which folds and gives way in a narr
   await page.reload();
   await sidebar.getByRole("button", { name: "Expand sidebar" }).waitFor();
   await page.setViewportSize({ width: 700, height: 760 });
-  expect(await sidebar.count()).toBe(0);
+  await sidebar.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Open menu" }).click();
   await sidebar.getByRole("link", { name: "Kitchen rota" }).click();
   await page.getByRole("heading", { name: "Kitchen rota" }).waitFor();
-  expect(await sidebar.count()).toBe(0);
+  await sidebar.waitFor({ state: "detached" });
 });
 
 test("a search bears a blank at its end, and says when it left older workspaces out", async () => {

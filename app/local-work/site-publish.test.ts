@@ -103,7 +103,16 @@ test.each<[string, Record<string, unknown>, string]>([
     "A mobile app cannot be published as a website.",
   ],
   ["a server", scripts({ start: "node ." }, { dependencies: { express: "1" } }), "This project is a server,"],
-  ["nothing to build", scripts({ dev: "node ." }), "package.json has no build script, so there are no site files to publish."],
+  [
+    "a server of its own beside its page",
+    { ...page, ...scripts({ dev: "node --watch server.js" }), "server.js": "", "data/orders.json": "[]" },
+    "This project is a server,",
+  ],
+  [
+    "nothing to build",
+    scripts({ dev: "webpack serve" }),
+    "package.json has no build script, so there are no site files to publish.",
+  ],
   [
     "a large file",
     { ...page, "film.mp4": Buffer.alloc(12 * 1024 * 1024).toString() },
@@ -117,7 +126,7 @@ test.each<[string, Record<string, unknown>, string]>([
   ["keys", { ...page, ...SECRETS, ...PUBLIC }, `Everybody could read ${Object.keys(SECRETS).join(", ")}:`],
   ["no page at its top", { "package.json": { scripts: { build: "node -e 0" } } }, "The build finished but made no static site"],
 ])("a folder with %s says why it can't be published", async (_name, files, message) => {
-  expect(await publisher().buildSite(folderWith(files))).toEqual({ ok: false, message: expect.stringContaining(message) });
+  expect(await publisher().buildSite(folderWith(files))).toMatchObject({ ok: false, message: expect.stringContaining(message) });
 });
 
 test.each<[string, Record<string, string>, asked: string[]]>([

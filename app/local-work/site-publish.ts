@@ -7,8 +7,8 @@ import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
 import { isNeverPublic } from "../common/looks-secret.ts";
 import { hasKeyInFile } from "../common/private-keys.ts";
-import { runScriptArgs } from "./project/dev-command.ts";
-import { detectPackageManager } from "./project/packages.ts";
+import { isServer, runScriptArgs } from "./project/dev-command.ts";
+import { detectPackageManager, readManifest, scriptsOf } from "./project/packages.ts";
 import type { Runners } from "./project/runners.ts";
 import { findUnlinked } from "./site-links.ts";
 
@@ -22,9 +22,16 @@ const BY_HAND = ["public", "www"];
 const NEVER_PUBLISHED = ["node_modules", ".git"];
 
 /** `page`: the folder that is shown as it is when nothing runs. */
-type SitePlan = { root: string } | { build: Pick<ProjectCommand, "bin" | "args">; page?: string } | { reason: string };
+type SitePlan = { root: string } | { build: Pick<ProjectCommand, "bin" | "args">; page?: string } | NoSite;
+/** `detail` says more, such as what to do next. */
+type NoSite = { reason: string; detail?: string };
 /** `links` were left out: what they lead to may lie anywhere. */
 type SiteFiles = { files: { path: string; bytes: number }[]; totalBytes: number; links: string[] };
+
+const SERVER: NoSite = {
+  reason: "This project is a server, not a website that builds to files, so it cannot be published as a site.",
+  detail: "To have it online, ask for it in a new task with “Cloud” chosen, or have it put on a server of your own.",
+};
 
 const hasPage = (dir: string) => existsSync(join(dir, "index.html"));
 
@@ -34,13 +41,13 @@ export function sitePlan(project: DetectedProject): SitePlan {
   const isPage = kind === "static";
   if (!isPage && kind !== "node") return { reason: project.reason ?? "There is nothing in this folder to publish." };
   if (project.mobile) return { reason: "A mobile app cannot be published as a website." };
-  if (framework === "node-server") {
-    return { reason: "This project is a server, not a website that builds to files, so it cannot be published as a site." };
-  }
+  if (framework === "node-server") return SERVER;
   if (scripts?.includes("build")) {
     const { name: bin } = detectPackageManager(dir);
     return { build: { bin, args: runScriptArgs(bin, "build") }, ...(isPage && { page: root }) };
   }
+  // Its folder also holds the server's own code, and what visitors entrusted to it.
+  if (isServer(scriptsOf(readManifest(dir)))) return SERVER;
   if (isPage) return { root };
   // Its package.json is there for a dev server alone.
   if (hasPage(dir)) return { root: dir };
@@ -177,7 +184,7 @@ type Collaborators = {
 export function createSitePublisher({ detectProject, runnerFor, online }: Collaborators) {
   const built = new Map<string, { root: string; paths: Set<string>; build: SiteBuild }>();
 
-  async function findSite(dir: string): Promise<{ root: string } | { reason: string; detail?: string }> {
+  async function findSite(dir: string): Promise<{ root: string } | NoSite> {
     const plan = sitePlan(detectProject(dir));
     if (!("build" in plan)) return plan;
     const build = () => runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" }, offline: !online() });

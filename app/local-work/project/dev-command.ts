@@ -18,6 +18,16 @@ export function chooseDevScript(scripts: Record<string, unknown>, mobile: boolea
   return null;
 }
 
+/** A program of the project's own, not one of its packages. */
+const OWN_PROGRAM =
+  /(?<![\w.-])(?:(?:node|nodemon|tsx|ts-node(?:-dev)?)\s(?![^&|;]*node_modules)|(?:bun|deno|python3?)\s[^&|;]*\.(?:[cm]?[jt]sx?|py)\b)/;
+
+/** Whether a project is started by a program of its own: what it answers is in no file. */
+export const isServer = (scripts: Record<string, unknown>) =>
+  Object.entries(scripts).some(
+    ([name, text]) => /^(?:dev|start|serve|server)\b/.test(name) && typeof text === "string" && OWN_PROGRAM.test(text),
+  );
+
 const PORT_KINDS: [tool: RegExp, kind: PortKind][] = [
   [/\b(?:vite|react-router)\b/, "vite"],
   [/\bnext\b/, "next"],
